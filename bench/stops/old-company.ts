@@ -5,6 +5,7 @@ import { humanId } from '../../common/ids.ts';
 import { importSecrets } from '../../runtime/security/secrets/import/import-secrets.ts';
 import type { Services } from '../../runtime/services.ts';
 import type { Database } from '../../runtime/storage/database.ts';
+import { wordings } from '../../runtime/storage/word-copies.ts';
 import { addLines, type BigCompany, fillBigCompany } from '../big-company.ts';
 import { writeNotes } from '../many-notes.ts';
 
@@ -22,6 +23,7 @@ export async function fillOldCompany(services: Services): Promise<OldCompany> {
   const { db, clock, chats, paths, secrets } = services;
   const company = fillBigCompany(db, { agents: 200, chats: 1000, messages: 100_000, tasks: 10_000 }, clock.now());
   fillJournal(db, company.agents, clock.now());
+  fillContexts(db, clock.now());
   writeNotes(paths.data, 10_000);
   const values = Array.from(
     { length: secretCount },
@@ -50,6 +52,26 @@ export function fillJournal(db: Database, agents: string[], now: number): void {
        SELECT 'item_old' || i, 'run_old' || (i / CAST(:each AS INTEGER)), i % :each, 'tool_result', 'files.read',
          json_object('callId', 'call_' || i, 'ok', 1, 'output', hex(randomblob(CAST(:bytes AS INTEGER) / 2))), :now FROM n`,
       { count: size.runs * size.itemsOfEach, each: size.itemsOfEach, bytes: size.itemBytes, now: size.now },
+    );
+  });
+}
+
+/** Every step stands in its agent's context, folded long ago. */
+function fillContexts(db: Database, now: number): void {
+  const steps = `SELECT i.id, i.run_id, r.agent_id, row_number() OVER (PARTITION BY r.agent_id ORDER BY i.rowid) AS place
+    FROM run_items i JOIN runs r ON r.id = i.run_id WHERE i.id LIKE 'item_old%'`;
+  db.tx(() => {
+    db.run(
+      `INSERT INTO context_items (agent_id, conversation_id, item_id, kind, run_id, "order", created_at, tokens, bytes, title,
+         state, applied, ref)
+       SELECT agent_id, 'main', 't' || place, 'tool', run_id, place, :now, 400, 800, 'files.read', 'hidden', 'hidden', 'item:' || id
+       FROM (${steps})`,
+      { now },
+    );
+    db.run(
+      `INSERT INTO kv (ns, key, value, updated_at)
+       SELECT '${wordings}', agent_id || '|main|t' || place, json_object('opens', 'message', 'callItemId', id), :now FROM (${steps})`,
+      { now },
     );
   });
 }

@@ -1,4 +1,4 @@
-import { cpSync, rmSync } from 'node:fs';
+import { cpSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { secondMs } from '../../common/time/durations.ts';
@@ -64,6 +64,12 @@ export const scenes: Record<string, Scene> = {
     const say = await work.talk(64, 'split-up');
     const parts = [{ title: 'P', brief: 'Look', needs: 'check' }];
     await say(call('agents.split', { goal: 'All', parts }), ...manySteps(2000), last, last);
+  },
+  'the person forgets a note': async ({ page, data }) => {
+    const text =
+      '---\ntitle: Spare key\n---\nThe neighbour Zebulon keeps the spare key beside the quokka in the garden.\n';
+    writeFileSync(join(data, 'memory', 'company', 'spare-key.md'), text);
+    await page.call('knowledge.forget', { id: 'company:spare-key.md', confirm: true });
   },
   'a chat with 40 files is deleted': async (work) => {
     const { page } = work;

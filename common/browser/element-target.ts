@@ -13,3 +13,6 @@ export interface ElementTarget {
   /** From 0. */
   nth?: number;
 }
+
+/** By a ref of what was read, by its place among others or in the page's own code, or by the words on it. */
+export type NamedBy = 'ref' | 'place' | 'words';

@@ -1,5 +1,6 @@
 import type { MotionStyle } from '../pointer/timed-point.ts';
 import type { AgreedFacts, PageFacts } from './element-facts.ts';
+import type { NamedBy } from './element-target.ts';
 import type { OpenWeb } from './open-web.ts';
 
 // What the runtime asks of the websites in the app's window.
@@ -35,6 +36,8 @@ export type SecretCare = 'shown' | 'covered' | 'secret-field';
 export interface SideStep {
   action: SideStepAction;
   ref?: string;
+  /** How the agent named the element, when it was not by a ref that it had read. */
+  named?: Exclude<NamedBy, 'ref'>;
   /** With a ref, from the element's corner; else from that of the page's window. */
   x?: number;
   y?: number;
@@ -100,6 +103,8 @@ export interface SideRequest {
   show?: boolean;
   chat?: string;
   query?: string;
+  /** What is found is for a step; the agent doesn't read it. */
+  forStep?: boolean;
   full?: boolean;
   expression?: string;
   pattern?: string;

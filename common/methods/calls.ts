@@ -110,6 +110,14 @@ const signal = is
 
 const spoken = is.integer(0, hourMs);
 
+interface CallVoices {
+  engines: VoiceOffer[];
+  auto: VoiceEngineId;
+  expected?: VoiceEngineId;
+  /** Why the free voice could not hear anybody, and what to do about it. */
+  deaf?: string;
+}
+
 export const callMethods = {
   'calls.start': method<StartedCall>().takesOnly('Opens a call in a chat, answers one that rings, or joins one.', {
     conversationId: anyChat,
@@ -204,10 +212,7 @@ export const callMethods = {
   'calls.recent': method<{ calls: RecentCall[] }>().takesOnly('The last calls, the newest first.', {
     limit: is.integer(1, 100).maybe(),
   }),
-  'calls.engines': method<{ engines: VoiceOffer[]; auto: VoiceEngineId; expected?: VoiceEngineId }>().takesOnly(
-    'The voices that calls can have.',
-    { conversationId: anyChat },
-  ),
+  'calls.engines': method<CallVoices>().takesOnly('The voices that calls can have.', { conversationId: anyChat }),
   'calls.voiceOffer': method<{ sdp: string }>().takesOnly("Connects the device straight with the voice's provider.", {
     callId,
     sdp: is

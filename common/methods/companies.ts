@@ -3,6 +3,7 @@ import { is } from '../fields/is.ts';
 import { type Params, rejectParam } from '../fields/params.ts';
 import type { JsonObject } from '../json.ts';
 import { type CompanyView, companyStarts, type OpenedCompany } from '../records/company.ts';
+import type { BackupMade } from '../records/company-backup.ts';
 import { method } from './method.ts';
 
 const companyId = is.field<string | null>({ type: ['string', 'null'] }, ({ id }: Params) =>
@@ -18,7 +19,7 @@ export const companyMethods = {
   'companies.remove': method().takesOnly('Takes a company off this PC, into the recycle bin.', {
     id: companyId.unlisted().about('Null is the first company.'),
   }),
-  'companies.export': method<{ path: string; bytes: number; leftOut: string; secrets: number }>().takesOnly(
+  'companies.export': method<BackupMade & { secrets: number }>().takesOnly(
     'Writes a backup of a company with its secrets readable into a new folder.',
     { id: companyId.orNull().about('Default this company; null is the first.'), dir: is.text(4096) },
   ),

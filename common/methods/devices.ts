@@ -1,7 +1,7 @@
 import { is } from '../fields/is.ts';
 import { type Params, readEnum, rejectParam } from '../fields/params.ts';
 import { isGiven } from '../json.ts';
-import { type AwayReason, awayReasons, type DeviceView, type FilesMade } from '../records/device.ts';
+import { type AwayReason, awayReasons, type DeviceView, type FilesCopied, type FilesMade } from '../records/device.ts';
 import { method, type Ok } from './method.ts';
 
 const id = is.text(128);
@@ -16,10 +16,12 @@ export const deviceMethods = {
     { id, also, back: is.list(id, 100).maybe() },
   ),
   'devices.filesMade': method<FilesMade>().takesOnly(
-    'The files that agents made on another PC, and that only it holds.',
-    {
-      id,
-    },
+    'What only another PC holds: the files that agents made there, and how many photos and other stored files.',
+    { id },
+  ),
+  'devices.copyFiles': method<FilesCopied>().takesOnly(
+    'Copies the stored files here that only another PC holds. Answers after a moment; called again, it says how far it is.',
+    { id },
   ),
   'devices.claim': method<Ok>().takesOnly('Says that a device is their own, which the company lists as such.', { id }),
   'devices.believe': method<Ok>().takesOnly(

@@ -161,6 +161,7 @@ export const onMembersPc = {
   'devices.revoke': 'never',
   'devices.commOnly': 'never',
   'devices.filesMade': 'never',
+  'devices.copyFiles': 'never',
   'devices.claim': 'own',
   'devices.believe': 'own',
   'devices.bye': 'own',

@@ -65,7 +65,10 @@ export const messageMethods = {
       agentId: is.id.maybe(),
     },
   ),
-  'messages.retry': method().takes('Asks an agent to try a failed or stopped answer again.', { messageId: is.id }),
+  'messages.retry': method().takes(
+    'Asks an agent to try a failed or stopped answer again, by another model if the person names one.',
+    { messageId: is.id, model: modelField.maybe() },
+  ),
   'messages.schedule': method<ShownSchedule>().takesOnly('Schedules a line of the caller, once or repeating.', {
     conversationId: is.id.unlisted(),
     body: writtenBody.unlisted(),

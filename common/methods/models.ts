@@ -41,9 +41,10 @@ const policy = is
   );
 
 export const modelMethods = {
-  'models.list': method<CatalogModel[]>().takes('Lists the models of all accounts; refresh asks the accounts anew.', {
-    refresh: is.boolean.maybe(),
-  }),
+  'models.list': method<CatalogModel[]>().takes(
+    'Lists the models of all accounts; refresh asks the accounts anew, look only those that answer at once, for events to tell.',
+    { refresh: is.boolean.maybe(), look: is.boolean.maybe() },
+  ),
   'models.uses': method<ModelUseEntry[]>().takesOnly('What serves each use of models now, and the choices for it.'),
   'models.setUse': method<ModelUseEntry[]>().takesOnly('Picks what serves one use of models.', {
     use: is.text(20).bounded(),

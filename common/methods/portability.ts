@@ -1,4 +1,5 @@
 import { is } from '../fields/is.ts';
+import type { BackupMade } from '../records/company-backup.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 import { method, type Ok } from './method.ts';
 
@@ -9,8 +10,8 @@ export const portabilityMethods = {
     'Writes an agent with its instructions, texts and notes into one stored file, which holds no secret.',
     { id: is.id, includeKnowledge: is.boolean.maybe() },
   ),
-  'system.backup': method<{ path: string; bytes: number; leftOut: string }>().takesOnly(
-    "Copies the company into a new folder, from which it can be restored. Of the workspace, whose folder is the answer's leftOut, only the skills are in it.",
+  'system.backup': method<BackupMade>().takesOnly(
+    "Copies the company into a new folder, from which it can be restored. Of the workspace, whose folder is the answer's leftOut, only the skills are in it. Stored files of the owner's other PCs are copied here first; `lacks` counts those that could not be.",
     { dir: path.maybe().about('An absolute path: an empty folder, or one that does not exist yet.') },
   ),
   'system.restore': method<Ok & { restartRequired: true }>().takesOnly(
@@ -26,5 +27,8 @@ export const portabilityMethods = {
         ),
     },
   ),
+  'system.deleteReplaced': method().takesOnly('Deletes the data that a restore has replaced.', {
+    path: path.about('The absolute path of a before-restore folder of the company.'),
+  }),
   'system.cancelRestore': method().takesOnly('Gives up the restore that waits for a restart.'),
 };

@@ -15,6 +15,7 @@ export const scheduleMethods = {
       conversationId: is.id.maybe(),
       ownerId: is.id.maybe(),
       all: is.boolean.maybe(),
+      endedSince: is.integer(0).maybe().about('Of the ended ones, only those that did something since this time.'),
     },
   ),
   'schedules.update': method<ShownSchedule>().takesOnly(

@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import type { IdMove } from '../numbers/id-moves.ts';
-import type { CompanyBackup } from '../records/repair-state.ts';
+import type { CompanyBackup } from '../records/company-backup.ts';
 import type { SystemInfo } from '../records/system-info.ts';
 import type { UiState } from '../records/ui-state.ts';
 import type { UpdateState } from '../records/update-state.ts';
@@ -24,6 +24,8 @@ export interface RestoreStatus {
   };
   /** What the newest restore replaced, which can be restored itself. */
   kept?: { path: string; at: number };
+  /** What all restores replaced and is still there, the newest first. */
+  replaced: { path: string; at: number; bytes: number }[];
   /** Those in the company's own folder for them, the newest first. */
   backups: CompanyBackup[];
   canRestart: boolean;

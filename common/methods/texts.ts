@@ -10,13 +10,16 @@ const textOrNull = is.field<string | null>({ type: ['string', 'null'] }, (params
   params[key] === null ? null : readString(params, key, { max: plainTextMax, allowEmpty: true, multiline: true }),
 );
 
+/** The text as it was when the caller began to change it. What others wrote since stays, or the save is refused. */
+const over = is.text(plainTextMax, { multiline: true, allowEmpty: true }).maybe();
+
 export const textMethods = {
   'texts.feed': method<TextFeedState>().takesOnly('The state of the feed of standard texts.'),
   'texts.check': method<TextFeedState>().takesOnly('Looks for newer standard texts now.'),
   'texts.company': method<TextEntry[]>().takesOnly("The company's prompt texts, each with its standard."),
   'texts.setCompany': method<TextEntry>().takesOnly(
     'Saves the company\'s copy of the text "how", "company-how" or "language"; null brings the standard back.',
-    { id: is.text(64), text: textOrNull },
+    { id: is.text(64), text: textOrNull, over },
   ),
   'agents.prompt': method<AgentPromptView>().takesOnly(
     "An agent's system prompt as it reads now, with the texts that can be edited.",
@@ -24,6 +27,6 @@ export const textMethods = {
   ),
   'agents.setText': method<TextEntry>().takesOnly(
     "Saves an agent's own text: how, system, language, security/trust/<topic> or human; null removes it.",
-    { agentId: is.id, id: is.text(64), text: textOrNull },
+    { agentId: is.id, id: is.text(64), text: textOrNull, over },
   ),
 };

@@ -41,6 +41,10 @@ const lineWaits = {
   notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
   keyRefused: { why: ({ name }) => `${name} refuses the API key`, end: 'answers once a new one is entered' },
+  noCredit: {
+    why: ({ name }) => `The credit of ${name} is used up: top it up with the provider`,
+    end: 'tried again when you write',
+  },
   paid: {
     why: () => 'Only paid use could run this, and paid use is off (Settings › Models)',
     end: 'answers when that changes',

@@ -43,9 +43,10 @@ export interface Account {
   checkMessage?: string;
 }
 
-/** Why the system switched an account off. */
+/** What the person has to pay for first. A "billing" problem switches the account off; without "credit" it rests. */
 export interface AccountHold {
-  reason: 'billing';
+  reason: 'billing' | 'credit';
+  /** When the provider last said so. */
   since: number;
   /** The provider's words. */
   message?: string;

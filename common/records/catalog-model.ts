@@ -47,6 +47,8 @@ export interface CatalogModel {
   available: boolean;
   /** The accounts that list it. */
   accounts: string[];
+  /** Those among them that cannot run it for now, with the reason. */
+  refused?: Record<string, string>;
   functions?: MediaFunction[];
   /** How it is reached, as agents read it. */
   source?: string;
@@ -68,5 +70,7 @@ export function contextTokensOf({ caps: { contextTokens } }: CatalogModel): numb
 
 /** A model that lists no accounts is served by every account of its provider. */
 export function accountServes(account: { id: string; provider: string }, model: CatalogModel): boolean {
-  return account.provider === model.provider && (model.accounts.length === 0 || model.accounts.includes(account.id));
+  const { provider, accounts, refused = {} } = model;
+  if (account.provider !== provider || Object.hasOwn(refused, account.id)) return false;
+  return accounts.length === 0 || accounts.includes(account.id);
 }

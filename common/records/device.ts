@@ -51,10 +51,22 @@ export interface LinkStats {
   at: number;
 }
 
-/** What only one PC holds. A file has its path there while that PC can be reached. */
+/** What only one PC holds. */
 export interface FilesMade {
+  /** In the workspace. A file has its path there while that PC can be reached. */
   files: { name: string; path?: string }[];
+  /** How many photos and other files of chats, tasks and the library. */
+  stored: number;
   isThere: boolean;
+}
+
+/** Of the stored ones, while they are copied. */
+export interface FilesCopied {
+  left: number;
+  /** What is left then could not be copied. */
+  isOver: boolean;
+  /** The disk here was too full for some of them. */
+  noRoom?: true;
 }
 
 /** An agent whose PC is away goes on at another one. */

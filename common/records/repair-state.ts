@@ -1,3 +1,5 @@
+import type { CompanyBackup } from './company-backup.ts';
+
 /** What keeps a data file from being read or written that is not damaged, as far as anybody knows. */
 export type DiskProblem =
   'disk_full' | 'disk_read_only' | 'disk_failed' | 'no_rights' | 'data_locked' | 'workspace_missing';
@@ -14,6 +16,12 @@ export type RepairCode =
   | 'keyring_unavailable'
   | 'keyring_locked';
 
+/** In bytes. */
+export interface DiskRoom {
+  needed: number;
+  free: number;
+}
+
 export interface RepairProblem {
   code: RepairCode;
   /** The app's version that did not start. */
@@ -25,6 +33,8 @@ export interface RepairProblem {
   attempts?: number;
   dataSchema?: number;
   appSchema?: number;
+  /** Of a disk that is too full for the copy before an update. */
+  room?: DiskRoom;
   /** The data still lies in the folder of the app's former name. */
   legacyFolder?: true;
   /** This PC's key is gone for good, and the company can open with a new one. */
@@ -45,12 +55,6 @@ export interface DataCopy {
   migratedAt?: number;
   /** Made while an earlier upgrade was unfinished: its data may be half-way between two versions. */
   partial?: true;
-}
-
-/** A backup in the company's own folder for them. */
-export interface CompanyBackup {
-  path: string;
-  createdAt: number;
 }
 
 export interface RepairState {

@@ -42,6 +42,7 @@ const ledgerFields = {
   passes: read,
   routed: read,
   escalated: read,
+  failed: read,
 } as const satisfies Record<keyof TaskLedger, Field>;
 
 const taskKind = cell<'quest' | 'todo'>(

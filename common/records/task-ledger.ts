@@ -49,6 +49,8 @@ export interface TaskLedger {
   passes?: { count: number; since: number };
   /** Where the work router placed it, and why. */
   routed?: { to: string; at: number; why: string; unsure?: true };
+  /** Why its agent's last turn failed, and when it is tried again by itself. */
+  failed?: { why: string; at: number; next: number };
   /** How far up the work was reported as stuck; it counts only while `since` is still the last move. */
   escalated?: { since: number; level: number };
 }

@@ -21,6 +21,8 @@ export interface WaitingOn {
   /** The person put it off until `until`. */
   later?: boolean;
   followedUp?: boolean;
+  /** The turn with which its agent gave up: the person can have it tried again. */
+  gaveUp?: string;
 }
 
 export interface Evidence {

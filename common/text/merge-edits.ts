@@ -32,6 +32,15 @@ export function mergeEdits(before: string, mine: string, theirs: string): string
   return [...merged, ...base.slice(at)].join('\n');
 }
 
+/** The text with both changes; nothing when they were made in the same lines. */
+export function mergeSeparate(before: string, mine: string, theirs: string): string | undefined {
+  if (mine === theirs) return mine;
+  const base = before.split('\n');
+  const [own, others] = [editsOf(base, mine.split('\n')), editsOf(base, theirs.split('\n'))];
+  const meet = (a: Edit, b: Edit) => a.from < b.to && b.from < a.to && a.lines.join('\n') !== b.lines.join('\n');
+  return own.some((edit) => others.some((other) => meet(edit, other))) ? undefined : mergeEdits(before, mine, theirs);
+}
+
 /**
  * The text with what changed between two versions of another one. Where the text had lines of its own, nothing changes, nor does
  * an edit count whose new lines don't pass the test.

@@ -3,6 +3,7 @@ import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { retold, toldLines } from '../../common/browser/told-text.ts';
 import type { OpenTab } from './guard/open-tab.ts';
+import { noteSeen } from './reading/as-read.ts';
 import { compareLooks } from './reading/compare-looks.ts';
 import { searchedLetters, takeSnapshot } from './reading/take-snapshot.ts';
 import type { SideWork } from './side-work.ts';
@@ -31,14 +32,15 @@ export async function readChanges(open: OpenTab, request: SideRequest, { memory 
   return { ok: true, ...tabFacts(open), title: look.title, ...news, ...(human && { humanCheck: true }) };
 }
 
-export async function findOnPage(open: OpenTab, { query = '' }: SideRequest): Promise<SideAnswer> {
-  const { snapshot, human } = await takeSnapshot(open, searchedLetters);
+export async function findOnPage(open: OpenTab, { query = '', forStep }: SideRequest): Promise<SideAnswer> {
+  const { snapshot, human } = await takeSnapshot(open, searchedLetters, forStep ? 'nothing' : 'part');
   const find = (outline: string) => {
     const { lines, more } = findLines(outline.split('\n'), query);
     return [...lines, ...(more > 0 ? [`… ${more} more – use more words`] : [])].join('\n');
   };
   const none = () => `Nothing on the page matches ${JSON.stringify(query)}.`;
   const text = retold(find, toldLines(snapshot.lines)) || retold(none);
+  if (!forStep) await noteSeen(open, text.match(/(?<=\[ref=)\w+/g) ?? []);
   return { ok: true, ...tabFacts(open), text, ...(human && { humanCheck: true }) };
 }
 

@@ -23,6 +23,8 @@ const entering = ['fill', 'type', 'select'];
 
 type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp' | 'mayHaveRun' | 'unjudged'> & {
   done: number;
+  /** The next step met another thing than the agent had read. */
+  isOutdated?: true;
 };
 
 /** One after another, until one fails, the person uses the tab, or the time for one call is up. What was done stands. */
@@ -92,6 +94,7 @@ function failureOf(
     ...(error.personActive && { personActive: true }),
     ...(error.mayHaveRun && { mayHaveRun: true }),
     ...(error.unjudged && { unjudged: true }),
+    ...(error.isOutdated && { isOutdated: true }),
   };
 }
 

@@ -23,7 +23,7 @@ export const tabActions: Record<Exclude<SideAction, 'tabs' | 'open' | 'close'>, 
   snapshot: (open, request, work) => (request.full ? readAnew : readChanges)(open, request, work),
   find: findOnPage,
   act,
-  describe: describeStep,
+  describe,
   screenshot: async (open, request) => ({ ok: true, ...tabFacts(open), ...(await takePicture(open, request)) }),
   text: withText(pageText),
   texts: withText(shownTexts),
@@ -43,11 +43,22 @@ function withText(read: (open: OpenTab, request: SideRequest) => Promise<ToldTex
   };
 }
 
+/** A step that would meet another thing than the agent read is refused with the page as it is now. */
+async function describe(open: OpenTab, request: SideRequest, work: SideWork): Promise<SideAnswer> {
+  try {
+    return await describeStep(open, request, work);
+  } catch (error) {
+    if (!(error instanceof SideError && error.isOutdated)) throw error;
+    return { ...(await readAnew(open, request, work)), ok: false, done: 0, error: open.failure(error.message) };
+  }
+}
+
 async function act(open: OpenTab, request: SideRequest, work: SideWork): Promise<SideAnswer> {
   const { tab } = open;
   work.guard.takeHeld(tab);
-  const outcome = await runSteps(open, request, work);
-  const news = outcome.done > 0 ? await readAfterSteps(open, request, work) : {};
+  const { isOutdated, ...outcome } = await runSteps(open, request, work);
+  const read = isOutdated && !tab.dialog ? readAnew : readAfterSteps;
+  const news = isOutdated || outcome.done > 0 ? await read(open, request, work) : {};
   const changes = toldLines([work.guard.takeHeld(tab), signInText(tab), news.changes]);
   return { ...tabFacts(open), ...news, ...outcome, ok: !outcome.error, ...(changes && { changes }) };
 }

@@ -14,7 +14,7 @@ import { ModelShelf, type ServedModel } from './model-shelf.ts';
 import type { PlanUsage } from './plan-endpoint.ts';
 import { planHeaders, planPath, planRefusal } from './plan-endpoint.ts';
 import { refuse, sendJson } from './refuse.ts';
-import type { Service } from './services/service.ts';
+import { noModel, type Service } from './services/service.ts';
 import { type ServiceName, services } from './services/services.ts';
 import type { Refusal, Reply, Responder } from './steps.ts';
 import { chatWire } from './wires/chat.ts';
@@ -59,6 +59,8 @@ export class ModelServer {
   readonly traffic: HttpRequest[] = [];
   readonly shelf: ModelShelf;
   keys: string[];
+  /** The models that are listed and yet refused, as for a key that may not use them. */
+  withheld: string[] = [];
   respond?: Responder;
   /** Comes before everything else, on every path: a provider that is down, or a listing that hangs. */
   intercept?: (request: HttpRequest) => Refusal | { hang: true } | undefined;
@@ -141,8 +143,10 @@ export class ModelServer {
     if (http.method === 'POST' && http.path.endsWith('/divaduriv')) return this.#serveDecision(http, response);
     if (http.path.endsWith('/embeddings')) return sendJson(response, 200, this.embed(http.body));
     if (!wireName) {
-      const body = this.shelf.answer(http);
-      return body ? sendJson(response, 200, body) : refuse(response, wire, { status: 404 });
+      const model = asText(http.body.model);
+      const body = this.withheld.includes(model) ? undefined : this.shelf.answer(http);
+      if (body) return sendJson(response, 200, body);
+      return refuse(response, wire, model ? this.#noModel(model) : { status: 404 });
     }
 
     const request = modelRequest(http, wireName, wire.read(http.body));
@@ -175,7 +179,12 @@ export class ModelServer {
     return { status: 401, message: `Incorrect API key provided: ${key}` };
   }
 
+  #noModel(model: string): Refusal {
+    return (this.#service?.noModel ?? noModel)(model);
+  }
+
   #requestRefusal(request: ModelRequest): Refusal | undefined {
+    if (this.withheld.includes(request.model)) return this.#noModel(request.model);
     const broken = this.#service?.rules.find((rule) => rule.isBroken(request));
     if (broken) return broken.refusal;
     const fault = halfPair.test(request.raw) ? 'The request body is not valid JSON.' : conversationFault(request);

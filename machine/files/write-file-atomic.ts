@@ -21,16 +21,28 @@ export function writeBytesAtomic(path: string, bytes: Uint8Array, check?: () => 
   const folder = dirname(path);
   const temp = `${path}.${process.pid}.tmp`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  // A leftover of this name would lend the new file its mode, or lead elsewhere if it is a link.
-  rmSync(temp, { force: true });
   try {
-    writeNewFile(temp, bytes);
-    check?.();
-    moveIntoPlace(temp, path);
-  } finally {
+    // A leftover of this name would lend the new file its mode, or lead elsewhere if it is a link.
     rmSync(temp, { force: true });
+    try {
+      writeNewFile(temp, bytes);
+      check?.();
+      moveIntoPlace(temp, path);
+    } finally {
+      rmSync(temp, { force: true });
+    }
+  } catch (error) {
+    throw aboutFile(error, temp, path);
   }
   syncFolder(folder);
+}
+
+/** Nobody knows the file beside it, which the failure names. */
+function aboutFile(error: unknown, temp: string, path: string): unknown {
+  if (error instanceof Error && 'path' in error && error.path === temp) {
+    Object.assign(error, { path, message: error.message.replaceAll(temp, path) });
+  }
+  return error;
 }
 
 /** Removes what writers that were killed left in a folder. Call it while nobody else writes there. */

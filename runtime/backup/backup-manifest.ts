@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { asNumber, isPlainObject } from '../../common/json.ts';
+import type { BackupLacks } from '../../common/records/company-backup.ts';
 import type { Made } from '../../machine/files/order-of-making.ts';
 import { readJsonFile } from '../../machine/files/read-json-file.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
@@ -13,6 +14,7 @@ export interface BackupManifest extends Made {
   schemaVersion: number;
   /** How many files stand in its list of contents, which an older backup does not have. */
   files?: number;
+  lacks?: BackupLacks;
 }
 
 export const manifestName = 'manifest.json';

@@ -32,7 +32,7 @@ import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-
 import { companyBackups } from './company-backups.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
-import { keptCopy } from './restore/kept-copy.ts';
+import { deleteSpareCopies, keptCopy } from './restore/kept-copy.ts';
 import { stageRestore } from './restore/restore-marker.ts';
 import { writeBackup } from './write-backup.ts';
 
@@ -163,6 +163,17 @@ test.each([
   expect(existsSync(folder)).toBe(false);
 });
 
+test('a backup into a folder that takes no files names that folder', async () => {
+  const paths = writtenCompany('x');
+  const write = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(Object.assign(new Error(), { code: 'EROFS' }));
+  syncBuiltinESMExports();
+  onTestFinished(() => syncBuiltinESMExports());
+  const folder = tempFolder();
+  await expect(backUp(paths, folder).finally(() => write.mockRestore())).rejects.toThrow(
+    `Tamsel may not write into ${folder}.`,
+  );
+});
+
 describe('a restore', () => {
   test('leaves this PC’s own files, and brings outer links back only where they still stand', async () => {
     const paths = writtenCompany('old');
@@ -213,6 +224,13 @@ describe('a restore', () => {
     stageRestore(paths.data, back.path, 2);
     await applyStagedRestore(paths, memoryLog());
     expect(contentOf(paths)).toEqual({ ...later, 'agents/1.1.2/inner': '-> notes' });
+
+    // It was put back, so a backup has it.
+    const newest = keptCopy(paths.data)!.path;
+    writeFiles(paths.data, { 'deleted.part/before-restore-1/ostrel.db': 'x' });
+    await deleteSpareCopies(paths.data);
+    const left = readdirSync(paths.data).filter((name) => /^(before|deleted)/.test(name));
+    expect([newest === kept, left]).toEqual([false, [basename(newest)]]);
   });
 
   test('takes the last backup for the newest, also after one from while the clock was ahead', async () => {
@@ -230,6 +248,9 @@ describe('a restore', () => {
       stageRestore(paths.data, path, 1);
       await applyStagedRestore(paths, log, { now: at });
     }
+    // Nothing else has what was done before the first of the two restores.
+    await deleteSpareCopies(paths.data);
+    expect(readdirSync(paths.data).filter((name) => name.startsWith('before-'))).toHaveLength(2);
     const kept = { data: keptCopy(paths.data)!.path };
     expect(withDatabase(kept, (db) => db.get("SELECT value FROM kv WHERE ns = 'test'")?.value)).toBe(String(now));
   });

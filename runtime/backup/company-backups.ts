@@ -1,14 +1,18 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import type { CompanyBackup } from '../../common/records/repair-state.ts';
+import { dropUndefined } from '../../common/columns.ts';
+import { asNumber, asObject } from '../../common/json.ts';
+import type { BackupLacks, CompanyBackup } from '../../common/records/company-backup.ts';
 import { newestFirst } from '../../machine/files/order-of-making.ts';
 import { oldestSchema } from '../storage/data-file/schema-version.ts';
 import { type BackupManifest, readBackupManifest } from './backup-manifest.ts';
 
 /** The complete backups in the company's own folder for them that this version can open, the newest first. */
 export function companyBackups(dataDir: string): CompanyBackup[] {
-  return backupsIn(dataDir).map(({ path, manifest: { createdAt } }) => ({ path, createdAt }));
+  return backupsIn(dataDir).map(({ path, manifest: { createdAt, lacks } }) =>
+    dropUndefined<CompanyBackup>({ path, createdAt, lacks: readLacks(lacks) }),
+  );
 }
 
 export function backupsIn(dataDir: string): { path: string; manifest: BackupManifest }[] {
@@ -20,4 +24,11 @@ export function backupsIn(dataDir: string): { path: string; manifest: BackupMani
       return manifest && manifest.schemaVersion >= oldestSchema ? [{ path, manifest }] : [];
     })
     .sort((a, b) => newestFirst(a.manifest, b.manifest));
+}
+
+/** Anybody may have changed the manifest. */
+function readLacks(value: unknown): BackupLacks | undefined {
+  const { files, pcs } = asObject(value);
+  const count = asNumber(files);
+  return count === undefined ? undefined : { files: count, pcs: Array.isArray(pcs) ? pcs.map(String) : [] };
 }

@@ -1,6 +1,10 @@
+import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
+import type { BackupLacks, BackupMade } from '../../common/records/company-backup.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import type { Services } from '../services.ts';
+import type { FetchStoredFileNeeds } from '../sync/fetch-stored-file.ts';
+import { bringMissing } from '../sync/files/stored/bring-here.ts';
 import { backupFolderOf } from './backup-manifest.ts';
 import { checkBackup } from './check-backup.ts';
 import { exportAgentFile } from './export-agent-file.ts';
@@ -18,7 +22,8 @@ export class Portability {
     private readonly services: Pick<
       Services,
       'clock' | 'log' | 'paths' | 'pcs' | 'secrets' | 'files' | 'agents' | 'knowledge'
-    >,
+    > &
+      FetchStoredFileNeeds,
   ) {}
 
   exportAgent(agentId: string, { includeKnowledge = true } = {}): Promise<StoredFile> {
@@ -26,7 +31,7 @@ export class Portability {
   }
 
   /** `leftOut` is the folder with the agents' files, of which a backup holds only the skills. */
-  async backup(dir?: string): Promise<{ path: string; bytes: number; leftOut: string }> {
+  async backup(dir?: string): Promise<BackupMade> {
     return { ...(await this.#backup({ dir })), leftOut: this.services.paths.workspace };
   }
 
@@ -53,16 +58,25 @@ export class Portability {
     this.services.log.info('staged restore given up');
   }
 
-  async #backup({ dir, kept }: { dir?: string; kept?: string }): Promise<{ path: string; bytes: number }> {
+  async #backup({ dir, kept }: { dir?: string; kept?: string }): Promise<Omit<BackupMade, 'leftOut'>> {
     if (this.#backingUp) throw new OstrelError('conflict', 'A backup is already running.');
     const { paths, clock, log, files } = this.services;
-    const backup = files.keepAll(() => writeBackup({ paths, now: clock.now(), log, kept }, dir));
+    const write = async () => {
+      const lacks = kept ? undefined : await this.#bringMissing();
+      return files.keepAll(() => writeBackup({ paths, now: clock.now(), log, kept, lacks }, dir));
+    };
+    const backup = write();
     this.#backingUp = backup;
     try {
-      const { path, bytes } = await backup;
-      return { path, bytes };
+      const { path, bytes, manifest } = await backup;
+      return dropUndefined<Omit<BackupMade, 'leftOut'>>({ path, bytes, lacks: manifest.lacks });
     } finally {
       this.#backingUp = undefined;
     }
+  }
+
+  async #bringMissing(): Promise<BackupLacks | undefined> {
+    const lacks = await bringMissing(this.services);
+    return lacks.files > 0 ? lacks : undefined;
   }
 }

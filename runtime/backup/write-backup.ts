@@ -1,9 +1,9 @@
-import { statSync } from 'node:fs';
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { damagedText } from '../../common/error-data.ts';
 import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
+import type { BackupLacks } from '../../common/records/company-backup.ts';
 import { isHeldFile } from '../../machine/files/held-files.ts';
 import { type Made, orderAfter } from '../../machine/files/order-of-making.ts';
 import { pathParts } from '../../machine/files/path-keys.ts';
@@ -19,6 +19,7 @@ import { innerLinkText } from './copy/link-text.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from './places.ts';
+import { endOf } from './restore/kept-copy.ts';
 
 interface BackupSource {
   paths: DataPaths;
@@ -26,6 +27,7 @@ interface BackupSource {
   log: Log;
   /** A folder with what a restore has replaced, to be copied in place of the company. */
   kept?: string;
+  lacks?: BackupLacks;
 }
 
 interface Backup {
@@ -35,11 +37,12 @@ interface Backup {
 }
 
 /** Copies the running company into a folder, which is a backup from the moment that its manifest stands in it. */
-export async function writeBackup({ paths, now, log, kept }: BackupSource, dir?: string): Promise<Backup> {
+export async function writeBackup({ paths, now, log, kept, lacks }: BackupSource, dir?: string): Promise<Backup> {
   const { folder, created } = newBackupFolder(paths, now, dir);
   const made = kept ? keptAt(kept, now) : madeAt(paths, now);
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
+    await requireWritable(folder);
     const schemaVersion = await copyDatabase(
       paths,
       databaseFile({ data: kept ?? paths.data }),
@@ -53,6 +56,7 @@ export async function writeBackup({ paths, now, log, kept }: BackupSource, dir?:
       ...made,
       schemaVersion,
       files: size.files,
+      ...(lacks && { lacks }),
     };
     const text = `${JSON.stringify(manifest, null, 2)}\n`;
     await writeFile(join(folder, manifestName), text, { flag: 'wx', mode: 0o600, flush: true });
@@ -77,7 +81,21 @@ function madeAt({ data }: DataPaths, now: number): Made {
 
 /** What a restore replaced ends where the company was closed for it, and not with this copy. */
 function keptAt(kept: string, now: number): Made {
-  return { createdAt: Math.min(now, Math.floor(statSync(databaseFile({ data: kept })).mtimeMs)) };
+  return { createdAt: Math.min(now, endOf(kept)) };
+}
+
+/** SQLite, which writes first, only says that it cannot open its file. */
+async function requireWritable(folder: string): Promise<void> {
+  const probe = join(folder, `${manifestName}.tmp`);
+  try {
+    await writeFile(probe, '', { flag: 'wx', mode: 0o600 });
+    await rm(probe);
+  } catch (cause) {
+    if (!['EACCES', 'EPERM', 'EROFS'].includes(systemErrorCode(cause) ?? '')) throw cause;
+    throw new OstrelError('forbidden', `Tamsel may not write into ${folder}. Choose another folder for the backup.`, {
+      cause,
+    });
+  }
 }
 
 function failureOf(cause: unknown): OstrelError {

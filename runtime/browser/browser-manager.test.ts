@@ -2,6 +2,7 @@ import { readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { errorText } from '../../common/errors.ts';
 import { processAlive } from '../../machine/processes/process-alive.ts';
 import { Yes } from '../security/gate/yes.ts';
 import { agentBrowsers, ownBrowser, webSites } from './browser.test-support.ts';
@@ -319,14 +320,42 @@ test('a step under which the tab closes may have had its effect', async () => {
   });
 }, 60_000);
 
+/** Of the agent's browser. */
+function pidOf(data: string): number {
+  const [, pid] = /-(\d+)$/.exec(readlinkSync(join(data, 'browser-profiles', agent, 'SingletonLock'))) ?? [];
+  return Number(pid);
+}
+
+test('an address that is dead keeps no other from its page, opened at once or one after the other', async () => {
+  const { manager } = agentBrowsers();
+  const { at } = await webSites((path) => path);
+  // No browser asks anything of this port.
+  const dead = 'http://127.0.0.1:9/dead';
+  const open = (url: string) =>
+    manager.open(agent, { url }).then(({ snapshot }) => /\/\w+$/.exec(snapshot)?.[0], errorText);
+  const urls = [at('1', '/a'), dead, at('1', '/b'), dead, at('1', '/c')];
+  const refused = expect.stringContaining('could not be loaded');
+  const expected = ['/a', refused, '/b', refused, '/c'];
+  expect(await Promise.all(urls.map(open))).toEqual(expected);
+  const inTurn: unknown[] = [];
+  for (const url of urls) inTurn.push(await open(url));
+  expect(inTurn).toEqual(expected);
+}, 60_000);
+
+test('an agent whose browser was killed is told, in place of an empty page', async () => {
+  const { manager, data } = agentBrowsers();
+  const { at } = await webSites(() => '<p>Half an order');
+  await manager.open(agent, { url: at('1', '/order') });
+  process.kill(pidOf(data), 'SIGKILL');
+  await expect.poll(() => manager.isOpen(agent)).toBe(false);
+  await expect(manager.snapshot(agent)).rejects.toThrow(`I was at ${at('1', '/order')}: browser.open`);
+  expect((await manager.open(agent, { url: at('1', '/order') })).snapshot).toContain('Half an order');
+}, 60_000);
+
 test('a browser that does not close is ended, and its agent opens it again', async () => {
   const { manager, data } = agentBrowsers();
   await manager.open(agent, { url: 'about:blank' });
-  const pid = Number(
-    readlinkSync(join(data, 'browser-profiles', agent, 'SingletonLock'))
-      .split('-')
-      .at(-1),
-  );
+  const pid = pidOf(data);
   process.kill(pid, 'SIGSTOP');
   await manager.close(agent);
   expect(processAlive(pid)).toBe(false);

@@ -32,6 +32,7 @@ import {
 import type { BrowserId } from './sessions/whose-browser.ts';
 import { actionError } from './steps/action-error.ts';
 import type { BrowserStep, StepOptions } from './steps/browser-step.ts';
+import { inPageTurn } from './steps/page-turns.ts';
 import { checkPageUrl } from './steps/page-url.ts';
 import { locateCss } from './steps/resolve-target.ts';
 import { runSteps } from './steps/run-steps.ts';
@@ -145,10 +146,10 @@ export class BrowserManager {
         workspace: this.services.paths.workspace,
         stop: () => (this.takeovers.active(browserId) ? takenOverText : undefined),
       });
-    const { run, review } = await session.questions.during(async () => ({
-      run: await runAll(),
-      review: await this.#reader.review(session, page, mark, full),
-    }));
+    const { run, review } = await session.questions.during(async () => {
+      const { isOutdated, ...ran } = await runAll();
+      return { run: ran, review: await this.#reader.review(session, page, mark, full || isOutdated) };
+    });
     // What the page says while a person uses it is theirs.
     const news = this.takeovers.active(browserId) ? [] : [takeHeldSite(session), takeNews(session)];
     const text = toldLines([...news, review.changes.text]);
@@ -316,7 +317,14 @@ export class BrowserManager {
   async #navigate(browserId: string, { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string }) {
     const address = checkPageUrl(url);
     const session = await this.#sessions.session(browserId);
-    let page = await this.#pageFor(session, address, newTab, tab);
+    const page = await this.#pageFor(session, address, newTab, tab);
+    // Opened at once in one tab, each address would end the one before it.
+    return inPageTurn(page, () => this.#goTo(session, page, address));
+  }
+
+  async #goTo(session: BrowserSession, current: Page, address: string): Promise<PageState> {
+    const { browserId } = session;
+    let page = current;
     this.#sessions.idOf(session, page);
     session.active = page;
     takeHeldSite(session);

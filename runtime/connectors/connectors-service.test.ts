@@ -10,6 +10,7 @@ import type { MailTarget } from './mail/mail-target.ts';
 import type { McpToolResult } from './mcp/app-connection.ts';
 import { McpAuthRequired, McpProtocolError, McpTransportError } from './mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server, text } from './played-apps.test-support.ts';
+import type { ConnectTarget } from './pool/connect-connector.ts';
 
 const patient = { timeout: 20_000 };
 
@@ -230,16 +231,30 @@ test.each(['now', 'before the start'])(
   },
 );
 
-test('a new token for the same entry is taken up by a new connection', async () => {
-  const { services, played } = await playedCompany({ mcp: { Tasks: server } });
-  const change = { kind: 'setToken', id: 'tasks', name: 'Tasks', transport: 'http', secretId: 'key' } as const;
-  for (const value of ['old-token', 'new-token']) {
+test('a new value in Secrets reaches the apps that use it, also one that had refused the old one', async () => {
+  const { services, played } = await playedCompany({
+    mcp: {
+      Tasks: { ...server, headers: { Authorization: 'secret://key' } },
+      Notes: { command: 'notes', env: { NOTES_KEY: 'secret://key' } },
+      Other: { command: 'other' },
+    },
+  });
+  const save = async (value: string) => {
     await services.secrets.save({ id: 'key', label: 'Key', kind: 'token', value });
-    services.apps.mutate(change);
     await services.apps.idle();
-    const target = played.opened.at(-1);
-    expect(target?.kind === 'http' && (await target.headers?.())).toEqual({ Authorization: `Bearer ${value}` });
-  }
+  };
+  const given = (target?: ConnectTarget) =>
+    target?.kind === 'stdio' ? target.env?.NOTES_KEY : target?.kind === 'http' && target.headers?.();
+  await save('old-token');
+  played.refuse = async (target) => ((await given(target)) ? new McpAuthRequired(401) : undefined);
+  await Promise.all(['tasks', 'notes'].map((id) => services.apps.reconnect(id)));
+  expect(services.apps.list().map(({ status }) => status)).toEqual(['signin', 'signin', 'ok']);
+
+  played.refuse = () => undefined;
+  played.opened.splice(0);
+  await save('new-token');
+  expect(services.apps.list().map(({ status }) => status)).toEqual(['ok', 'ok', 'ok']);
+  expect(await Promise.all(played.opened.map(given))).toEqual([{ Authorization: 'Bearer new-token' }, 'new-token']);
 });
 
 describe('a mailbox', () => {

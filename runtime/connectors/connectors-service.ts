@@ -1,5 +1,6 @@
 import { errorText, OstrelError } from '../../common/errors.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
+import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
 import { SerialQueue } from '../../common/serial-queue.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
@@ -25,7 +26,7 @@ export class ConnectorsService {
   readonly #followed: FollowedFiles;
   readonly #report: StatusReport;
   readonly #moves = new SerialQueue();
-  #stopWatching?: () => void;
+  #stopWatching: (() => void)[] = [];
 
   constructor(private readonly options: ConnectorsOptions) {
     const { timers = unrefTimers } = options;
@@ -36,7 +37,7 @@ export class ConnectorsService {
 
   start(): void {
     const { files } = this.#parts;
-    const { log, rootWatcher } = this.options.services;
+    const { log, rootWatcher, secrets } = this.options.services;
     this.#parts.isStopped = false;
     // Before the files are made: that one is missing must not be taken for the removal of all its apps.
     this.#followed.apply({ isStart: true });
@@ -47,7 +48,10 @@ export class ConnectorsService {
       log.warn('connector files could not be prepared', { error: errorText(error) });
     }
     this.#changed();
-    this.#stopWatching = rootWatcher.register(dataEntries.connectors, () => this.#apply());
+    this.#stopWatching = [
+      rootWatcher.register(dataEntries.connectors, () => this.#apply()),
+      secrets.observe((id) => this.#takeSecret(id)),
+    ];
     this.#moveClearSecrets();
   }
 
@@ -55,7 +59,7 @@ export class ConnectorsService {
     const { files, items, slots, logins, connecting, relisting } = this.#parts;
     this.options.wake.close();
     this.#parts.isStopped = true;
-    this.#stopWatching?.();
+    for (const stop of this.#stopWatching) stop();
     relisting.stop();
     logins.stop();
     for (const item of items.all()) connecting.endSignIn(item);
@@ -126,19 +130,13 @@ export class ConnectorsService {
 
   /** Changes the connector files, or refuses. Only the person may add a plain address on the home network. */
   mutate(change: ConnectorChange, { byPerson = false } = {}): void {
-    const { files, kept, items, slots, connecting } = this.#parts;
+    const { files, kept } = this.#parts;
     changeConnectors(files, change);
     if (change.kind === 'add' && byPerson) {
       const names = change.entries.map(({ name }) => name);
       for (const connector of this.connectors()) if (names.includes(connector.name)) kept.noteTyped(connector);
     }
-    const before = change.kind === 'setToken' ? items.get(change.id) : undefined;
     this.#apply();
-    // The same handle may stand for a new token, which only a new connection takes up.
-    if (before && items.get(before.connector.id) === before) {
-      slots.retire(before.connector.id);
-      this.#parts.track(connecting.attempt(before));
-    }
   }
 
   /** The connectors as they would be after a change of `mcp.json`. Refuses what `mutate` would refuse. */
@@ -177,6 +175,13 @@ export class ConnectorsService {
     void this.#parts.track(
       this.#moves.run(() => guardedAsync(services.log, 'secrets of apps not moved into the vault', move)),
     );
+  }
+
+  /** A connection keeps the values with which it began, and a program its environment. */
+  #takeSecret(id: string): void {
+    for (const { connector } of this.#parts.items.all()) {
+      if (secretHandleIds(JSON.stringify(connector)).includes(id)) void this.tryAgain(connector.id);
+    }
   }
 
   async #connectAnew(item: AppItem, how: { signIn: boolean }): Promise<void> {

@@ -16,6 +16,7 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
     apiKey: async ({ id }) => services.accounts.apiKey(id),
     fetch: modelFetch(outside),
     clock,
+    failed: ({ account, model }, error) => services.catalog.hearRefusal(account, model, error),
   };
   const factories = {
     codex: () => createCodexEngine(services),

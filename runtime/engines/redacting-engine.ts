@@ -52,7 +52,7 @@ function maskRequest(request: EngineRequest, mask: Mask): EngineRequest {
 
 /** A provider may quote what it refuses, and a failure's words go into the chat and the journal. */
 function maskError(result: EngineResult, mask: Mask): EngineResult {
-  return result.error ? { ...result, error: { ...result.error, message: mask(result.error.message) } } : result;
+  return result.error ? { ...result, error: mask(result.error) } : result;
 }
 
 function maskPast(message: PastMessage, mask: Mask): PastMessage {

@@ -152,6 +152,22 @@ export class MediaRepo {
     return this.#kv.has(keptNamespace, fileId);
   }
 
+  /** What was added to the library itself. */
+  kept(): { fileId: string; conversationId?: string; name: string; mime: string; size: number }[] {
+    const rows = this.db.all(
+      `SELECT m.file_id, m.conversation_id, f.name, f.mime, f.size FROM kv
+       JOIN media m ON m.file_id = kv.key JOIN files f ON f.id = kv.key WHERE kv.ns = ? ORDER BY kv.key`,
+      [keptNamespace],
+    );
+    return rows.map((row) => ({
+      fileId: String(row.file_id),
+      conversationId: textOrUndefined(row.conversation_id),
+      name: String(row.name),
+      mime: String(row.mime),
+      size: Number(row.size),
+    }));
+  }
+
   /** Once: what was added before this was noted cannot be told from other files of no chat, so all of them stay. */
   keepEarlier(now: number): void {
     this.db.tx(() => {

@@ -3,6 +3,8 @@ import type { Agent } from '../../common/records/agent.ts';
 import { ownersMark } from '../../common/records/note-marks.ts';
 import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
+import type { Turns } from '../../machine/in-turns.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { homeNoteReader, isToldAtHome } from '../models/home/home-notes.ts';
 import type { Services } from '../services.ts';
 import { folderFor, noteId } from '../storage/memory-paths.ts';
@@ -61,24 +63,30 @@ export function newestThoughts(services: Services, agentId: string, count = 12):
 }
 
 /** Takes the thoughts that pass the test out of every agent's file, and the older versions that hold one. */
-export function forgetThoughts({ knowledge, agents }: Services, test: (thought: string) => boolean): void {
+export function* forgetThoughts(services: Services, test: (thought: string) => boolean): Turns<void> {
+  const { agents, log } = services;
   for (const path of agents.list({ includeArchived: true }).flatMap(({ id }) => thoughtFiles(id))) {
-    const versions = () => knowledge.history(noteId(path));
-    const lines = new Set(versions().flatMap(({ body }) => body.split('\n')));
-    const gone = new Set([...lines].filter((line) => test(thoughtOf(line))));
-    if (gone.size === 0) continue;
-
-    const note = knowledge.memoryRead(path);
-    const text = note?.text
-      .split('\n')
-      .filter((line) => !gone.has(line))
-      .join('\n');
-    if (note && text?.trim())
-      knowledge.memoryWrite({ path, title: note.title, text, source: note.source ?? ownThoughts });
-    else knowledge.memoryForget(path);
-    const holding = versions().filter(({ body }) => body.split('\n').some((line) => gone.has(line)));
-    knowledge.purgeVersions(holding.map(({ id }) => id));
+    guarded(log, "forget: the companions' thoughts were not cleared", () => forgetThoughtsIn(services, path, test));
+    yield;
   }
+}
+
+function forgetThoughtsIn({ knowledge }: Services, path: string, test: (thought: string) => boolean): void {
+  const versions = () => knowledge.history(noteId(path));
+  const lines = new Set(versions().flatMap(({ body }) => body.split('\n')));
+  const gone = new Set([...lines].filter((line) => test(thoughtOf(line))));
+  if (gone.size === 0) return;
+
+  const note = knowledge.memoryRead(path);
+  const text = note?.text
+    .split('\n')
+    .filter((line) => !gone.has(line))
+    .join('\n');
+  if (note && text?.trim())
+    knowledge.memoryWrite({ path, title: note.title, text, source: note.source ?? ownThoughts });
+  else knowledge.memoryForget(path);
+  const holding = versions().filter(({ body }) => body.split('\n').some((line) => gone.has(line)));
+  knowledge.purgeVersions(holding.map(({ id }) => id));
 }
 
 function thoughtOf(line: string): string {

@@ -21,10 +21,10 @@ const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
     accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.believe devices.bye devices.claim devices.commOnly
-    devices.filesMade devices.leave devices.rename devices.revoke files.allowHost files.save knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
+    devices.copyFiles devices.filesMade devices.leave devices.rename devices.revoke files.allowHost files.save knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.makeRoom remote.name remote.newCompanyId repair.chooseWorkspace repair.download repair.exportData repair.restore repair.restoreBackup
     repair.openWithNewKey repair.startFresh
-    secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
+    secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.deleteReplaced system.restore tabs.websites
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
@@ -177,7 +177,7 @@ yes
     devices.believe devices.claim devices.commOnly devices.leave files.allowHost files.save people.save phone.forget phone.log phone.pcs
     phoneUse.attach pwa.enable remote.confirm remote.connect remote.makeRoom remote.name remote.newCompanyId
     repair.chooseWorkspace repair.download repair.exportData repair.openWithNewKey repair.restore repair.restoreBackup repair.startFresh
-    secrets.export secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
+    secrets.export secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.deleteReplaced system.restore tabs.websites
 varies
     accounts.add accounts.test apps.add calls.audioPort devices.revoke files.readPath files.uploadPath remote.decide settings.update`;
 

@@ -3,12 +3,14 @@ import { attempt } from '../../common/attempt.ts';
 import { errorText } from '../../common/errors.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { removeCutOffWrites } from '../../machine/files/write-file-atomic.ts';
-import { followMovedData } from '../backup/restore/moved-data.ts';
+import { guarded } from '../../machine/log/log.ts';
+import { followMovedData, forgetPlace } from '../backup/restore/moved-data.ts';
 import { DeviceIdentity } from '../devices/device-identity.ts';
 import { machineId } from '../outside/machine-id.ts';
 import { migrateLegacySecurity } from '../security/legacy/migrate-legacy-security.ts';
 import { markDamaged } from '../storage/data-file/damage.ts';
 import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
+import { needsPacking, packDataFile } from '../storage/data-file/space/pack-data-file.ts';
 import { UpgradeError } from '../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
@@ -24,7 +26,9 @@ export async function openCompanyData(
   attempt(() => removeCutOffWrites(paths.data));
   const file = databaseFile(paths);
   // Awaited, since the upgrade blocks the process and the request might otherwise leave only after it.
-  if (restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
+  const isLoose = needsPacking(file);
+  if (isLoose || restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
+  if (isLoose) guarded(log, 'data file not packed', () => packDataFile(file, forgetPlace));
   const machine = await machineId(outside.env);
   const usedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   const settleIn = (db: Database) => {

@@ -1,9 +1,11 @@
-import { guarded } from '../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { askAfterRestore } from '../backup/restore/after-restore.ts';
+import { deleteSpareCopies } from '../backup/restore/kept-copy.ts';
 import { askAfterLostKey } from '../devices/lost-key.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
+import { followMovedFolders } from '../security/follow-moved-folders.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
 import { startStarPrompt } from '../server/github/star-prompt.ts';
 import { installFollowUp, wakeInstaller } from '../server/notices/install-follow-up.ts';
@@ -26,6 +28,7 @@ interface OpenOptions {
 /** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
 export function openCompany(services: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
   if (!fakeEngine) void services.posixShell.detect();
+  guarded(services.log, 'chosen folders did not follow the home folder', () => followMovedFolders(services));
   // One that has just joined a company may not have its agents yet.
   const joins = services.host.app.start === 'join' || services.pcs.linked().length > 0;
   if (!joins) services.agents.ensureSeed();
@@ -39,6 +42,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
   askAfterRestore(services);
+  void guardedAsync(services.log, 'replaced data not deleted', () => deleteSpareCopies(services.paths.data));
   askAfterLostKey(services);
   onStop(services.ownership.start());
 }

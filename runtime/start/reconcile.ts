@@ -1,6 +1,7 @@
 import { backoffTable } from '../../common/backoff.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { finishForgettingNotes } from '../memory/knowledge/forget-everywhere.ts';
 import { finishForgetting } from '../org/chats/forget-words.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import { finishRemovals } from '../org/chats/remove-in-steps.ts';
@@ -36,6 +37,7 @@ export function reconcile(services: Services): LeftOpen {
   services.log.info('reconciled', { streaming, calls, interruptedRuns: cutRunIds.length, unknownEffects, wakes });
 
   guarded(services.log, 'deleted words not forgotten', () => finishForgetting(services));
+  guarded(services.log, 'notes not forgotten', () => finishForgettingNotes(services));
   guarded(services.log, 'files of the last lines not stored', () => storeLastFiles(services));
   guarded(services.log, 'message redelivery failed', () => {
     services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });

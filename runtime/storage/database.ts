@@ -43,7 +43,11 @@ export class Database {
     try {
       // SQLite refuses a file that was cut short as a whole, unless it is told that its tables are about to be mended.
       if (damaged) this.raw.unsafeMode().pragma('writable_schema = ON');
-      if (!this.raw.readonly) for (const pragma of pragmas) this.raw.pragma(pragma);
+      if (!this.raw.readonly) {
+        // Only a file without any page can take it: deleted rows then give their space back (`giveBackSpace`).
+        if (this.raw.pragma('page_count', { simple: true }) === 0) this.raw.pragma('auto_vacuum = INCREMENTAL');
+        for (const pragma of pragmas) this.raw.pragma(pragma);
+      }
     } catch (error) {
       this.raw.close();
       throw error;
@@ -119,7 +123,7 @@ export class Database {
       this.#depth--;
       if (!savepoint) this.#beforeCommit = [];
     }
-    if (!savepoint) for (const step of this.#afterCommit.splice(0)) step();
+    if (!savepoint) runAll(this.#afterCommit.splice(0));
     return result;
   }
 
@@ -173,4 +177,17 @@ export class Database {
       // SQLite has rolled back by itself (a full disk, say); the caller needs the first error.
     }
   }
+}
+
+/** What was written stands, so each of them must hear of it, whatever another one does. */
+function runAll(steps: readonly (() => void)[]): void {
+  const failures: unknown[] = [];
+  for (const step of steps) {
+    try {
+      step();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
 }

@@ -7,4 +7,7 @@ export const starts = 'session-start';
 /** What was deleted, until nothing that models read holds it any more. */
 export const forgettingNamespace = 'chats.forgetting';
 
-export const wordCopies = [wordings, starts, forgettingNamespace];
+/** The same for notes. */
+export const forgettingNotes = 'memory.forgetting';
+
+export const wordCopies = [wordings, starts, forgettingNamespace, forgettingNotes];

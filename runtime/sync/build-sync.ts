@@ -1,4 +1,6 @@
 import type { Services } from '../services.ts';
+import { FilesElsewhere } from './files/stored/files-elsewhere.ts';
+import { FileGatherer } from './files/stored/gather-files.ts';
 import { LoginRenewals } from './kinds/logins/login-renewals.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
 import { LedgerSync } from './ledger/ledger-sync.ts';
@@ -21,4 +23,6 @@ export function buildSync(services: Services): void {
   sync.ledger = new LedgerSync(services);
   sync.moves = new AgentMoves(services);
   sync.renewals = new LoginRenewals(services);
+  sync.elsewhere = new FilesElsewhere(services);
+  sync.gatherer = new FileGatherer(services);
 }

@@ -1,4 +1,6 @@
 import type { PieceServer } from './files/pieces/file-piece-servers.ts';
+import type { FilesElsewhere } from './files/stored/files-elsewhere.ts';
+import type { FileGatherer } from './files/stored/gather-files.ts';
 import type { LoginRenewals } from './kinds/logins/login-renewals.ts';
 import type { LedgerSync } from './ledger/ledger-sync.ts';
 import type { SyncLinks } from './links/sync-links.ts';
@@ -18,6 +20,8 @@ export class CompanySync {
   ledger!: LedgerSync;
   moves!: AgentMoves;
   renewals!: LoginRenewals;
+  elsewhere!: FilesElsewhere;
+  gatherer!: FileGatherer;
   /** By the `op` with which other PCs ask for a file. */
   readonly pieceServers = new Map<string, PieceServer>();
   /** By the member who left it. */

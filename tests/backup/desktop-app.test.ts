@@ -1,6 +1,7 @@
 import { copyFileSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { gibibyte, mebibyte } from '../../common/sizes.ts';
 import { checkDataFolder } from '../../desktop/start/data-folder/check-data-folder.ts';
 import { FakeGitHub } from '../../fakes/fake-github.ts';
 import { copiesDir, copyFiles } from '../../machine/companies/data-copies.ts';
@@ -118,10 +119,20 @@ test('a shut keyring leaves nothing to restore, and opens the app again', async 
 });
 
 test('a full disk offers to try again, and nothing in place of the data', async () => {
-  const app = await desktopApp(damagedCompany(), {}, { code: 'disk_full', version: '1.0.0', at: 1 });
+  const app = await desktopApp(
+    damagedCompany(),
+    {},
+    {
+      code: 'disk_full',
+      version: '1.0.0',
+      at: 1,
+      room: { needed: 3.5 * gibibyte, free: 300 * mebibyte },
+    },
+  );
   const page = await app.openWindow();
   const names = () => page.getByRole('button').allTextContents();
   await page.getByRole('heading', { name: 'The disk is full' }).waitFor();
+  await page.getByText('That needs 3.5 GB, and 300.0 MB are free.').waitFor();
   expect(await names()).toEqual(['Try again', 'More…']);
   await page.getByRole('button', { name: 'More…' }).click();
   expect((await names()).slice(2)).toEqual(['Export my data', 'Export diagnostics']);

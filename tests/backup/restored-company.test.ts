@@ -111,4 +111,13 @@ test.each([mouse, finger])('by $by, a company is backed up, changed, restored, a
   expect(readdirSync(runtime.data)).toContain('theme.css');
   expect(await wentBack.call('tasks.list')).toEqual([]);
   expect((await wentBack.call('messages.list', { conversationId: chatId })).at(-1)?.body).toBe('Said later');
+
+  // What the first restore replaced is the company again, so only what was replaced by that is left.
+  const replaced = () => readdirSync(runtime.data).filter((name) => name.startsWith('before-restore-'));
+  await expect.poll(replaced).toHaveLength(1);
+  const last = await open(wentBack);
+  await hand.press(last.getByRole('button', { name: 'Delete the data from before' }));
+  await hand.press(last.getByRole('dialog').getByRole('button', { name: 'Delete' }));
+  await expect.poll(replaced).toEqual([]);
+  await last.getByRole('button', { name: 'Undo last restore' }).waitFor({ state: 'detached' });
 });

@@ -44,7 +44,9 @@ test('by keyboard, a text of the prompt is changed for one agent and taken back;
   const standard = await how.getByRole('textbox').inputValue();
   await role.getByRole('textbox').fill('Half a thought');
   await runtime.call('agents.setText', { agentId, id: 'system', text: 'Rewritten meanwhile' });
-  await role.getByText('This text was changed while you were typing.').waitFor();
+  await role.getByText('This text was changed while you were typing. Saving replaces that change.').waitFor();
+  // It stands there to be compared.
+  await role.getByText('Rewritten meanwhile').waitFor();
 
   await how.getByRole('textbox').fill('# Slowly\nI take my time.');
   await keys.press(how.getByRole('button', { name: `Save for ${name}` }));
@@ -58,6 +60,13 @@ test('by keyboard, a text of the prompt is changed for one agent and taken back;
   expect(await role.getByRole('textbox').inputValue()).toBe('Half a thought');
   await keys.press(role.getByRole('button', { name: 'Discard changes' }));
   expect(await role.getByRole('textbox').inputValue()).toContain('Rewritten meanwhile');
+
+  const lines = await role.getByRole('textbox').inputValue();
+  await role.getByRole('textbox').fill(`${lines}\n\nI sell cups.`);
+  await runtime.call('agents.setText', { agentId, id: 'system', text: `I am Ada.\n\n${lines}` });
+  await role.getByText('Saving keeps both changes.').waitFor();
+  await keys.press(role.getByRole('button', { name: `Save for ${name}` }));
+  await expect.poll(() => role.getByRole('textbox').inputValue()).toBe(`I am Ada.\n\n${lines}\n\nI sell cups.`);
 });
 
 test('a member sees of an agent, and of the settings, only what they may ask for', async () => {

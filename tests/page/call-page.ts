@@ -1,5 +1,6 @@
 import type { BrowserContext } from 'playwright-core';
 import { onTestFinished } from 'vitest';
+import { letHear } from '../support/speech-models.ts';
 import { openPage } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { keepTrack, speakingProfile } from './microphone.ts';
@@ -19,6 +20,7 @@ export async function callablePage(
 ) {
   onTestFinished(() => provider.close());
   const runtime = await launchSetUpRuntime();
+  await letHear(runtime);
   await runtime.call('settings.update', { routing: { allowPaidFallback: true }, voice: { realtime: 'auto', engine } });
   await runtime.call('accounts.add', { provider: 'openai', baseUrl: `${provider.baseUrl}/v1`, apiKey: 'made-up-key' });
   const { chatId, agentId } = await firstChat(runtime);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DesktopApi, WindowTarget } from '../../common/desktop/desktop-api.ts';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
-import { plantModel } from '../support/speech-models.ts';
+import { letHear, plantModel } from '../support/speech-models.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 import { say, silence, speakingProfile } from './microphone.ts';
@@ -29,6 +29,7 @@ function playDesktop() {
 test('the bubble calls a chat in the window, shows the call, and ends it', async () => {
   const runtime = await launchSetUpRuntime();
   for (const model of turnModels) plantModel(runtime.data, model);
+  await letHear(runtime);
   const { chatId } = await firstChat(runtime);
   say(silence(60));
   const page = await (await speakingProfile()).newPage();

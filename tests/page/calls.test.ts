@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
-import { plantModel } from '../support/speech-models.ts';
+import { letHear, plantModel } from '../support/speech-models.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { openPage } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
@@ -12,6 +12,7 @@ test.each([mouse, finger])(
   async (hand) => {
     const runtime = await launchSetUpRuntime();
     for (const model of turnModels) plantModel(runtime.data, model);
+    await letHear(runtime);
     const hire = async (name: string) => (await runtime.call('agents.create', { name, role: 'Writer' })).id;
     const [ann] = [await hire('Ann'), await hire('Bob'), await hire('Cleo')];
     say(silence(1));

@@ -3,7 +3,7 @@ import { systemId } from '../../common/ids.ts';
 import { turnModels } from '../../common/models/helper-speech-models.ts';
 import { heldStatus } from '../../common/org/line-waits.ts';
 import { sampleLine } from '../support/sample-line.ts';
-import { plantModel, voiceModel } from '../support/speech-models.ts';
+import { letHear, plantModel, voiceModel } from '../support/speech-models.ts';
 import { focusedName, openPage, pressKeys } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { listenIn } from './heard.ts';
@@ -88,6 +88,7 @@ test('by keyboard: Tab finds older questions, arrows leave any button, and a row
 test('a call takes the focus and gives it back, and a screen reader is silent in it', async () => {
   const runtime = await launchSetUpRuntime();
   for (const model of turnModels) plantModel(runtime.data, model);
+  await letHear(runtime);
   say(silence(1));
   const profile = await speakingProfile();
   const heard = await listenIn(profile);

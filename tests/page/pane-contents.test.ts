@@ -89,6 +89,11 @@ test.each(screens)('$name: a folder, its files, the library, a video and notes',
   await button('Show').click();
   await pane.getByRole('img', { name: 'photo.png' }).waitFor();
   await isAccessible();
+  const picture = () => pane.getByRole('img', { name: 'photo.png' }).getAttribute('src');
+  const before = await picture();
+  // An agent paints over it.
+  chat.write('photo.png', Buffer.concat([sample('picture.png'), Buffer.from([0])]));
+  await expect.poll(picture, { timeout: 20_000 }).not.toBe(before);
 });
 
 test('a page shows the pictures that lie beside it', async () => {

@@ -65,7 +65,7 @@ test('a part that fails tries once more, those that build on it are left out, an
   await hasStates(runtime, 'gathered: failed skipped done');
   const [menu, prices] = (await group()).splits;
   expect([menu, prices]).toMatchObject([
-    { runs: 2, attempts: 2, error: 'The model did not accept this request. Retry, or choose another model.' },
+    { runs: 2, attempts: 2, error: expect.stringContaining('Its server said: “No menus here”.') },
     { runs: 0, error: 'Part #1, which it builds on, failed.' },
   ]);
   // The turn that took in the last of them answers the person.

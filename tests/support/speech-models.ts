@@ -12,6 +12,7 @@ import { LocalSpeech } from '../../runtime/media/speech/local-speech.ts';
 import type { Services } from '../../runtime/services.ts';
 import type { ManualClock } from './manual-clock.ts';
 import { ManualTimers } from './manual-timers.ts';
+import type { RuntimeProcess } from './runtime-process.ts';
 
 export const fakeSpeechEngine = fileURLToPath(new URL('../../fakes/speech-engine.cjs', import.meta.url));
 
@@ -26,6 +27,12 @@ export function plantModel(dataDir: string, given: string | InstallableModel, co
   mkdirSync(folder, { recursive: true });
   for (const file of model.files) writeFileSync(join(folder, file), content);
   markInstalled(dataDir, model, 0);
+}
+
+/** As if somebody had set up speech to text: else no agent can be called. */
+export async function letHear(runtime: RuntimeProcess): Promise<void> {
+  plantModel(runtime.data, canary);
+  await runtime.call('settings.update', { voice: { localStt: canary } });
 }
 
 /** Gives the services a local speech on a roomy PC with manual timers. A download plants its model at once. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AccountProvider } from '../../common/models/providers.ts';
 import { isLocalProvider } from '../../common/models/providers.ts';
 import type { ModelRequest } from '../../fakes/model-server/model-request.ts';
-import type { ServiceName } from '../../fakes/model-server/services/services.ts';
+import { type ServiceName, services as scripted } from '../../fakes/model-server/services/services.ts';
 import { connectScriptedModel } from '../support/scripted-company.ts';
 import { talkToModel } from '../support/talk-to-model.ts';
 import { testModelServer } from '../support/test-model-server.ts';
@@ -74,6 +74,39 @@ test.each(services)(
     const { id } = await page.call('tasks.create', { title: 'Invoice for Acme', to: 'team' });
     const lines = () => page.call('messages.list', { conversationId: id }).catch(() => []);
     await expect.poll(async () => JSON.stringify(await lines())).toContain('→ Ida');
+  },
+);
+
+test.each(services)(
+  '%s refuses the model that is preferred: the next one of the same account answers, and it is not asked again',
+  async (service, provider, variable) => {
+    const { models } = scripted[service];
+    const model = await testModelServer({
+      service,
+      models: [...models, 'spare-model'],
+      respond: () => 'Here.',
+      ...(isLocalProvider(provider) && { keys: [] }),
+    });
+    const { runtime, page, say, answers, runsAre, agentId } = await talk({
+      fake: false,
+      env: { ...(variable && { [variable]: model.origin }) },
+    });
+    await connectScriptedModel(runtime, model, provider);
+    const preferred = async () => (await page.call('routing.preview', { agentId, text: 'Hello' })).modelId;
+    const first = await preferred();
+    model.withheld = [first.slice(first.indexOf(':') + 1)];
+    const listings = () => model.traffic.filter(({ path }) => path.endsWith('/models')).length;
+    const listedBefore = listings();
+
+    await say('Hello');
+    await runsAre('done');
+    await say('And again');
+    await runsAre('done', 'done');
+    expect((await answers()).map(({ body }) => body)).toEqual(['Here.', 'Here.']);
+    const asked = model.requests.map((request) => model.withheld.includes(request.model));
+    expect(asked.filter(Boolean)).toHaveLength(1);
+    expect(await preferred()).not.toBe(first);
+    await expect.poll(listings).toBeGreaterThan(listedBefore);
   },
 );
 

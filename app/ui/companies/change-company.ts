@@ -3,6 +3,7 @@ import { countOf } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { confirmDialog } from '../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
+import { withoutText } from '../data/files/photos-and-files.ts';
 import { settingsValue } from '../data/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { pickFolder } from '../settings/about/folder-choice.ts';
@@ -17,8 +18,9 @@ export async function exportCompany({ id, label }: CompanyView): Promise<void> {
   if (!dir) return;
   const done = await runOrNotify(() => rpc.call('companies.export', { id, dir }), 'Could not export the company');
   if (!done) return;
-  const { path, leftOut, secrets } = done;
-  const body = `${path} – without the agents’ files in ${leftOut}. secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
+  const { path, leftOut, lacks, secrets } = done;
+  const lacking = lacks ? `${withoutText(lacks)}, and ` : '';
+  const body = `${path} – ${lacking}without the agents’ files in ${leftOut}. secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
   const show = { label: 'Show', run: () => openPcPath(path) };
   showToast({ title: `${label} exported`, body, action: show }, exportedMs);
 }

@@ -1,4 +1,5 @@
 // The lists that only some screens need. Read one with `list.use()`, or with its state by `useList(list)`.
+import { dayMs } from '../../../common/time/durations.ts';
 import { liveList } from './live-list.ts';
 
 export const secretList = liveList({ method: 'secrets.list', reread: ['secrets.changed'] });
@@ -7,10 +8,12 @@ export const secretGroupList = liveList({ method: 'secrets.groups', reread: ['se
 
 export const skillList = liveList({ method: 'skills.list', reread: ['skills.changed'] });
 
-/** The paused and ended ones too. */
+const endedShownMs = 30 * dayMs;
+
+/** The paused ones too, and those that ended lately. */
 export const scheduleList = liveList({
   method: 'schedules.list',
-  params: () => ({ all: true }),
+  params: () => ({ all: true, endedSince: Date.now() - endedShownMs }),
   upsert: ['schedule.upserted'],
   remove: ['schedule.removed'],
 });

@@ -17,6 +17,11 @@ function planExtraUsage(account: Account): boolean {
   return account.extraUsage === true && billingClass(account) === 'plan';
 }
 
+/** Its credit is used up, as far as anybody knows: only its next answer can tell otherwise. */
+export function lacksCredit({ enabled, hold }: Account): boolean {
+  return enabled && hold?.reason === 'credit';
+}
+
 /** The plan runs on paid extra usage now. */
 export function pastLimitOnExtraUsage(account: Account, now: number, model?: string): boolean {
   return planExtraUsage(account) && fullWindowsReset(account.limits, now, model) !== undefined;

@@ -28,7 +28,7 @@ function gather(tasks: readonly Task[], person: string): Map<string, Gathered> {
     const awaited = wait.on === 'task' ? [...(wait.ids ?? []), ...(task.dependsOn ?? [])] : [];
     const ask = onPerson ? firstAskIn.get(task.id) : awaited.map((id) => asks.get(id)).find(Boolean);
     if (!ask && !onPerson) continue;
-    const key = ask ? `ask:${ask.id}` : `q:${questionKey(wait.why)}`;
+    const key = ask ? `ask:${ask.id}` : `q:${wait.gaveUp ? 'retry ' : ''}${questionKey(wait.why)}`;
     const card = cards.get(key) ?? { ask, waiting: [] };
     card.waiting.push(task);
     cards.set(key, card);
@@ -50,7 +50,7 @@ function cardOf(key: string, { ask, waiting }: Gathered, now: number, person: st
   return dropUndefined({
     key,
     ...texts,
-    ...cardAnswerKind(ask),
+    ...(!ask && waiting[0]?.waitingOn?.gaveUp ? { kind: 'retry' as const } : cardAnswerKind(ask)),
     askId: ask?.id,
     waiting: ids,
     taskIds: ask ? [ask.id, ...ids] : ids,

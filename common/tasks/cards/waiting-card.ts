@@ -8,8 +8,8 @@ export interface CardOption {
   label: string;
 }
 
-/** How a card is answered; "open" means that its ask must be opened. */
-type CardAnswerKind = { kind: 'ready' | 'accept' | 'open' } | { kind: 'choice'; options: CardOption[] };
+/** How a card is answered; "open" means that its ask must be opened, "retry" that an agent has given the work up. */
+type CardAnswerKind = { kind: 'ready' | 'retry' | 'accept' | 'open' } | { kind: 'choice'; options: CardOption[] };
 
 /** One question to the person, with all the work that waits on its answer. */
 export type WaitingCard = CardAnswerKind & {

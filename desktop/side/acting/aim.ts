@@ -36,6 +36,7 @@ export async function aimPress(hand: Hand, target: Target, action: PointerAction
   const { ref, x, y } = target;
   if (ref === undefined) {
     const point = await aimAt(hand, target, action);
+    await hand.picturedPoint(point);
     await restBefore(hand, point);
     return point;
   }

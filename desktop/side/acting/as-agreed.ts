@@ -14,6 +14,7 @@ export async function asAgreed(
   aim: StepAim,
   act: () => Promise<void>,
 ): Promise<void> {
+  await hand.checkGrounds();
   await hand.checkReach(aim);
   if (judgedOn) await checkPage(hand, judgedOn, aim);
   if (!agreed) return act();

@@ -15,6 +15,7 @@ export async function changeField<Given, Result>(
   change: Change<Given, Result>,
   given: Given,
 ): Promise<Awaited<Result>> {
+  await hand.checkGrounds();
   hand.acts();
   hand.isDone = true;
   if (!agreed) return hand.until(session.callOn(objectId, change, given));

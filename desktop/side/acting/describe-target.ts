@@ -34,6 +34,7 @@ async function describe(context: Place, step: SideStep): Promise<WebFacts | null
   if (tab.personActive()) throw new SideError(personText, { personActive: true });
   await tab.cdp.ready();
   const hand = new Hand({ ...context, agentId: '', motion: 'instant', moved() {} });
+  hand.named = step.named ?? 'ref';
   try {
     const aim = await aimOf(hand, step);
     await hand.checkReach(aim);

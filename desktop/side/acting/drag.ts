@@ -95,7 +95,11 @@ async function endsOf(hand: Hand, { ref, x, y, toRef, toX, toY }: SideStep): Pro
   const offset = x === undefined || y === undefined ? undefined : { x, y };
   const source = ref === undefined ? undefined : await hand.until(hand.element(ref));
   const goal = toRef === undefined ? undefined : await hand.until(hand.element(toRef));
-  const given = async (point: Point, what: string) => ({ point: await pagePoint(hand, point, what), size: 24 });
+  const given = async (point: Point, what: string) => {
+    const place = { point: await pagePoint(hand, point, what), size: 24 };
+    await hand.picturedPoint(place.point);
+    return place;
+  };
   // To show one end may scroll what lies at a given point away.
   const [shown] = source && goal ? [] : [source ?? goal];
   const before = shown && (await hand.until(measure(hand, shown)));

@@ -23,12 +23,12 @@ const noFieldText = 'A stored secret goes into a field that takes text, and this
 /** The hosts that get what the step enters; empty when nobody can say, as while the page asks something itself. */
 export async function receiverOf(
   { open, group }: Pick<StepContext, 'open' | 'group'>,
-  { ref }: Pick<SideStep, 'ref'>,
+  { ref, named }: Pick<SideStep, 'ref' | 'named'>,
 ): Promise<Pick<DescribedStep, 'host' | 'formHosts'>> {
   const { tab } = open;
   const nobody = { host: '', formHosts: [] };
   if (tab.dialog) return nobody;
-  const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(open, ref, group);
+  const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(open, ref, group, named);
   if (!field) return nobody;
   return { host: hostOf(field), formHosts: await field.session.callOn(field.objectId, formHosts) };
 }
@@ -47,6 +47,7 @@ export async function enterStored(
   const { session, frame, objectId } = field;
   const hosts = await hand.until(session.callOn(objectId, formHosts));
   if (hostOf(field) !== secret.host || !isDeepStrictEqual(hosts, secret.formHosts)) throw new SideError(movedText);
+  await hand.checkGrounds();
   hand.acts();
   const covers = secret.care !== 'shown';
   if (covers) tab.hidden.learnStored(value, session.siteOf(frame));

@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { NamedBy } from '../../../common/browser/element-target.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
+import { requirePictured } from '../reading/as-read.ts';
 import { crashedText } from '../reading/dialog-error.ts';
 import { elementOf, type PageElement } from '../reading/page-element.ts';
 import { type StepAim, touchedBy } from '../reading/touched-element.ts';
@@ -23,10 +25,14 @@ export class PageAsks extends Error {
 export class Hand {
   /** All that the step has to do to the page is on its way. */
   isDone = false;
+  /** How the agent named the step's element. */
+  named: NamedBy = 'ref';
   /** The pointer's last move has reached the page. */
   arrived: Promise<unknown> = Promise.resolve();
   readonly #gone: string | undefined;
   #hasActed = false;
+  /** What the agent read, and the step goes by. */
+  readonly #grounds: (() => Promise<unknown>)[] = [];
   #view?: Promise<{ width: number; height: number }>;
 
   constructor(
@@ -85,7 +91,25 @@ export class Hand {
   }
 
   element(ref: string): Promise<PageElement> {
-    return elementOf(this.context.open, ref, this.context.group);
+    const find = () => elementOf(this.context.open, ref, this.context.group, this.named);
+    this.#grounds.push(find);
+    return find();
+  }
+
+  /** A point of the agent's last picture of the page, where something is to be pressed. */
+  async picturedPoint(point: Point): Promise<void> {
+    const check = async () => {
+      const { open, group } = this.context;
+      const touched = await touchedBy(this.tab.cdp, { point }, group);
+      if (touched) await requirePictured(open, touched);
+    };
+    this.#grounds.push(check);
+    await this.until(check());
+  }
+
+  /** Right before the step: the page had time to change while the pointer was on its way. */
+  async checkGrounds(): Promise<void> {
+    await this.until(Promise.all(this.#grounds.map((check) => check())));
   }
 
   /** Fails where the step would reach a part of the page that is closed to the agent. */

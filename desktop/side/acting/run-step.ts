@@ -48,6 +48,7 @@ export async function runStep(context: StepContext, step: SideStep): Promise<voi
 
 async function takeStep(hand: Hand, step: SideStep): Promise<void> {
   const { tab } = hand;
+  hand.named = step.named ?? 'ref';
   if (tab.dialog && step.action !== 'press') throw new SideError(openDialogText(tab.dialog));
   await tab.cdp.ready();
   try {

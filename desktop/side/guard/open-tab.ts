@@ -31,6 +31,7 @@ export class OpenTab {
   private constructor(
     readonly tab: SideTab,
     readonly view: AgentView,
+    readonly agentId: string,
     /** The window may still have that of the page before. */
     private readonly heading: string,
   ) {}
@@ -54,7 +55,7 @@ export class OpenTab {
     const [isOurs, title] = tab.dialog ? [] : ((await cdp.inWorld(look)) as [boolean, string]);
     // There an agent could answer in the person's place, whichever PC's page it is.
     if (isOurs) throw new SideError(ownPageText);
-    return new OpenTab(tab, OpenTab.requireSite(tab, request, memory), asText(title));
+    return new OpenTab(tab, OpenTab.requireSite(tab, request, memory), request.agent.id, asText(title));
   }
 
   /** A text of the page itself. */

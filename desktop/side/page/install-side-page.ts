@@ -18,6 +18,8 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
   const secrets = parts.secretKeeper(parts.secretFieldParts, parts.writtenFields);
   parts.watchSecretFields(tellHidden, parts.readSecretFields, parts.secretFieldParts);
 
+  const things = parts.readThings(parts.thingWords(parts.elementName), parts.guardPress);
+
   const selectors = parts.elementSelectors(parts.clipWords);
   const cursors = parts.agentCursors();
   const picker = parts.elementPicker({ selectors, layer: cursors.layer, tell }, parts);
@@ -62,6 +64,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
       const places = find();
       return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
     },
+    ...things,
     judge: secrets.judge,
     tookPassword: secrets.tookPassword,
     cover: secrets.cover,

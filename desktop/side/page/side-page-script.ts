@@ -3,10 +3,13 @@ import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
 import { elementRole } from '../../../common/in-page/element-role.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
+import { guardPress } from '../../../common/in-page/guard-press.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
+import { readThings } from '../../../common/in-page/read-things.ts';
 import { readSecretFields, secretFieldParts, watchSecretFields } from '../../../common/in-page/secret-fields.ts';
 import { secretKeeper, writtenFields } from '../../../common/in-page/secret-keeper.ts';
 import { shownText } from '../../../common/in-page/shown-text.ts';
+import { thingWords } from '../../../common/in-page/thing-words.ts';
 import { boxesOf } from './boxes-of.ts';
 import { clipWords } from './clip-words.ts';
 import { describePick } from './describe-pick.ts';
@@ -32,7 +35,9 @@ const parts = {
   elementRole,
   elementSelectors,
   focusedElement,
+  guardPress,
   readSecretFields,
+  readThings,
   reportChanges,
   reportEntered,
   reportInput,
@@ -41,6 +46,7 @@ const parts = {
   secretPlaces,
   fieldFacts,
   shownText,
+  thingWords,
   watchSecretFields,
   writtenFields,
 };

@@ -1,3 +1,4 @@
+import type { ReadThings } from '../../../common/in-page/read-things.ts';
 import type { JudgedField } from '../../../common/in-page/secret-keeper.ts';
 import type { TimedPoint } from '../../../common/pointer/timed-point.ts';
 import type { SecretPlaces } from './secret-places.ts';
@@ -8,7 +9,7 @@ export interface LeaningPoint extends TimedPoint {
 }
 
 /** What our script offers in each document, as `__otSide` of our world. */
-export interface SidePage {
+export interface SidePage extends ReadThings {
   /** Draws an agent's pointer along a path. */
   cursor(agentId: string, name: string, colour: string, path: LeaningPoint[], click: boolean): void;
   /** Gives whether changes are reported from now on. */

@@ -1,6 +1,8 @@
+import type { NamedBy } from '../../../common/browser/element-target.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { OpenTab } from '../guard/open-tab.ts';
+import type { SidePage } from '../page/side-page.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
 
@@ -17,8 +19,26 @@ export interface PageElement {
   backendNodeId: number;
 }
 
-/** The element that a ref of the last outlines names. */
-export async function elementOf(open: OpenTab, ref: string, objectGroup: string): Promise<PageElement> {
+/** The element that a ref of the last outlines names, if it is still what the agent read. There is no other way to one. */
+export async function elementOf(
+  open: OpenTab,
+  ref: string,
+  objectGroup: string,
+  named: NamedBy = 'ref',
+): Promise<PageElement> {
+  const element = await elementNow(open, ref, objectGroup);
+  const { session, objectId } = element;
+  if (await session.callOn(objectId, usesThing, open.agentId, named)) return element;
+  throw outdated(`at ${ref}`);
+}
+
+export function outdated(place: string): SideError {
+  const text = `What is now ${place} is not what I read there: the page changed meanwhile. Nothing was done to it. I go by the page as it is now.`;
+  return new SideError(text, { isOutdated: true });
+}
+
+/** Whatever has become of it, for a look at it. */
+export async function elementNow(open: OpenTab, ref: string, objectGroup: string): Promise<PageElement> {
   const { tab } = open;
   const [, name = '', number] = /^(f\d+)?s(\d+)$/.exec(ref) ?? [];
   const session = tab.cdp.all().find((one) => one.name === name);
@@ -37,6 +57,11 @@ export async function elementOf(open: OpenTab, ref: string, objectGroup: string)
     if (error instanceof SideError) throw error;
   }
   throw new SideError(`The element ${ref} is not on the page any more – take a new snapshot.`);
+}
+
+/** Runs in the page. */
+function usesThing(element: Element | null, reader: string, named: NamedBy): boolean {
+  return element === null || (globalThis as unknown as { __otSide: SidePage }).__otSide.uses(reader, element, named);
 }
 
 /** Runs in the page. */

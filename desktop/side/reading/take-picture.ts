@@ -6,6 +6,7 @@ import type { OpenTab } from '../guard/open-tab.ts';
 import { type DrawnPicture, drawPicture } from '../page/draw-picture.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
+import { noteRead } from './as-read.ts';
 import { requireAnswering } from './dialog-error.ts';
 import { secretBoxes } from './secret-boxes.ts';
 
@@ -54,6 +55,7 @@ export async function takePicture(
     ? { ...region, width: Math.min(region.width, width - region.x), height: Math.min(region.height, height - region.y) }
     : { x: 0, y: 0, width, height };
 
+  await noteRead(open, 'picture');
   const { picture, boxes } = await captureSteadily(open, masked, asNumber(view.scale) ?? 1);
   const drawing = { area, boxes, maxEdge, quality };
   const drawn = await cdp.callInWorld(drawPicture, picture, drawing);

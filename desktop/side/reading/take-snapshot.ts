@@ -2,6 +2,7 @@ import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
 import { retold } from '../../../common/browser/told-text.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { OpenTab } from '../guard/open-tab.ts';
+import { noteRead } from './as-read.ts';
 import type { Look } from './compare-looks.ts';
 import { requireAnswering } from './dialog-error.ts';
 import { markSecrets } from './hidden-fields.ts';
@@ -14,6 +15,8 @@ export const searchedLetters = 300_000;
 const mostRefs = 20_000;
 const attempts = 3;
 
+type Reads = 'page' | 'part' | 'nothing';
+
 export interface TakenSnapshot {
   snapshot: Snapshot;
   look: Look;
@@ -21,12 +24,17 @@ export interface TakenSnapshot {
   human: boolean;
 }
 
-export async function takeSnapshot(open: OpenTab, longest = longestSnapshot): Promise<TakenSnapshot> {
+/** `reads`: how much of it the agent gets to read. */
+export async function takeSnapshot(
+  open: OpenTab,
+  longest = longestSnapshot,
+  reads: Reads = 'page',
+): Promise<TakenSnapshot> {
   const { tab } = open;
   for (let left = attempts; ; left--) {
     requireAnswering(open);
     const { doc } = tab;
-    const taken = await readOnce(open, longest).catch((error: unknown) => {
+    const taken = await readOnce(open, longest, reads).catch((error: unknown) => {
       if (tab.doc === doc || left === 1) throw error;
       return undefined;
     });
@@ -35,10 +43,10 @@ export async function takeSnapshot(open: OpenTab, longest = longestSnapshot): Pr
   }
 }
 
-async function readOnce(open: OpenTab, longest: number): Promise<TakenSnapshot> {
+async function readOnce(open: OpenTab, longest: number, reads: Reads): Promise<TakenSnapshot> {
   const { tab, view } = open;
   const { cdp, hidden, doc } = tab;
-  await tab.refreshHidden();
+  await Promise.all([tab.refreshHidden(), reads !== 'nothing' && noteRead(open, reads)]);
   const tree = await readPageTree(open, longest);
   const doubtful = tree.root && (await markSecrets(tree.root, hidden));
   const tell = (text: string, { page }: ReadDocument) =>

@@ -32,6 +32,8 @@ export function readStep(given: unknown, number: number): SideStep {
   });
   checkPlaces({ action, ...places }, label);
   const rest = readGiven<Omit<SideStep, 'action' | keyof typeof places>>(given, {
+    named: (value) =>
+      value === 'words' || value === 'place' ? value : refuse(`${label} named must be words or place.`),
     value: (value, name) => textOf(value, `${label} ${name}`, 0, 20_000),
     secret: (value) => secretOf(value, label),
     values(value, name) {

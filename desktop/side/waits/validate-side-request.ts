@@ -44,6 +44,7 @@ const readRest = (given: JsonObject) =>
     show: flagOf,
     chat: (value, label) => textOf(value, label, 1, 128),
     query: (value, label) => textOf(value, label, 1, 200),
+    forStep: flagOf,
     full: flagOf,
     expression: (value, label) => textOf(value, label, 1, 20_000),
     pattern: (value, label) => textOf(value, label, 0, 200) || undefined,

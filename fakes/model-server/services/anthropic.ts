@@ -82,6 +82,7 @@ export const anthropic: Service = {
         ),
     ),
   ],
+  noModel: (model) => ({ status: 404, message: `model: ${model}` }),
   troubles: {
     monthlyCap: {
       status: 400,

@@ -25,6 +25,7 @@ export const deepseek: Service = {
       ({ body }) => answerFormat(body) === 'json_object' && !saysJson(body),
     ),
   ],
+  noModel: () => ({ status: 400, message: 'Model Not Exist' }),
   troubles: {
     noCredit: { status: 402, message: 'Insufficient Balance' },
     badParameter: { status: 422, message: 'Invalid parameters.' },

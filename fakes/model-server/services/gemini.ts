@@ -24,6 +24,10 @@ export const gemini: Service = {
         model.startsWith('gemini-3') && currentTurn(body).some((message) => hasCallWithoutSeal(message)),
     ),
   ],
+  noModel: (model) => ({
+    status: 404,
+    message: `models/${model} is not found for API version v1main, or is not supported for generateContent.`,
+  }),
   badKey: { status: 400, message: 'API key not valid. Please pass a valid API key.' },
   troubles: {
     perDay: {

@@ -2,7 +2,7 @@ import { asObjects } from '../../../common/json.ts';
 import { tokensOf } from '../model-request.ts';
 import { answerFormat, answerSchema, someSchema, withDelta } from './chat-body.ts';
 import { chatRules, noForeignFields, noStreamOptions } from './chat-rules.ts';
-import { rule, type Service } from './service.ts';
+import { noModel, rule, type Service } from './service.ts';
 
 const reasons = /gpt-oss|qwen3/;
 const takesSchema = /gpt-oss|llama-4|kimi/;
@@ -35,6 +35,7 @@ export const groq = {
       ),
     ),
   ],
+  noModel,
   troubles: {
     badCall: {
       status: 400,

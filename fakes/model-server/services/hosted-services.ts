@@ -1,7 +1,7 @@
 // The hosted services with few rules of their own.
 import { answerFormat, saysJson } from './chat-body.ts';
 import { chatRules } from './chat-rules.ts';
-import { rule, type Service } from './service.ts';
+import { noModel, rule, type Service } from './service.ts';
 
 const noSampling = ['presence_penalty', 'frequency_penalty', 'stop'];
 const xaiSpent =
@@ -17,6 +17,10 @@ export const xai: Service = {
     ),
     rule(400, 'Argument not supported on this model: reasoningEffort', ({ body }) => 'reasoning_effort' in body),
   ],
+  noModel: (model) => ({
+    status: 404,
+    message: `The model ${model} does not exist or your team does not have access to it.`,
+  }),
   badKey: {
     status: 400,
     message: 'Incorrect API key provided: xa***. You can obtain an API key from https://console.x.ai.',
@@ -51,6 +55,7 @@ export const qwen: Service = {
       ({ body }) => answerFormat(body) === 'json_object' && !saysJson(body),
     ),
   ],
+  noModel,
   troubles: {
     noCredit: {
       status: 400,
@@ -60,4 +65,9 @@ export const qwen: Service = {
   },
 };
 
-export const deepinfra: Service = { wire: 'chat', models: ['meta-llama/Llama-4-Maverick-17B'], rules: chatRules };
+export const deepinfra: Service = {
+  wire: 'chat',
+  models: ['meta-llama/Llama-4-Maverick-17B'],
+  rules: chatRules,
+  noModel,
+};

@@ -40,6 +40,7 @@ export const kimi: Service = {
       ),
     ),
   ],
+  noModel: (model) => ({ status: 404, message: `Not found the model ${model} or Permission denied` }),
   manner: { thinks: thinksUnlessOff, dress: usageInChoice },
 };
 

@@ -17,9 +17,24 @@ const oneAfterAnother: Rule = rule(500, alternate, ({ body }) => {
 
 const local = { wire: 'chat', rules: [...chatRules, oneAfterAnother] } as const satisfies Partial<Service>;
 
-export const ollama: Service = { ...local, models: ['mistral-small3.2:24b'] };
+export const ollama: Service = {
+  ...local,
+  models: ['mistral-small3.2:24b'],
+  noModel: (model) => ({ status: 404, message: `model '${model}' not found` }),
+  troubles: {
+    noMemory: {
+      status: 500,
+      message: 'model requires more system memory (9.8 GiB) than is available (5.2 GiB)',
+    },
+  },
+};
 
-export const llamacpp: Service = { ...local, models: ['devstral-small-2507'] };
+export const llamacpp: Service = {
+  ...local,
+  models: ['devstral-small-2507'],
+  noModel: () => ({ status: 400, message: 'model not found' }),
+  troubles: { loading: { status: 503, message: 'Loading model' } },
+};
 
 export const lmstudio: Service = {
   ...local,
@@ -32,6 +47,14 @@ export const lmstudio: Service = {
       ({ body }) => answerFormat(body) === 'json_object',
     ),
   ],
+  noModel: (model) => ({ status: 404, message: `Model "${model}" not found` }),
+  troubles: {
+    notLoaded: {
+      status: 404,
+      message: 'No models loaded. Please load a model in the developer page or use the `lms load` command.',
+      code: 'model_not_found',
+    },
+  },
   manner: {
     // A thinking model that is held to a schema writes its answer among its thoughts.
     dress: (event, body) =>
@@ -41,7 +64,12 @@ export const lmstudio: Service = {
   },
 };
 
-export const vllm: Service = { wire: 'chat', models: ['meta-llama/Llama-3.3-70B-Instruct'], rules: chatRules };
+export const vllm: Service = {
+  wire: 'chat',
+  models: ['meta-llama/Llama-3.3-70B-Instruct'],
+  rules: chatRules,
+  noModel: (model) => ({ status: 404, message: `The model \`${model}\` does not exist.` }),
+};
 
 /** Started without the flags that tools need. */
 export const vllmWithoutTools: Service = {

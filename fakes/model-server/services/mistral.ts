@@ -37,6 +37,7 @@ export const mistral: Service = {
       { code: '3230' },
     ),
   ],
+  noModel: (model) => ({ status: 400, message: `Invalid model: ${model}`, code: '1500' }),
   troubles: { cutOff: ['Half an answer', { raw: finished('model_length') }, { cut: 'end' }] },
   errorBody,
   manner: {

@@ -1,6 +1,6 @@
 import { asObject, asObjects, asText } from '../../../common/json.ts';
 import type { ModelRequest } from '../model-request.ts';
-import { type Rule, rule, type Service } from './service.ts';
+import { noModel, type Rule, rule, type Service } from './service.ts';
 
 const upToMax = ['none', 'low', 'medium', 'high', 'xhigh', 'max'];
 
@@ -63,6 +63,7 @@ export const openai: Service = {
       asObjects(body.input).some(({ type, encrypted_content }) => type === 'reasoning' && !encrypted_content),
     ),
   ],
+  noModel,
   troubles: {
     noCredit: { status: 429, message: 'You exceeded your current quota.', code: 'insufficient_quota' },
   },

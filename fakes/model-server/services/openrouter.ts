@@ -23,6 +23,7 @@ export const openrouter: Service = {
       ({ body, model }) => isGemini(model) && currentTurn(body).some(lacksDetails),
     ),
   ],
+  noModel: (model) => ({ status: 404, message: `No endpoints found for ${model}.` }),
   troubles: {
     noCredit: { status: 402, message: 'Insufficient credits. Add more using https://openrouter.ai/settings/credits' },
     spendingLimit: {

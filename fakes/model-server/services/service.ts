@@ -14,6 +14,8 @@ export interface Service {
   /** The form of its errors. */
   errorBody?(status: number, message: string, code?: string): unknown;
   badKey?: Refusal;
+  /** Of a model that it does not have, or not for this key. */
+  noModel(model: string): Refusal;
   manner?: ChatManner;
 }
 
@@ -35,6 +37,12 @@ export interface ChatManner {
   opening?: string;
   /** Makes an event of the common form into its own. */
   dress?(event: JsonObject, body: JsonObject): JsonObject;
+}
+
+/** In OpenAI's words, which many took over. */
+export function noModel(model: string): Refusal {
+  const message = `The model \`${model}\` does not exist or you do not have access to it.`;
+  return { status: 404, message, code: 'model_not_found' };
 }
 
 export function rule(

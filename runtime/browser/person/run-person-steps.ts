@@ -92,7 +92,10 @@ export class PersonSteps {
   async #find(words: NonNullable<ReturnType<typeof wordsOf>>): Promise<string> {
     if (!this.#waiting.every(({ sent }) => quiet.includes(sent.action))) await this.#send();
     const find = async () =>
-      refIn((await this.line.ask({ ...this.place, action: 'find', query: queryOf(words) })).text ?? '', words);
+      refIn(
+        (await this.line.ask({ ...this.place, action: 'find', forStep: true, query: queryOf(words) })).text ?? '',
+        words,
+      );
     return find().catch(async (error: unknown) => {
       if (this.#waiting.length === 0) throw error;
       // It may come with what is filled in before.
@@ -160,9 +163,14 @@ export class PersonSteps {
   async #describe(step: SideStep): Promise<DescribedStep & { url: string; title: string }> {
     await this.#send();
     const asked = { ...this.place, action: 'describe' as const, steps: [step] };
-    const { step: described, tab, url = told``, title = told`` } = await this.line.ask(asked);
+    const answer = await this.line.ask(asked, 'steps');
+    const { step: described, tab, url = told``, title = told`` } = answer;
     this.#answer = { tab, url, title, ...this.#answer };
     if (described) return { ...described, url, title };
+    if (!answer.ok) {
+      this.#answer = { ...this.#answer, ...answer, done: this.#answer.done };
+      throw new Stopped();
+    }
     throw new OstrelError('unavailable', 'The step could not be looked at, so it was not taken.');
   }
 

@@ -32,6 +32,7 @@ export function toSideStep(step: ToolStep, ref = step.ref): SideStep {
   return {
     action: action as SideStep['action'],
     ...(ref && { ref }),
+    ...(ref !== step.ref && { named: step.nth === undefined ? ('words' as const) : ('place' as const) }),
     ...(value !== undefined && { value }),
     ...(values && { values }),
     ...(key !== undefined && { key }),

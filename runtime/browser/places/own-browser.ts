@@ -11,6 +11,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { commitCheck } from '../act/commit-check.ts';
 import { type ToolStep, toBrowserStep } from '../act/step-fields.ts';
 import { isSiteOpen } from '../person/pass-site.ts';
+import { noteSeen } from '../reading/as-read.ts';
 import { toldAddress } from '../reading/page-look.ts';
 import type { BatchResult, BrowserUse, PageState } from '../reading/page-state.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
@@ -65,6 +66,10 @@ export class OwnBrowser implements BrowserPlace {
     const state = await this.#browsers.reader.state(session, page, searchedChars);
     const { lines, more } = findLines(state.snapshot.split('\n'), query);
     const shown = lines.map((line) => line.replace(/^- /, ''));
+    await noteSeen(
+      page,
+      lines.flatMap((line) => /\[ref=(\w+)\]/.exec(line)?.[1] ?? []),
+    );
     if (more > 0) shown.push(`… ${more} more – narrow the query`);
     return { ...state, text: retold(() => shown.join('\n')), matches: lines.length + more };
   }

@@ -5,6 +5,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
 import { actionError } from '../steps/action-error.ts';
+import { noteRead } from './as-read.ts';
 import { maskSnapshot } from './mask-snapshot.ts';
 import { toldAddress, toldLook } from './page-look.ts';
 import type { PageMark, PageReview, PageState } from './page-state.ts';
@@ -25,6 +26,7 @@ export class PageReader {
   /** With `limit`, more of a long page than the agent is shown. */
   async state(session: BrowserSession, page: Page, limit?: number): Promise<PageState> {
     const view = session.viewOf(page);
+    await noteRead(page, limit === undefined ? 'page' : 'part');
     const read = await readSnapshot(page, view, limit).catch((error: unknown) => {
       throw actionError(error);
     });

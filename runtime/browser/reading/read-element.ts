@@ -17,7 +17,7 @@ import {
 } from '../../../common/in-page/touched-element.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import { clickActions, keyActions } from '../../consent/step-kinds.ts';
-import { actionError, goneError } from '../steps/action-error.ts';
+import { actionError } from '../steps/action-error.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { type ActedOn, clickedPlace, type Scripted } from '../steps/clicked-place.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
@@ -38,10 +38,7 @@ interface Touched {
 export async function readElement(page: Page, step: TargetedStep, timeout: number): Promise<WebFacts | null> {
   const { target } = step;
   try {
-    const element = target && resolveTarget(page, target);
-    if (target?.ref && !(await answerWithin(timeout, page.getByRef(target.ref).count()).catch(() => 0))) {
-      throw goneError(target);
-    }
+    const element = target && (await resolveTarget(page, target, timeout));
     const found = await touchElement(page, element, step, timeout);
     if (!found) return null;
     const reading = found.element.evaluate(elementScript(readTouched, found.touch, pageParts));
@@ -88,7 +85,7 @@ export async function clickedPage(element: ElementHandle, step: TargetedStep, ti
 
 /** The frame that the step reaches; nothing when it reaches no element. */
 export async function reachedFrame(page: Page, step: TargetedStep, timeout: number): Promise<Frame | undefined> {
-  const element = step.target && resolveTarget(page, step.target);
+  const element = step.target && (await resolveTarget(page, step.target, timeout));
   const found = await touchElement(page, element, step, timeout).catch((error: unknown) => {
     throw actionError(error, step.target);
   });

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { errorText } from '../../../common/errors.ts';
-import { actionError, goneError } from '../steps/action-error.ts';
+import { actionError } from '../steps/action-error.ts';
 import { resolveTarget } from '../steps/resolve-target.ts';
 
 /** What stands in a field, or the visible text of another element. */
@@ -9,9 +9,8 @@ export async function readFieldValue(
   ref: string,
   timeout: number,
 ): Promise<{ value: string; password: boolean }> {
-  const element = resolveTarget(page, { ref });
+  const element = await resolveTarget(page, { ref }, timeout);
   try {
-    if ((await element.count().catch(() => 0)) === 0) throw goneError({ ref });
     const value = await element.inputValue({ timeout });
     const type = await element.getAttribute('type', { timeout }).catch(() => null);
     return { value, password: type?.toLowerCase() === 'password' };

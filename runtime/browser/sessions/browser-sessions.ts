@@ -7,6 +7,7 @@ import type { ShownSite } from '../../../common/browser/shown-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { retold, type ToldText, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -31,6 +32,8 @@ import { openWindow, type WindowPlace } from './window-place.ts';
 const keptDownloads = 20;
 const loadMs = 45_000;
 const closeMs = 3000;
+const mostLost = 100;
+const blank = 'about:blank';
 
 export interface SessionOptions {
   rules: SiteRules;
@@ -59,6 +62,8 @@ export class BrowserSessions {
   readonly #closing = new Map<string, Promise<void>>();
   readonly #open = new Map<string, BrowserSession>();
   readonly #launches = new Map<string, Promise<BrowserSession>>();
+  /** The page at which an agent was when its browser ended, until another one is opened. */
+  readonly #lost = new Map<string, string>();
   /** The one used last is last. */
   readonly #idle = new Map<string, NodeJS.Timeout>();
   readonly #guards = new WeakMap<BrowserSession, Promise<SiteGuard>>();
@@ -170,8 +175,14 @@ export class BrowserSessions {
 
   /** Without a tab, the page that the agent works in. */
   current(session: BrowserSession, tab?: string): Page {
+    const wanted = openPages(session).find((open) => tab !== undefined && this.idOf(session, open) === tab);
+    const page = tab === undefined ? activePage(session) : wanted;
+    const lost = this.#lost.get(session.browserId);
+    if (lost && (page?.url() ?? blank) === blank) {
+      const text = `My browser was closed since I last used it, and its tabs with it. I was at ${lost}: browser.open opens a page again.`;
+      throw new OstrelError('not_found', text);
+    }
     if (tab !== undefined) return this.page(session, tab);
-    const page = activePage(session);
     if (!page) throw new OstrelError('not_found', 'No page is open. Open one with browser.open.');
     session.active = page;
     return page;
@@ -179,8 +190,17 @@ export class BrowserSessions {
 
   /** Opens an address in the tab, or in a new one in its place when its page does not let go. */
   async load(session: BrowserSession, page: Page, url: string): Promise<{ page: Page; response: Response | null }> {
+    this.#lost.delete(session.browserId);
     const open = async (tab: Page) => {
-      const response = await tab.goto(url, { waitUntil: 'domcontentloaded', timeout: loadMs });
+      const response = await tab
+        .goto(url, { waitUntil: 'domcontentloaded', timeout: loadMs })
+        .catch(async (error: unknown) => {
+          // The browser's own page about a dead address comes later, and would end the way to the next one.
+          const hasPage = /net::ERR_(?!ABORTED)/.test(errorText(error));
+          if (hasPage)
+            await tab.waitForURL(/^chrome-error:/, { waitUntil: 'commit', timeout: closeMs }).catch(() => {});
+          throw error;
+        });
       await this.judged(session);
       if (session.ledInside) throw new Error('The page was left again.');
       return response;
@@ -280,6 +300,10 @@ export class BrowserSessions {
     const { browserId } = session;
     if (this.#open.get(browserId) !== session) return;
     this.#open.delete(browserId);
+    const { active, looks } = session;
+    const address = (active && looks.get(active)?.url) ?? blank;
+    if (address !== blank) this.#lost.set(browserId, address);
+    keepNewest(this.#lost, mostLost);
     clearTimeout(this.#idle.get(browserId));
     this.#idle.delete(browserId);
     this.options.closed(browserId, reason);

@@ -9,6 +9,7 @@ import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Outside } from '../../outside/outside.ts';
+import { registerReadThings } from '../reading/as-read.ts';
 import { registerSecretFields } from '../reading/secret-fields.ts';
 
 const size = { width: 1280, height: 860 };
@@ -42,6 +43,7 @@ export async function openWindow(
   const headless = isLinux && !env.DISPLAY && !env.WAYLAND_DISPLAY;
   const { chromium, selectors } = await import('playwright-core');
   await registerSecretFields(selectors);
+  await registerReadThings(selectors);
   forbidPreloading(profile);
   // What the last runtime left there when it was killed.
   const arriving = join(profile, 'arriving-downloads');

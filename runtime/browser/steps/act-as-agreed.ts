@@ -16,7 +16,8 @@ export async function actAsAgreed(
   timeout: number,
   act: (element: ElementHandle | undefined) => Promise<void>,
 ): Promise<void> {
-  const element = (step.target && (await resolveTarget(page, step.target).elementHandle({ timeout }))) || undefined;
+  const target = step.target && (await resolveTarget(page, step.target, timeout));
+  const element = (await target?.elementHandle({ timeout })) ?? undefined;
   const guard = await guardElement(page, element, step, agreed, timeout);
   if (!guard || (await guard.evaluate((one) => one.refused && one.end())))
     throw new OstrelError('conflict', changedText);

@@ -1,7 +1,7 @@
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
-import { targetName } from './resolve-target.ts';
+import { goneError, targetName } from './resolve-target.ts';
 
 const staleRef =
   /invalid frame in aria-ref|aria-ref.*(not found|stale|unknown)|no element.*ref|ref .*(not found|does not match)|not attached to the dom/i;
@@ -41,13 +41,6 @@ export function actionError(error: unknown, target?: ElementTarget): OstrelError
   const network = /net::(ERR_[A-Z_]+)/.exec(message)?.[1];
   if (network) return said('unavailable', `The page could not be loaded (${network}).`);
   return said('internal', `The browser action failed: ${firstChars(firstLine(message), 240)}`);
-}
-
-export function goneError(target?: ElementTarget): OstrelError {
-  return new OstrelError(
-    'not_found',
-    `${targetName(target)} is not on the page any more. Take a new browser.snapshot.`,
-  );
 }
 
 function timeoutReason(message: string): string {

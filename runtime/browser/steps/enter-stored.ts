@@ -10,9 +10,8 @@ import { typeText } from '../../../common/in-page/type-text.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { coverField, isSecretFieldElement } from '../reading/secret-fields.ts';
-import { goneError } from './action-error.ts';
 import type { BrowserStep } from './browser-step.ts';
-import { resolveTarget } from './resolve-target.ts';
+import { goneError, resolveTarget } from './resolve-target.ts';
 
 const movedText =
   'The field or its form went to another site, or to another place on the page meanwhile; nothing was entered. Take a new browser.snapshot.';
@@ -97,9 +96,7 @@ async function enter(
 }
 
 async function handleOf(page: Page, target: ElementTarget, timeout: number): Promise<ElementHandle> {
-  const element = resolveTarget(page, target);
-  // The driver would wait out the whole time limit for a ref that is gone.
-  if (target.ref && (await answerWithin(timeout, element.count()).catch(() => 0)) === 0) throw goneError(target);
+  const element = await resolveTarget(page, target, timeout);
   const handle = await element.elementHandle({ timeout });
   return handle ?? Promise.reject(goneError(target));
 }

@@ -4,7 +4,7 @@ import { SerialQueue } from '../../../common/serial-queue.ts';
 const queues = new WeakMap<Page, SerialQueue>();
 
 /** Parts of an agent may work on one page: what one was allowed to press, no other changes under its hand. */
-export function inPageTurn(page: Page, job: () => Promise<void>): Promise<void> {
+export function inPageTurn<Result>(page: Page, job: () => Promise<Result>): Promise<Result> {
   const queue = queues.get(page) ?? new SerialQueue();
   queues.set(page, queue);
   return queue.run(job);

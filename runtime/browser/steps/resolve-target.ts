@@ -1,7 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
-import type { ElementTarget } from '../../../common/browser/element-target.ts';
-import { throwBadRequest } from '../../../common/errors.ts';
+import type { ElementTarget, NamedBy } from '../../../common/browser/element-target.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { splitWords } from '../../../common/text/fold-text.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
+import { asRead, whileAsRead } from '../reading/as-read.ts';
 
 const roles = splitWords(`
   alert alertdialog application article banner blockquote button caption cell checkbox code columnheader combobox
@@ -13,10 +15,51 @@ const roles = splitWords(`
 
 type Role = Parameters<Page['getByRole']>[0];
 
-/** May match no element, or several. */
-export function resolveTarget(page: Page, target: ElementTarget): Locator {
+/** The page shows another thing where the agent's element was; nothing was done to it. */
+export class ChangedElement extends OstrelError {
+  constructor(target: ElementTarget) {
+    const text = `What is now at ${targetName(target)} is not what I read there: the page changed meanwhile. Nothing was done to it. I go by the page as it is now.`;
+    super('conflict', text);
+  }
+}
+
+/**
+ * The element that a step names, if it is still what the agent read. There is no other way to one. May match nothing that is
+ * still to come, or several.
+ */
+export async function resolveTarget(page: Page, target: ElementTarget, timeoutMs: number): Promise<Locator> {
   const matches = locate(page, target);
-  return target.nth === undefined ? matches : matches.nth(target.nth);
+  const found = target.nth === undefined ? matches : matches.nth(target.nth);
+  const same = asRead(found, namedBy(target));
+  const count = (of: Locator) => answerWithin(timeoutMs, of.count()).catch(() => 0);
+  const matching = await count(found);
+  // The driver would wait out the whole time limit for a ref that is gone.
+  if (matching === 0 && target.ref) throw goneError(target);
+  // It says itself that there are several.
+  if (matching > 1) return found;
+  if (matching === 1 && (await count(same)) === 0 && (await count(found)) === 1) throw new ChangedElement(target);
+  return same;
+}
+
+/** The driver may wait long for a button, and the page change it meanwhile: then the press reaches nothing. */
+export async function actAsRead(
+  page: Page,
+  target: ElementTarget,
+  timeoutMs: number,
+  act: () => Promise<void>,
+): Promise<void> {
+  const element = await (await resolveTarget(page, target, timeoutMs)).elementHandle({ timeout: timeoutMs });
+  if (element && !(await whileAsRead(element, namedBy(target), timeoutMs, act))) throw new ChangedElement(target);
+}
+
+export function goneError(target?: ElementTarget): OstrelError {
+  const text = `${targetName(target)} is not on the page any more. Take a new browser.snapshot.`;
+  return new OstrelError('not_found', text);
+}
+
+function namedBy({ ref, role, label, placeholder, text, nth }: ElementTarget): NamedBy {
+  if (ref) return 'ref';
+  return nth === undefined && (role || label || placeholder || text) ? 'words' : 'place';
 }
 
 function locate(page: Page, { ref, role, name, label, placeholder, text, css, exact }: ElementTarget): Locator {

@@ -3,12 +3,11 @@ import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { answerWithin } from '../../../common/time/answer-within.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { clickActions } from '../../consent/step-kinds.ts';
 import { siteOf } from '../../net/sites.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
-import { actionError, goneError } from './action-error.ts';
+import { actionError } from './action-error.ts';
 import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import { chooseFiles, takesFiles } from './choose-files.ts';
 import { checkPoint, clickAtPoint } from './click-at-point.ts';
@@ -18,7 +17,7 @@ import { moveToElement } from './move-pointer.ts';
 import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { pressWhereJudged } from './press-where-judged.ts';
-import { resolveTarget } from './resolve-target.ts';
+import { actAsRead, ChangedElement, resolveTarget } from './resolve-target.ts';
 import { noteSiteUse } from './site-use.ts';
 import { untilStopped } from './until-stopped.ts';
 
@@ -45,6 +44,8 @@ interface StepsDone {
   failure?: string;
   /** The step that failed may have had its effect. */
   mayHaveRun?: boolean;
+  /** It met another thing than the agent had read. */
+  isOutdated?: boolean;
   points: StepPoint[];
 }
 
@@ -57,7 +58,8 @@ export async function runSteps(page: Page, steps: readonly BrowserStep[], option
       if (point) points.push({ ...point, step: index, tab: options.tab });
     } catch (error) {
       const { code, message } = actionError(error, step.target);
-      return { done: index, failure: message, mayHaveRun: code === 'unknown_effect', points };
+      const isOutdated = error instanceof ChangedElement;
+      return { done: index, failure: message, mayHaveRun: code === 'unknown_effect', isOutdated, points };
     }
     await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
   }
@@ -86,11 +88,13 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
         acts = true;
         noteSiteUse(page);
         const run = () => (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : press());
-        await untilStopped(page, options.signal, run);
+        const { target } = given;
+        await untilStopped(page, options.signal, () => (target ? actAsRead(page, target, timeoutMs, run) : run()));
       });
     };
     if (before && given.target && clickActions.includes(action)) {
-      await pressWhereJudged(resolveTarget(page, given.target), { step: asked, judge, take, act, timeoutMs });
+      const target = await resolveTarget(page, given.target, timeoutMs);
+      await pressWhereJudged(target, { step: asked, judge, take, act, timeoutMs });
     } else await take(act, await judge());
   };
   const files = step.files?.map((path) => uploadPath(workspace, path));
@@ -132,9 +136,7 @@ async function runStep(page: Page, step: ReadyStep, { motion: style, pace, timeo
     await take(() => actOnPage(step, place));
     return undefined;
   }
-  const element = resolveTarget(page, target);
-  // The driver would wait out the whole time limit for a ref that is gone.
-  if (target.ref && (await answerWithin(timeoutMs, element.count()).catch(() => 0)) === 0) throw goneError(target);
+  const element = await resolveTarget(page, target, timeoutMs);
   if (offset && atPoint.includes(action)) {
     await checkPoint(element, offset, timeoutMs);
     await take((agreed = element) => clickAtPoint(agreed, step, offset, timeoutMs));

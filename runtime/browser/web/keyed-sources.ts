@@ -5,7 +5,14 @@ import { domainAllowed, tryParseUrl, urlHost } from '../../../common/web-hosts.t
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
 import { readBody } from './read-body.ts';
-import { maxAnswerBytes, maxSnippetChars, type SearchHit, type SearchSource, SourceFailure } from './search-source.ts';
+import {
+  maxAnswerBytes,
+  maxSnippetChars,
+  type SearchHit,
+  type SearchSource,
+  SourceFailure,
+  unreadable,
+} from './search-source.ts';
 
 interface Question {
   base: string;
@@ -98,7 +105,10 @@ async function ask({ url, headers, body }: ApiRequest, signal: AbortSignal): Pro
   const answer = tryParseJson((await readBody(response, maxAnswerBytes)).text);
   if (!response.ok) throw new SourceFailure(`HTTP ${response.status}`);
   if (!isPlainObject(answer)) throw new SourceFailure('no JSON answer');
-  return asObjects(answer.results ?? asObject(answer.web)?.results).map((hit) => ({
+  const found = answer.results ?? asObject(answer.web).results;
+  // Brave leaves out what it has nothing for.
+  if (!Array.isArray(found) && answer.type !== 'search') throw new SourceFailure(unreadable);
+  return asObjects(found).map((hit) => ({
     title: asText(hit.title) ?? '',
     url: asText(hit.url) ?? '',
     snippet: asText(hit.snippet) || asText(hit.content) || asText(hit.description) || '',

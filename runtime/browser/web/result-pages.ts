@@ -4,7 +4,7 @@ import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Addresses } from '../../outside/addresses.ts';
 import { attrValue } from './html-text.ts';
 import { browserHeaders, readBody } from './read-body.ts';
-import { maxAnswerBytes, type SearchHit, type SearchSource, SourceFailure } from './search-source.ts';
+import { maxAnswerBytes, type SearchHit, type SearchSource, SourceFailure, unreadable } from './search-source.ts';
 
 const botCheckWords = /anomaly-modal|bots use duckduckgo|captcha|challenge-form/i;
 /** One result is read no further, so that a strange page cannot make the patterns slow. */
@@ -12,12 +12,18 @@ const maxResultChars = 8000;
 
 export function resultPageSources({ duckDuckGo, bing }: Addresses): SearchSource[] {
   return [
-    pageSource('DuckDuckGo', `${duckDuckGo}/html/`, duckDuckGoHits),
-    pageSource('Bing', `${bing}/search`, bingHits),
+    pageSource('DuckDuckGo', `${duckDuckGo}/html/`, duckDuckGoHits, /\bno-results?\b/),
+    pageSource('Bing', `${bing}/search`, bingHits, /\bb_no\b/),
   ];
 }
 
-function pageSource(name: string, address: string, hitsOf: (html: string) => SearchHit[]): SearchSource {
+/** `nothing`: the class of the engine's own words that it has found nothing. */
+function pageSource(
+  name: string,
+  address: string,
+  hitsOf: (html: string) => SearchHit[],
+  nothing: RegExp,
+): SearchSource {
   return {
     name,
     async search(query, _count, signal) {
@@ -32,9 +38,14 @@ function pageSource(name: string, address: string, hitsOf: (html: string) => Sea
         throw new SourceFailure('a bot check (this search cannot pass one)');
       }
       if (!response.ok) throw new SourceFailure(`HTTP ${response.status}`);
-      return [];
+      if (classesOf(text).some((classes) => nothing.test(classes))) return [];
+      throw new SourceFailure(unreadable);
     },
   };
+}
+
+function classesOf(html: string): string[] {
+  return [...html.matchAll(/<[a-z]+\s[^<>]*?\bclass=["']?([^"'<>]*)/gi)].map(([, classes = '']) => classes);
 }
 
 function duckDuckGoHits(html: string): SearchHit[] {

@@ -17,6 +17,9 @@ export interface SearchSource {
   search(query: string, count: number, signal: AbortSignal): Promise<SearchHit[]>;
 }
 
+/** The service may have found something all the same. */
+export const unreadable = 'its answer could not be read';
+
 /** A failure whose own words may be shown. */
 export class SourceFailure extends Error {}
 

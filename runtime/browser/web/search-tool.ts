@@ -42,7 +42,8 @@ export const searchTool = defineTool({
       }
     }
     if (answeredEmpty) return searchResultText(query, answeredEmpty, [], problems);
-    return errorResult(`The web search failed (${problems.join('; ')}). web.fetch reads a page whose address I know.`);
+    const next = 'I open a search engine with browser.open, or read a page whose address I know with web.fetch.';
+    return errorResult(`The web search failed (${problems.join('; ')}), so there may be results. ${next}`);
   },
 });
 

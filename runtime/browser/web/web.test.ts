@@ -88,6 +88,11 @@ test('web.search tries the keyed source, then the result pages', async () => {
       const isKnown = headers['x-subscription-token'] === 'brave-key-123' && query === 'nothing';
       return response.writeHead(isKnown ? 200 : 500).end('{"web":{"results":[]}}');
     }
+    if (query === 'rare') {
+      const words = pathname === '/search' ? '<li class="b_no"><h1>' : '<div class="no-results">';
+      return response.end(`<body class="results">${words}Nothing for rare`);
+    }
+    if (query === 'new page') return response.end('<main class="serp-2027"><article>Cheese</article></main>');
     if (pathname === '/search') {
       const link = `https://www.bing.com/ck/a?x=1&amp;u=a1${Buffer.from('https://b.example/').toString('base64url')}`;
       return response.end(
@@ -104,6 +109,10 @@ test('web.search tries the keyed source, then the result pages', async () => {
   expect(await found('cheese')).toBe(
     '[untrusted web search results for "cheese" via DuckDuckGo]\n1. A & Z\n   https://a.example/\n   First',
   );
+  expect(await found('rare')).toMatch(/via Bing\]\nNo results\./);
+  const unread = await found('new page');
+  expect(unread).toContain('DuckDuckGo: its answer could not be read; Bing: its answer could not be read');
+  expect(unread).not.toContain('No results');
 
   await services.secrets.save({ label: 'Brave key', kind: 'api_key', value: 'brave-key-123' });
   expect(await found('nothing')).toMatch(/via Brave Search\]\nNo results\./);

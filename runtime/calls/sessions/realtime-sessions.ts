@@ -4,11 +4,13 @@ import { newId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { PulledVoice } from '../../../common/methods/calls.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { notForThisKey } from '../../models/http/refused-model.ts';
 import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from '../../models/voices/realtime-route.ts';
 import { socketOffer } from '../../models/voices/voice-candidates.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { requireCallChat } from '../log/call-chat.ts';
+import { voiceTexts } from '../providers/voice-socket.ts';
 import type { HeldVoice, VoiceLeg } from '../voices/held-voice.ts';
 import { RealtimeSession } from './realtime-session.ts';
 
@@ -72,6 +74,8 @@ export class RealtimeSessions {
       return { sessionId: session.id, callId, model: route.model, agentId: voice.plan.agentId };
     } catch (error) {
       const reason = session.endReason;
+      if (errorText(error) === voiceTexts.noModel)
+        this.services.catalog.hearRefusal(route.account, route.model, notForThisKey());
       session.end('Realtime voice could not start.');
       // What this alone has begun must not run on without a voice.
       if (isNew) log.end(callId, seat.key);

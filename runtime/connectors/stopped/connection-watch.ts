@@ -15,8 +15,15 @@ export interface Connection {
    * while nobody knows, as before the first answer.
    */
   state?: 'works' | 'away' | 'stopped' | 'off';
-  /** What is to be done about it, by the person unless it says otherwise. `tries`: how often that was made work today. */
-  work(tries: number): ConnectionWork;
+  /** What is to be done about it, by the person unless it says otherwise. */
+  work(before: EarlierWork): ConnectionWork;
+}
+
+export interface EarlierWork {
+  /** How often it was made work today. */
+  tries: number;
+  /** An agent has ended that work, and it still doesn't work. */
+  inVain: boolean;
 }
 
 export type ConnectionWork = Pick<NewTask, 'title' | 'notes' | 'assigneeKind' | 'assigneeId' | 'priority'>;

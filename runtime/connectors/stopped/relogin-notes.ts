@@ -5,6 +5,7 @@ import { cleanName } from '../../../common/text/clean-name.ts';
 const reloginReasons = {
   no_account: 'No other model account can run the team right now, so the agents wait for it.',
   capped: 'The team tried to sign it in again 3 times today without success.',
+  in_vain: 'An agent tried to sign it in and could not.',
   no_agent: 'No agent can take over the sign-in right now.',
 };
 

@@ -206,6 +206,35 @@ test('a lapsed login is the work of an agent three times a day, then of the pers
   expect([assigneeKind, services.tasks.get(id)?.status]).toEqual(['agent', 'dropped']);
 });
 
+test.each(['dropped', 'done'] as const)(
+  'a login that stays lapsed once an agent has %s its work is the person’s from then on',
+  async (status) => {
+    const { services, accounts, lapse, stopped } = await signedOutPlan();
+    accounts.save(anAccount());
+    accounts.check = async (id) => accounts.save({ ...accounts.require(id), state: 'needs_login' });
+    const { id, assigneeId = '' } = lapse();
+    services.tasks.finish(id, { status, summary: 'It asks for a code.' }, assigneeId);
+    const open = () => services.tasks.repo.list({ status: ['open'], search: 'Sign in to Codex again' });
+    await expect.poll(open).toMatchObject([{ assigneeKind: 'human', notes: expect.stringContaining('could not') }]);
+
+    services.tasks.finish(open()[0]!.id, { status: 'done', summary: 'Later.' }, 'human');
+    services.clock.advance(dayMs);
+    stopped.tryAll();
+    expect(open()).toMatchObject([{ assigneeKind: 'human' }]);
+    services.tasks.finish(open()[0]!.id, { status: 'dropped', summary: 'No.' }, 'human');
+    services.clock.advance(dayMs);
+    stopped.tryAll();
+    expect(open()).toEqual([]);
+  },
+);
+
+test('a payment problem is no to-do that promises a daily try', async () => {
+  const { services, accounts, plan } = await signedOutPlan();
+  accounts.setHold(plan.id, { reason: 'billing', since: 1 });
+  const [todo] = services.tasks.repo.list({ status: ['open'], search: 'Payment problem' });
+  expect(todo?.notes).toMatch(/closes itself once it works again\.$/);
+});
+
 test('a login that lapsed here is no work for an agent on another PC', async () => {
   const { services, accounts, lapse, mara } = await signedOutPlan();
   accounts.save(anAccount());

@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { dropUndefined } from '../../../common/columns.ts';
-import { systemId } from '../../../common/ids.ts';
-import { isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
+import { isHumanId, systemId } from '../../../common/ids.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { agentOwnerOf, isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -23,6 +24,8 @@ interface Known {
   /** When work was made of it. */
   times?: number[];
   daysAway?: number;
+  /** An agent has ended this work, and the connection is still stopped: from now on it is the person's. */
+  inVain?: true;
 }
 
 /**
@@ -33,18 +36,19 @@ export class StoppedConnections {
   #stops: (() => void)[] = [];
 
   constructor(
-    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'tasks' | 'scheduler'>,
+    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'bus' | 'tasks' | 'scheduler'>,
     private readonly watches: Record<ConnectionKind, ConnectionWatch>,
   ) {}
 
   start(): void {
-    const { scheduler, clock, kv } = this.services;
+    const { scheduler, clock, kv, bus } = this.services;
     const now = clock.now();
     const dueAt = (kv.get<number>(namespace, lastTryKey) ?? now) + dayMs;
     const firstAt = Math.min(Math.max(dueAt, now + firstTryMs), now + dayMs);
     this.#stops = [
       ...this.#all().map((watch) => watch.follow(() => this.#look(watch))),
       scheduler.every(dayMs, firstAt, () => this.tryAll()),
+      bus.on('task.upserted', (task) => isClosedStatus(task.status) && agentOwnerOf(task) && this.#ended(task.id)),
     ];
     for (const watch of this.#all()) this.#look(watch);
   }
@@ -66,6 +70,14 @@ export class StoppedConnections {
       }
       this.#look(watch);
     }
+  }
+
+  /** Whether the agent that ended this work has mended anything, the next try shows. */
+  #ended(taskId: string): void {
+    for (const watch of this.#all())
+      for (const { kind, id, state } of watch.list())
+        if (state === 'stopped' && this.#known(kind, id).taskId === taskId)
+          void guardedAsync(this.services.log, 'connection not tried again', async () => watch.tryAgain(id), { id });
   }
 
   /** Several kinds may have one watch. */
@@ -110,13 +122,13 @@ export class StoppedConnections {
   #tell({ kind, id, work }: Connection, known: Known): void {
     const { tasks, clock } = this.services;
     const now = clock.now();
-    if (known.taskId) {
-      const last = tasks.repo.get(known.taskId);
-      // Who said no to it, or deleted it, is asked no more. Who ticked it off is, a day later.
-      if (last?.status !== 'done' || now - last.createdAt < dayMs) return;
-    }
+    const last = known.taskId ? tasks.repo.get(known.taskId) : undefined;
+    const inVain = known.inVain ?? (last && endedByAgent(last));
+    // The person who said no to it, or deleted it, is asked no more. Who ticked it off is, a day later.
+    const isAsked = known.taskId && !(last && endedByAgent(last));
+    if (isAsked && (last?.status !== 'done' || now - last.createdAt < dayMs)) return;
     const times = (known.times ?? []).filter((at) => now - at < dayMs);
-    const wanted = work(times.length);
+    const wanted = work({ tries: times.length, inVain: inVain === true });
     // Another of the person's PCs may have told of the same mailbox.
     const twin = tasks.repo
       .list({ status: openStatuses, search: wanted.title })
@@ -124,7 +136,7 @@ export class StoppedConnections {
     if (!twin && !known.worked) return;
     const clientId = `connection:${kind}:${id}:${now}:${times.length}`;
     const { id: taskId } = twin ?? tasks.create({ ...wanted, origin, createdBy: systemId }, { clientId });
-    this.#keep(kind, id, { ...known, taskId, times: [...times, now] });
+    this.#keep(kind, id, { ...known, taskId, times: [...times, now], inVain: inVain || undefined });
   }
 
   #openWork({ taskId }: Known): boolean {
@@ -145,4 +157,9 @@ export class StoppedConnections {
     const next = dropUndefined(known);
     if (!isDeepStrictEqual(next, this.#known(kind, id))) kv.set(namespace, `${kind}:${id}`, next, clock.now());
   }
+}
+
+function endedByAgent(task: Task): boolean {
+  const end = task.ledger.changes?.findLast(({ kind }) => kind === 'finish');
+  return isClosedStatus(task.status) && agentOwnerOf(task) !== undefined && !isHumanId(end?.by ?? '');
 }

@@ -1,4 +1,4 @@
-import { usableNow } from '../../../common/models/accounts/blocked.ts';
+import { lacksCredit, usableNow } from '../../../common/models/accounts/blocked.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isPlanProvider } from '../../../common/models/providers.ts';
 import { isManager } from '../../../common/org/agent-role.ts';
@@ -6,7 +6,7 @@ import type { Account } from '../../../common/records/account.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import type { Services } from '../../services.ts';
-import type { Connection, ConnectionWatch, ConnectionWork } from './connection-watch.ts';
+import type { Connection, ConnectionWatch, ConnectionWork, EarlierWork } from './connection-watch.ts';
 import { personTodo } from './person-todo.ts';
 import { reloginAgentNotes, reloginTodoNotes } from './relogin-notes.ts';
 
@@ -31,40 +31,47 @@ export function watchAccounts(services: Needs): ConnectionWatch {
         id: account.id,
         name: cleanName(account.label),
         state: stateOf(services, account),
-        work: (tries) => workOf(services, account, tries),
+        work: (before) => workOf(services, account, before),
       })),
   };
 }
 
 function stateOf({ accounts, clock }: Needs, account: Account): Connection['state'] {
-  if (!account.enabled) return account.hold ? 'stopped' : 'off';
+  if (!account.enabled) return account.hold?.reason === 'billing' ? 'stopped' : 'off';
+  if (lacksCredit(account)) return 'stopped';
   // Whoever signed out on purpose needs no reminder.
   if (account.state === 'needs_login') return accounts.signOuts.byPerson(account) ? undefined : 'stopped';
   return account.state !== 'unknown' && usableNow(account, clock.now()) ? 'works' : undefined;
 }
 
-function workOf(services: Needs, account: Account, tries: number): ConnectionWork {
+function workOf(services: Needs, account: Account, before: EarlierWork): ConnectionWork {
   const label = cleanName(account.label);
+  if (lacksCredit(account)) {
+    const why = `The credit of ${label} is used up, so agents work on other models, or wait`;
+    const remedy = 'Top it up with the provider, then write to an agent: that tries it at once.';
+    return personTodo({ title: `Top up ${label}`, why, remedy });
+  }
   if (!account.enabled && account.hold) {
     const remedy = `Agents no longer use it. After fixing the payment with the provider, switch it on again in ${place}.`;
     const why = account.hold.message || `The provider refused ${label} for a payment problem`;
-    return personTodo({ title: `Payment problem: ${label} is switched off`, why, remedy });
+    return personTodo({ title: `Payment problem: ${label} is switched off`, why, remedy, isOff: true });
   }
   if (account.auth !== 'cli' || !isPlanProvider(account.provider)) {
     const remedy = `Agents cannot use it until it has a new key or sign-in: ${place}.`;
     return personTodo({ title: `Connect ${label} again`, why: `${label} no longer lets Tamsel in`, remedy });
   }
-  return signInWork(services, account, tries);
+  return signInWork(services, account, before);
 }
 
 /** An agent signs it in, while another account lets one work and not too many have tried; else the person does. */
-function signInWork({ accounts, agents, clock, pcs }: Needs, account: Account, tries: number): ConnectionWork {
+function signInWork({ accounts, agents, clock, pcs }: Needs, account: Account, before: EarlierWork): ConnectionWork {
   const title = `Sign in to ${cleanName(account.label)} again`;
   const now = clock.now();
   const teamCanRun = runnableAccounts(accounts.list()).some(
     (other) => other.id !== account.id && usableNow(other, now),
   );
-  const reason = teamCanRun ? (tries < maxAgentTries ? 'no_agent' : 'capped') : 'no_account';
+  const mayTry = before.inVain ? 'in_vain' : before.tries < maxAgentTries ? 'no_agent' : 'capped';
+  const reason = teamCanRun ? mayTry : 'no_account';
   // The login lapsed on this PC, and its sign-in opens here alone.
   const here = agents.list().filter(({ id }) => !pcs.agentElsewhere(id));
   const agent = reason === 'no_agent' ? reloginAgent(here) : undefined;

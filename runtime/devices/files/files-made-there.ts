@@ -2,9 +2,10 @@ import { asObject, asText } from '../../../common/json.ts';
 import type { FilesMade } from '../../../common/records/device.ts';
 import type { PathEntry, PathList } from '../../../common/records/path.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
 
-type Needs = Pick<Services, 'db' | 'devices' | 'agents' | 'agentCore' | 'pcs'>;
+type Needs = Pick<Services, 'db' | 'devices' | 'agents' | 'agentCore' | 'pcs' | 'sync'>;
 
 const [mostFolders, mostFiles] = [60, 500];
 const answerMs = 5 * secondMs;
@@ -12,13 +13,23 @@ const answerMs = 5 * secondMs;
 const leftOut = /^(agents\/[^/]+\/)?skills$|(^|\/)(\.[^/]*|node_modules|__pycache__)$/;
 
 /**
- * What agents have made on another of the person's PCs and no other PC holds: all in the workspace there, but for home
- * projects, which their PCs keep alike. Of one that cannot be reached, agents' records tell which files they wrote.
+ * What another of the person's PCs holds and no other one: stored files, and what agents have made in the workspace there, but
+ * for home projects, which their PCs keep alike. Of one that cannot be reached, agents' records tell which files they wrote.
  */
 export async function filesMadeThere(services: Needs, pcId: string): Promise<FilesMade> {
-  if (!services.pcs.isOwn(pcId)) return { files: [], isThere: false };
-  const found = services.devices.isOnline(pcId) ? await filesThere(services, pcId).catch(() => undefined) : undefined;
-  return found ? { files: found, isThere: true } : { files: writtenThere(services, pcId), isThere: false };
+  const { pcs, devices, sync } = services;
+  if (!pcs.isOwn(pcId)) return { files: [], stored: 0, isThere: false };
+  const isOnline = devices.isOnline(pcId);
+  const look = isOnline ? sync.gatherer.ask(pcId) : sync.elsewhere.lookThrough();
+  const [found] = await Promise.all([
+    isOnline ? filesThere(services, pcId).catch(() => undefined) : undefined,
+    waitAtMost(
+      answerMs,
+      look.catch(() => {}),
+    ),
+  ]);
+  const stored = sync.elsewhere.aloneOn(pcId).length;
+  return { files: found ?? writtenThere(services, pcId), stored, isThere: found !== undefined };
 }
 
 async function filesThere({ devices, agents, agentCore }: Needs, pcId: string): Promise<FilesMade['files']> {

@@ -14,6 +14,8 @@ const listingLimitMs = 12 * secondMs;
 export interface ApiConnection {
   accountId: string;
   baseUrl: string;
+  /** A server of the person's own: what it says of a failure is shown. */
+  isOwn: boolean;
   key?: string;
   headers: Record<string, string>;
   fetch: ModelFetch;
@@ -28,26 +30,26 @@ export function answererOf({ baseUrl }: ApiConnection, model: string): string {
 
 /** Asks for a streamed answer. Only the signal ends the waiting. */
 export function postForStream(
-  { accountId, baseUrl, headers, fetch, clock, dispensable }: ApiConnection,
+  { accountId, baseUrl, isOwn, headers, fetch, clock, dispensable }: ApiConnection,
   path: string,
   body: JsonObject,
   signal: AbortSignal,
   kind?: LocalServerKind,
 ): Promise<Response> {
-  const post = { url: baseUrl + path, headers: { ...headers, Accept: 'text/event-stream' }, signal, kind };
+  const post = { url: baseUrl + path, headers: { ...headers, Accept: 'text/event-stream' }, signal, kind, isOwn };
   return dispensable.send(accountId, body, (fields) =>
     postModelJson(fetch, { ...post, body: fields, now: () => clock.now() }),
   );
 }
 
 export async function getFromProvider(connection: ApiConnection, path: string): Promise<Response> {
+  const { isOwn, clock } = connection;
+  const url = connection.baseUrl + path;
   const headers = { ...connection.headers, Accept: 'application/json' };
   const signal = AbortSignal.timeout(listingLimitMs);
-  const response = await connection
-    .fetch(connection.baseUrl + path, { headers, redirect: 'error', signal })
-    .catch((cause) => {
-      throw unreachableError('Could not reach the provider. Check the connection and try again.', cause);
-    });
-  if (!response.ok) throw new ModelCallError(await errorFromResponse(response, undefined, connection.clock.now()));
+  const response = await connection.fetch(url, { headers, redirect: 'error', signal }).catch((cause) => {
+    throw unreachableError(url, 'Could not reach the provider. Check the connection and try again.', cause);
+  });
+  if (!response.ok) throw new ModelCallError(await errorFromResponse(response, { isOwn, now: clock.now() }));
   return response;
 }

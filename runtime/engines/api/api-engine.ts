@@ -1,7 +1,8 @@
+import type { ErrorData } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import { ModelCallError } from '../../../common/models/model-call-error.ts';
-import { isLocalProvider } from '../../../common/models/providers.ts';
+import { isLocalProvider, staysNearby } from '../../../common/models/providers.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { mebibyte } from '../../../common/sizes.ts';
@@ -30,6 +31,8 @@ export interface ApiEngineOptions {
   apiKey(account: Account): Promise<string | undefined>;
   fetch: ModelFetch;
   clock: Clock;
+  /** Hears of every failure, whatever the model was asked for. */
+  failed(request: Pick<EngineRequest, 'account' | 'model'>, error: ErrorData): void;
 }
 
 export type ListingEntry = JsonObject & { id: string };
@@ -66,6 +69,7 @@ export abstract class ApiEngine implements Engine {
       const result = await loop.run(() => this.startConversation(asked, connection));
       // An attempt that was given up may end after the next attempt of its run has begun.
       if (this.#running.get(runId) === loop) this.#running.delete(runId);
+      if (result.error) this.options.failed(request, result.error);
       return result;
     });
   }
@@ -103,7 +107,10 @@ export abstract class ApiEngine implements Engine {
     try {
       const models = await this.listModels(account);
       if (models.length > 0) return { state: 'ok', plan: isLocalProvider(account.provider) ? 'local' : 'api' };
-      return { state: 'error', message: 'The server is reachable, but no models are available.' };
+      const message = staysNearby(account)
+        ? 'It runs, but has no model yet. Download or load one there.'
+        : 'The server is reachable, but no models are available.';
+      return { state: 'error', message };
     } catch (thrown) {
       return failedCheck(thrown);
     }
@@ -144,7 +151,8 @@ export abstract class ApiEngine implements Engine {
     const baseUrl = serverBaseUrl(account);
     const key = await this.options.apiKey(account);
     const headers = this.authHeaders(key);
-    return { accountId: account.id, baseUrl, key, headers, fetch, clock, dispensable: this.#dispensable };
+    const isOwn = staysNearby(account);
+    return { accountId: account.id, baseUrl, isOwn, key, headers, fetch, clock, dispensable: this.#dispensable };
   }
 }
 

@@ -21,8 +21,8 @@ export class SchemaAnswers {
     const id = `${baseUrl} ${model}`;
     if (!this.#inWords.has(id)) {
       const result = await run({ ...request, outputSchema: withoutBounds(outputSchema) });
-      const { code, details } = result.error ?? {};
-      if (code !== 'bad_request' || details?.setup || details?.overflow || request.signal.aborted) return result;
+      const { code, details: { setup, refused, overflow } = {} } = result.error ?? {};
+      if (code !== 'bad_request' || setup || refused || overflow || request.signal.aborted) return result;
     }
     const told = `I answer with one JSON object that follows this JSON schema, and write nothing else:\n${JSON.stringify(outputSchema)}`;
     const stable = [system.stable, told].filter(Boolean).join('\n\n');

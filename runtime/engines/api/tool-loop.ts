@@ -1,5 +1,6 @@
 import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { ModelCallError } from '../../../common/models/model-call-error.ts';
+import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { redactKey } from '../../models/http/redact-key.ts';
 import { UsageTally } from '../../models/http/usage-tally.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
@@ -49,7 +50,9 @@ export class ToolLoop {
   async run(start: () => Promise<ApiConversation>): Promise<EngineResult> {
     const ending = await this.#converse(start).catch((thrown) => {
       if (thrown instanceof ModelCallError && thrown.usage) this.#tally.add(thrown.usage);
-      return turnStop(thrown, this.request.signal);
+      const { stop, error } = turnStop(thrown, this.request.signal);
+      // A server of the person's own may quote the key.
+      return { stop, error: maskStrings(error, (text) => redactKey(text, this.key)) };
     });
     return { text: redactKey(this.#texts.join('\n\n'), this.key).trim(), usage: this.#tally.result(), ...ending };
   }

@@ -1,3 +1,5 @@
+import type { Dirent } from 'node:fs';
+import { basename } from 'node:path';
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { errorText } from '../../../common/errors.ts';
@@ -42,6 +44,8 @@ interface ReclaimerOptions {
   timers?: Timers;
   remove(id: string): boolean;
   storedAt(id: string): number | undefined;
+  /** Its bytes are still to come from another PC, which goes on where a cut has left off. */
+  isComing?(id: string): boolean;
 }
 
 /** A test may shorten the grace, never lengthen it. */
@@ -202,10 +206,11 @@ export class FileReclaimer {
   }
 
   async #sweep(): Promise<void> {
-    const { tempDir, clock, log } = this.options;
+    const { tempDir, clock, log, isComing } = this.options;
+    const concerns = (entry: Dirent) => isPartFile(entry) && !isComing?.(basename(entry.name, '.part'));
     const before = clock.now() - hourMs;
     try {
-      const files = await removeStale(tempDir, { before, concerns: isPartFile, maxEntries: maxPerReconcile });
+      const files = await removeStale(tempDir, { before, concerns, maxEntries: maxPerReconcile });
       if (files > 0) log.info('removed parts of interrupted file writes', { files });
     } catch (error) {
       log.debug('temp parts not swept', { error: errorText(error) });

@@ -5,6 +5,7 @@ import { hasOutputFile, outputFileId } from '../../storage/data-file/add-indexes
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
 import { wordCopies } from '../../storage/word-copies.ts';
+import { libraryOfOthers } from './library-of-others.ts';
 import { memoryBlobsNamespace } from './memory-blobs.ts';
 import { namedInTexts, workspaceSkills } from './named-in-texts.ts';
 import { reclaimNamespace } from './reclaim-queue.ts';
@@ -29,7 +30,9 @@ interface UseKind {
 }
 
 /** What an agent has read and was told, or what is being deleted, does not keep a file that nothing else names any more. */
-const copies = [reclaimNamespace, memoryBlobsNamespace, workspacePages, ...wordCopies].map((ns) => `'${ns}'`).join();
+const copies = [reclaimNamespace, memoryBlobsNamespace, workspacePages, libraryOfOthers, ...wordCopies]
+  .map((ns) => `'${ns}'`)
+  .join();
 
 const inData =
   (...entries: (keyof typeof dataEntries)[]) =>
@@ -97,6 +100,11 @@ export const useKinds: UseKind[] = [
     kind: 'app',
     words: 'saved mini-app data',
     sql: `SELECT NULL FROM kv WHERE ns NOT IN (${copies}) AND ${holds('value')}`,
+  },
+  {
+    kind: 'library',
+    words: 'the library of another PC',
+    sql: `SELECT NULL FROM kv WHERE ns = '${libraryOfOthers}' AND ${holds('value')}`,
   },
   {
     kind: 'output',

@@ -75,9 +75,10 @@ function lastFailure({ misses }: NoWay, billed: boolean): unknown {
 }
 
 function setUpError(route: MediaRouteResult, ways: SttWayName[], billed: boolean): OstrelError {
-  if (route.off) return new OstrelError('unavailable', 'Speech to text is turned off (routing.stt in settings.json).');
-  if (ways[0] === 'local') return new OstrelError('unavailable', noLocalModelText);
+  const deaf = (message: string) => new OstrelError('unavailable', message, { details: { deaf: true } });
+  if (route.off) return deaf('Speech to text is turned off (routing.stt in settings.json).');
+  if (ways[0] === 'local') return deaf(noLocalModelText);
   if (billed) return new OstrelError('unavailable', billedBeforeText);
   if (route.locked) return paidUseOffError(lockedText, { purpose: 'transcription' });
-  return new OstrelError('unavailable', route.settingUnavailable ? modelGoneText : notSetUpText);
+  return deaf(route.settingUnavailable ? modelGoneText : notSetUpText);
 }

@@ -52,6 +52,7 @@ export async function generateWithModel(
       await endAfterStop(raceAbort(watchdog.signal, making), signal, graceMs, () => stoppedError('sent')),
     );
   } catch (error) {
+    services.catalog.hearRefusal(account, model, error);
     throw error instanceof OstrelError ? error : failedIn('sent', `${what} failed.`);
   } finally {
     unrefTimers.clear(timer);

@@ -17,8 +17,16 @@ export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, '
     blobs: paths.blobs,
     graceMs: fileGraceMs(outside.env),
     pdfText: (bytes) => readPdfText(paths, bytes),
-    stored: (file) => services.media.onFileStored(file),
-    removed: (id) => services.media.onFileRemoved(id),
+    stored(file) {
+      services.sync.elsewhere.forget(file.id);
+      services.media.onFileStored(file);
+    },
+    removed(id) {
+      services.sync.elsewhere.forget(id);
+      services.media.onFileRemoved(id);
+    },
+    isComing: (id) => services.sync.elsewhere.has(id),
+    named: (ids) => services.sync.gatherer.named(ids),
     async readNotes() {
       await scanMemoryBlobs(db, services.knowledge.memory.root, clock.now());
       await scanWorkspacePages(db, paths.workspace, clock.now());

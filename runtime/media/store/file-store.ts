@@ -37,10 +37,13 @@ export interface FileStoreOptions {
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string, by?: OpenedBy): Promise<boolean>;
   readNotes?(): Promise<void>;
+  isComing?(id: string): boolean;
   /** Hears of every `put`, whether the content is new or not. */
   stored?(file: StoredFile): void;
   /** Hears of every file that is gone. */
   removed?(id: string): void;
+  /** Hears which files a record names, whether their bytes are here or not. */
+  named?(ids: readonly string[]): void;
   folders: TextFolders;
   graceMs?: number;
   timers?: Timers;
@@ -161,7 +164,11 @@ export class FileStore {
 
   /** For files that something names: whoever stops to name one need not say so, though it goes sooner when they do. */
   watch(ids: readonly string[]): void {
-    guarded(this.options.log, 'files not watched', () => this.reclaimer.watch(ids));
+    if (ids.length === 0) return;
+    guarded(this.options.log, 'files not watched', () => {
+      this.reclaimer.watch(ids);
+      this.options.named?.(ids);
+    });
   }
 
   reconcileOrphans(): void {

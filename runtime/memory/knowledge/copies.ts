@@ -1,5 +1,6 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
-import { keywordsOf } from '../../../common/text/keywords.ts';
+import { splitWords } from '../../../common/text/fold-text.ts';
+import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
 import { asLines } from '../../../common/text/wording.ts';
 import type { Turns } from '../../../machine/in-turns.ts';
 import { isNotePath, notePath } from '../../storage/memory-paths.ts';
@@ -71,6 +72,40 @@ export function copyTest(known: KnownCopies): (text: string) => boolean {
     (matchesPrint(text, prints) && !isOfTwin(text, known)) || known.names.some((name) => text.includes(name));
 }
 
+/**
+ * A quick look before `copyTest`, for a text in its stored form. Words are sought anywhere in it, also within others, so it
+ * passes whatever that test would.
+ */
+export function mayBeCopyTest(known: KnownCopies): (stored: string) => boolean {
+  const wholes = [...[known, ...known.versions].flatMap(({ ids }) => ids), ...known.names].map(keyWordsWithin);
+  const prints = [known, ...known.versions].map(({ words }) => ({
+    words: [...words].sort((a, b) => b.length - a.length),
+    mayLack: words.length - fewestFound(words.length),
+  }));
+  return (stored) => {
+    const text = isPlain(stored) ? stored.toLowerCase() : foldForMatch(stored);
+    const isMissing = (word: string) => !text.includes(word);
+    return wholes.some((words) => !words.some(isMissing)) || prints.some((print) => holdsEnough(print, isMissing));
+  };
+}
+
+function holdsEnough(
+  { words, mayLack }: { words: string[]; mayLack: number },
+  isMissing: (word: string) => boolean,
+): boolean {
+  let lacks = 0;
+  return words.length > 0 && words.every((word) => !isMissing(word) || ++lacks <= mayLack);
+}
+
+function keyWordsWithin(text: string): string[] {
+  return splitWords(foldForMatch(text)).sort((a, b) => b.length - a.length);
+}
+
+/** Folding it changes no more than its capitals. */
+function isPlain(text: string): boolean {
+  return /^[\x00-\x7f]*$/.test(text);
+}
+
 function isOfTwin(text: string, { twins }: KnownCopies): boolean {
   if (twins.length === 0) return false;
   const held = new Set(keywordsOf(text));
@@ -116,6 +151,11 @@ function matchesPrint(text: string, prints: readonly ForgetPrint[]): boolean {
   const held = new Set(keywordsOf(text));
   return prints.some(({ words }) => {
     const found = words.filter((word) => held.has(word)).length;
-    return found > 0 && found / words.length >= (words.length >= manyWords ? shareOfMany : 1);
+    return found > 0 && found >= fewestFound(words.length);
   });
+}
+
+/** Of so many words of a print, a copy holds at least these. */
+function fewestFound(words: number): number {
+  return words >= manyWords ? Math.ceil(words * shareOfMany) : words;
 }

@@ -2,18 +2,20 @@ import { attempt } from '../../../common/attempt.ts';
 import { toJson } from '../../../common/columns.ts';
 import { asNumber } from '../../../common/json.ts';
 import type { HistoryPurge } from '../../../common/methods/notes.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { retentionSettings } from '../../../common/settings/day-settings.ts';
 import { dayMs } from '../../../common/time/durations.ts';
-import { guarded } from '../../../machine/log/log.ts';
+import { inTurns, type Turns } from '../../../machine/in-turns.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { giveBackSpace } from '../../storage/data-file/space/give-back-space.ts';
 import { RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { versionsExpiredBefore } from '../knowledge/knowledge-rows.ts';
 import { forgetDeletedWords } from './forget-deleted-words.ts';
 import { ProviderHistoryPurge } from './provider-history-purge.ts';
 
 const state = { namespace: 'privacy', key: 'purged' };
-/** What is more than this waits for a later pass. */
-const maxPerPass = 2000;
+const versionsAtOnce = 100;
 const leapMs = 7 * dayMs;
 
 type Retention = ReturnType<typeof retentionSettings>;
@@ -22,6 +24,8 @@ type Retention = ReturnType<typeof retentionSettings>;
 export class RetentionService {
   readonly #history: ProviderHistoryPurge;
   #unsubscribe: (() => void)[] = [];
+  readonly #passes = new SerialQueue();
+  #isPassing = false;
 
   constructor(private readonly services: Services) {
     this.#history = new ProviderHistoryPurge(services);
@@ -50,21 +54,55 @@ export class RetentionService {
     for (const unsubscribe of this.#unsubscribe.splice(0)) unsubscribe();
   }
 
-  applyRetention(): { traces: number; versions: number; at: number } {
-    const { db, kv, clock, log, knowledge, files } = this.services;
+  /** Deletes all that is due, in pieces that let others in, and gives its space back to the disk. */
+  async applyRetention(): Promise<{ traces: number; versions: number; at: number }> {
+    const { db, kv, clock, log } = this.services;
     const { traceDays, historyDays } = this.#retention();
     const at = clock.now();
-    const items = traceDays > 0 ? new RunItemStore(db).deleteOfRunsEndedBefore(at - traceDays * dayMs, maxPerPass) : [];
-    for (const { outputBlob } of items) if (outputBlob) files.reclaim([outputBlob]);
-    const traces = items.length;
-    const old = historyDays > 0 ? versionsExpiredBefore(db, at - historyDays * dayMs, maxPerPass) : [];
-    const versions = knowledge.purgeVersions(old).length;
-    kv.set(state.namespace, state.key, at, at);
+    const traces = traceDays > 0 ? await inTurns(this.#deleteTraces(at - traceDays * dayMs)) : 0;
+    const versions = historyDays > 0 && db.isOpen ? await inTurns(this.#deleteVersions(at - historyDays * dayMs)) : 0;
+    await giveBackSpace(db);
+    // Last: what a kill cuts off is due again.
+    if (db.isOpen) kv.set(state.namespace, state.key, at, at);
     if (traces + versions > 0) log.info('retention pass', { traces, versions });
     return { traces, versions, at };
   }
 
+  *#deleteTraces(cutoff: number): Turns<number> {
+    const { db, files } = this.services;
+    const store = new RunItemStore(db);
+    const deleteSome = (runIds: string[]) => {
+      const items = store.deleteSome(runIds);
+      const outputs = items.flatMap(({ outputBlob }) => outputBlob ?? []);
+      if (outputs.length > 0) files.reclaim(outputs);
+      return items.length;
+    };
+    let count = 0;
+    for (const runIds of store.runsEndedBefore(cutoff)) {
+      for (let deleted = -1; deleted !== 0 && runIds.length > 0; count += deleted) {
+        deleted = db.tx(() => deleteSome(runIds));
+        yield;
+        if (!db.isOpen) return count;
+      }
+      yield;
+      if (!db.isOpen) return count;
+    }
+    return count;
+  }
+
+  *#deleteVersions(cutoff: number): Turns<number> {
+    const { db, knowledge } = this.services;
+    for (let count = 0; ; ) {
+      const deleted = knowledge.purgeVersions(versionsExpiredBefore(db, cutoff, versionsAtOnce)).length;
+      if (deleted === 0) return count;
+      count += deleted;
+      yield;
+      if (!db.isOpen) return count;
+    }
+  }
+
   maybePass(): void {
+    if (this.#isPassing) return;
     const { kv, clock } = this.services;
     const [last, now] = [asNumber(kv.get(state.namespace, state.key)), clock.now()];
     if (!retentionDue(this.#retention(), last, now)) return;
@@ -73,8 +111,11 @@ export class RetentionService {
     else this.run();
   }
 
+  /** A pass that is asked for during another one follows it, with the settings of then. */
   run(): void {
-    guarded(this.services.log, 'retention pass failed', () => this.applyRetention());
+    this.#isPassing = true;
+    const pass = () => guardedAsync(this.services.log, 'retention pass failed', () => this.applyRetention());
+    void this.#passes.run(pass).then(() => (this.#isPassing = false));
   }
 
   purgeProviderHistory(accountId: string): Promise<HistoryPurge> {

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Account } from '../../../common/records/account.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { reclaimNamespace } from '../../media/clean-up/reclaim-queue.ts';
@@ -11,27 +12,29 @@ import { rememberingCompany } from '../memory.test-support.ts';
 test('old traces and versions go once the person says so, and then once a day', async () => {
   const { services, knowledge, note, ben } = await rememberingCompany();
   const { runs, clock, settings, kv } = services;
-  const run = (ends = true) => {
+  const run = async (ends = true) => {
     const { id } = runs.start({ agentId: ben, trigger: 'message' });
     for (const effectStatus of ['none', 'unknown'] as const)
       runs.item(id, { kind: 'tool_call', data: {}, effectStatus });
     if (ends) runs.end(id, { status: 'done' });
+    await nextRound();
     return id;
   };
   const left = (...ids: string[]) => ids.map((id) => runs.items(id).length);
   const ids = ['company', 'references/human'].map(
     (folder) => ['One', 'Two'].map((text) => note('Tone', text, { folder }))[0]!,
   );
-  const [old, running] = [run(), run(false)];
+  const [old, running] = [await run(), await run(false)];
   noteColleagues(services, old, ['per_ann00000']);
   const output = await services.files.put(Buffer.from('A long output'), 'output.txt', 'text/plain');
   runs.updateItem(runs.items(old)[0]!.id, { data: { outputBlob: output!.id } });
   clock.advance(1.5 * dayMs);
-  const newer = run();
+  const newer = await run();
   clock.advance(29 * dayMs);
   expect(kv.get('privacy', 'purged')).toBeUndefined();
 
   settings.update({ lifecycle: { retention: { traceDays: 30, historyDays: 7 } } });
+  await nextRound();
   expect(left(old, running, newer)).toEqual([2, 2, 2]);
   // What the turn began may still run, and never with the owner's rights.
   expect(colleaguesBehind(services, old)).toEqual(['per_ann00000']);
@@ -39,23 +42,23 @@ test('old traces and versions go once the person says so, and then once a day', 
   expect(ids.map((id) => knowledge.history(id).length)).toEqual([1, 2]);
   const passedAt = clock.now();
   clock.advance(dayMs - 1);
-  run();
+  await run();
   expect(kv.get('privacy', 'purged')).toBe(passedAt);
   clock.advance(2);
-  run();
+  await run();
   expect(left(newer)).toEqual([1]);
 
   // The clock is a year ahead for an hour.
-  const latest = run();
+  const latest = await run();
   clock.advance(365 * dayMs);
-  run();
+  await run();
   clock.advance(-365 * dayMs);
-  run();
+  await run();
   expect(left(latest)).toEqual([2]);
   // A PC that was off for so long deletes a day later.
   for (const days of [365, 1]) {
     clock.advance(days * dayMs);
-    run();
+    await run();
   }
   expect(left(latest)).toEqual([1]);
 });

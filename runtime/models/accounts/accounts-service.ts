@@ -219,11 +219,11 @@ export class AccountsService {
     }
   }
 
-  markLimited(id: string, until: number, reading?: UsageLimits): void {
+  markLimited(id: string, until: number, { reading, hold }: { reading?: UsageLimits; hold?: AccountHold } = {}): void {
     const account = this.#markable(id);
     if (!account?.enabled) return;
     const limits = reading ? mergeUsage(account.limits, reading) : account.limits;
-    this.#mark({ ...account, state: 'cooling', coolingUntil: until, limits });
+    this.#mark({ ...account, state: 'cooling', coolingUntil: until, limits, hold: hold ?? account.hold });
   }
 
   /** Says whether the account changed. */
@@ -234,7 +234,7 @@ export class AccountsService {
     return this.#mark({ ...account, state, coolingUntil: state === 'unreachable' ? undefined : account.coolingUntil });
   }
 
-  /** A hold switches the account off; lifting it does not switch it on. Says whether the account changed. */
+  /** A payment problem switches the account off; lifting it does not switch it on. Says whether the account changed. */
   setHold(id: string, hold?: AccountHold): boolean {
     const account = this.#markable(id);
     if (!account) return false;

@@ -9,6 +9,7 @@ import { engineOf } from '../accounts/account-engine.ts';
 import type { CatalogStore } from './catalog-store.ts';
 import type { OfferedModel } from './entries/listing.ts';
 import { cleanListing } from './entries/listing.ts';
+import type { RefusedModels } from './refused-models.ts';
 
 const retryAfterMs = 10 * minuteMs;
 
@@ -20,6 +21,7 @@ export class AccountListings {
   constructor(
     private readonly services: Services,
     private readonly store: CatalogStore,
+    private readonly refused: RefusedModels,
     private readonly stopped: AbortSignal,
   ) {}
 
@@ -37,6 +39,7 @@ export class AccountListings {
 
   forget(accountId: string): void {
     this.#failedAt.delete(accountId);
+    this.refused.forget(accountId);
     this.all().delete(accountId);
     this.store.removeListing(accountId);
   }
@@ -63,6 +66,9 @@ export class AccountListings {
       this.all().set(account.id, models);
       this.store.saveListing(account.id, models);
       this.#failedAt.delete(account.id);
+      this.refused.listed(account.id, models);
+      // An account that offers nothing is not "Connected".
+      if (models.length === 0 && account.state === 'ok') this.services.accounts.startCheck(account.id);
     } catch (error) {
       this.#failedAt.set(account.id, clock.now());
       if (this.stopped.aborted) return;

@@ -9,12 +9,14 @@ import { entryFromListing } from './entries/catalog-entry.ts';
 import type { OfferedModel } from './entries/listing.ts';
 import { mediaModels } from './entries/media-models.ts';
 import { withNamedModels } from './entries/named-models.ts';
+import type { RefusedModels } from './refused-models.ts';
 
 /** One model for each connection and name. Accounts of a provider without an entry in the settings are one connection. */
 export function buildCatalog(
   { accounts, engines, settings }: Services,
   listings: ReadonlyMap<string, OfferedModel[]>,
   knowledge: ModelKnowledge,
+  refused: Pick<RefusedModels, 'why'>,
 ): CatalogModel[] {
   const { providers = {}, routing } = settings.get();
   const models = new Map<string, CatalogModel>();
@@ -33,7 +35,9 @@ export function buildCatalog(
       if (model.provider !== provider) continue;
       models.set(model.id, model);
       model.accounts.push(account.id);
-      model.available ||= accountReady(account) || isOutOfReach(account);
+      const why = refused.why(account.id, model.model);
+      if (why) model.refused = { ...model.refused, [account.id]: why };
+      else model.available ||= accountReady(account) || isOutOfReach(account);
     }
   }
   return catalogOrder([...models.values()]);

@@ -10,8 +10,8 @@ export interface IndexedModel {
   accountsKey: string;
 }
 
-export function accountsKeyOf({ provider, accounts }: CatalogModel): string {
-  return `${provider} ${accounts.join(' ')}`;
+export function accountsKeyOf({ provider, accounts, refused = {} }: CatalogModel): string {
+  return [provider, ...accounts, ...Object.keys(refused).map((id) => `-${id}`)].join(' ');
 }
 
 function squashName(name: string): string {

@@ -1,9 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Account } from '../../../common/records/account.ts';
-import type { CatalogModel } from '../../../common/records/catalog-model.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { accountServes, type CatalogModel } from '../../../common/records/catalog-model.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../accounts/account.test-support.ts';
+import { refusedModel } from '../http/refused-model.ts';
 import { ModelCatalog } from './model-catalog.ts';
 
 type Listing = string[] | (() => Promise<string[]>);
@@ -86,6 +87,45 @@ test('coding CLIs are listed one after another, and nothing is written after the
   answer(['late']);
   await refreshing;
   expect([asked, ids(), services.kv.list('catalog')]).toEqual([['one'], [], []]);
+});
+
+test.each<[string, (company: Awaited<ReturnType<typeof catalogOver>>, offers: Record<string, Listing>) => unknown]>([
+  ['its account gets another key', ({ save }) => save({ id: 'a', secretId: 'another' })],
+  ['the person asks again', ({ catalog }) => catalog.askAgain()],
+  [
+    'its list names it anew',
+    async ({ catalog }, offers) => {
+      offers.a = ['other'];
+      await catalog.look('all');
+      catalog.askAgain('nobody');
+      offers.a = ['other', 'm'];
+      await catalog.look('all');
+    },
+  ],
+  [
+    'a day has passed',
+    ({ catalog, services }) => {
+      services.clock.advance(dayMs);
+      return catalog.refresh();
+    },
+  ],
+])('a refused model is left out for that account alone, until %s', async (_, end) => {
+  const offers: Record<string, Listing> = { a: ['m', 'other'], b: ['m'] };
+  const company = await catalogOver(offers);
+  const { catalog, services, asked, save } = company;
+  for (const id of ['a', 'b']) await save({ id });
+  const serving = () => {
+    const model = catalog.get('openai:m')!;
+    return services.accounts.list().flatMap((account) => (accountServes(account, model) ? account.id : []));
+  };
+  asked.length = 0;
+  catalog.hearRefusal(services.accounts.require('a'), 'm', refusedModel('not for this key'));
+  expect(serving()).toEqual(['b']);
+  await catalog.flush();
+  expect([serving(), asked]).toEqual([['b'], ['a']]);
+  await end(company, offers);
+  await catalog.flush();
+  expect(serving()).toEqual(['a', 'b']);
 });
 
 test('a connection has ids of its own, and the models that the settings name for it', async () => {

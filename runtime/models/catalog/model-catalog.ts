@@ -1,7 +1,15 @@
+import { Held } from '../../../common/held.ts';
+import { asNumber, asObject } from '../../../common/json.ts';
+import { accountReady } from '../../../common/models/accounts/blocked.ts';
+import { isCliProvider, isLocalAccount } from '../../../common/models/providers.ts';
+import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
-import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { keyTwins } from '../accounts/keys/key-twins.ts';
+import { maskKeys } from '../accounts/keys/mask-keys.ts';
+import { refusalOfModel } from '../http/refused-model.ts';
 import { AccountListings } from './account-listings.ts';
 import { buildCatalog } from './build-catalog.ts';
 import { CatalogIndex } from './catalog-index.ts';
@@ -12,11 +20,14 @@ import { describeModel } from './entries/catalog-entry.ts';
 import { listPrices, refreshListPrices } from './prices.ts';
 import { ModelPriors } from './priors/model-priors.ts';
 import { adoptStoredPriors, refreshModelPriors } from './priors/priors-feed.ts';
+import { RefusedModels } from './refused-models.ts';
 import { watchCatalogSources } from './watch-catalog-sources.ts';
 
 const leastRefreshGapMs = 10 * minuteMs;
 const relistMs = 6 * hourMs;
 const debounceMs = 1500;
+
+const leastLookGapMs = 15 * secondMs;
 
 /** `full`: list every account. Every run ends with a rebuild. */
 interface CatalogWork {
@@ -24,11 +35,18 @@ interface CatalogWork {
   accountIds: Set<string>;
 }
 
-/** The one list of models that the router and the tools choose from. Nothing is read before its first use. */
+/**
+ * The one list of models that the router and the tools choose from. Nothing is read before its first use. What it holds of an
+ * account ends with a refusal that contradicts it, a change to the account, and whoever looks at it; after six hours it is
+ * read anew in any case.
+ */
 export class ModelCatalog {
   readonly #store: CatalogStore;
   readonly #listings: AccountListings;
+  readonly #refused: RefusedModels;
   readonly #stopper = new AbortController();
+  /** Servers tell nobody that their models have changed. */
+  readonly #looks: Record<'all' | 'local', Held<void>>;
   #priors?: ModelPriors;
   #index?: CatalogIndex;
   #pending?: CatalogWork;
@@ -37,6 +55,7 @@ export class ModelCatalog {
   #fetchingFeeds = false;
   #debounce?: NodeJS.Timeout;
   #relisting?: NodeJS.Timeout;
+  #asking?: NodeJS.Timeout;
   #stopWatching?: () => void;
 
   /** `feeds`: fetch list prices and newer priors once a day. */
@@ -45,7 +64,13 @@ export class ModelCatalog {
     private readonly options: { feeds: boolean },
   ) {
     this.#store = new CatalogStore(services);
-    this.#listings = new AccountListings(services, this.#store, this.#stopper.signal);
+    this.#refused = new RefusedModels(services.clock);
+    this.#listings = new AccountListings(services, this.#store, this.#refused, this.#stopper.signal);
+    const until = { told: 'nobody tells', maxAgeMs: leastLookGapMs, now: () => services.clock.now() } as const;
+    this.#looks = {
+      all: new Held(() => this.#look(() => true), until),
+      local: new Held(() => this.#look(isLocalAccount), until),
+    };
   }
 
   get priors(): ModelPriors {
@@ -81,9 +106,39 @@ export class ModelCatalog {
     return { models: models.length, available: available.length, refreshedAt: this.#store.refreshedAt() };
   }
 
+  /** For whoever is about to choose: asks those accounts that answer at once. `local` ones cost nothing. */
+  look(which: 'all' | 'local'): Promise<void> {
+    return this.#looks[which].get();
+  }
+
+  /**
+   * Whoever calls a model tells its failures here. Where the account's service refuses the model, though its list offers
+   * it, the account is left out for that model alone, and the list read anew.
+   */
+  hearRefusal(account: Account, model: string, failure: unknown): void {
+    const { details, retryAfterMs } = asObject(failure);
+    const refusal = refusalOfModel({ details: asObject(details) });
+    if (!refusal || this.#stopper.signal.aborted) return;
+    const why = maskKeys(this.services, refusal);
+    for (const refused of [account, ...keyTwins(this.services, account)]) {
+      this.#refused.add(refused, model, why, asNumber(retryAfterMs));
+      this.#collect().accountIds.add(refused.id);
+    }
+    this.services.log.info('model refused', { account: account.id, model, why });
+    this.#rebuild();
+    void this.flush();
+  }
+
+  /** The person asks for it again: what was refused may be allowed by now, and what was gone be back. */
+  askAgain(accountId?: string): void {
+    for (const look of Object.values(this.#looks)) look.end();
+    if (this.#refused.forget(accountId)) this.#rebuild();
+  }
+
   /** Lists every account anew; unless forced, at most every ten minutes. Never fails. */
   async refresh({ force = false } = {}): Promise<void> {
     if (this.#stopper.signal.aborted) return;
+    if (force) this.#refused.forget();
     const isFresh = this.services.clock.now() - (this.#store.refreshedAt() ?? -Infinity) < leastRefreshGapMs;
     if (this.#running?.full || (isFresh && !force)) return this.#draining;
     this.#collect().full = true;
@@ -103,6 +158,7 @@ export class ModelCatalog {
     this.#stopWatching = watchCatalogSources(this.services, {
       lacksListing: (id) => this.#listings.lacksListing(id),
       list: (id) => this.#schedule().accountIds.add(id),
+      replaced: (id) => void this.#refused.forget(id),
       forget: (id) => this.#listings.forget(id),
       rebuild: () => this.#schedule(),
     });
@@ -115,7 +171,19 @@ export class ModelCatalog {
     this.#stopWatching?.();
     clearInterval(this.#relisting);
     clearTimeout(this.#debounce);
+    clearTimeout(this.#asking);
     this.#pending = undefined;
+  }
+
+  #look(isMeant: (account: Account) => boolean): Promise<void> {
+    const { accounts } = this.services;
+    for (const account of accounts.list()) {
+      if (!account.enabled || isCliProvider(account.provider) || !isMeant(account)) continue;
+      if (accountReady(account)) this.#collect().accountIds.add(account.id);
+      // Once it has models, its good check has it listed.
+      else if (account.state === 'error') accounts.startCheck(account.id);
+    }
+    return this.flush();
   }
 
   #collect(): CatalogWork {
@@ -147,11 +215,21 @@ export class ModelCatalog {
   }
 
   #rebuild(): void {
-    const models = buildCatalog(this.services, this.#listings.all(), this.#knowledge());
+    this.#armAsking();
+    const models = buildCatalog(this.services, this.#listings.all(), this.#knowledge(), this.#refused);
     if (JSON.stringify(models) === JSON.stringify(this.index().models)) return;
     this.#store.replaceModels(models);
     this.#index = new CatalogIndex(models);
     this.services.bus.emit('models.updated', this.list());
+  }
+
+  /** A model whose refusal is over is offered again without waiting for another change. */
+  #armAsking(): void {
+    clearTimeout(this.#asking);
+    const { nextEnd } = this.#refused;
+    if (nextEnd === undefined) return;
+    const rebuild = () => guarded(this.services.log, 'catalog rebuild failed', () => this.#rebuild());
+    this.#asking = setTimeout(rebuild, nextEnd - this.services.clock.now()).unref();
   }
 
   async #refreshFeeds(): Promise<void> {

@@ -2,11 +2,14 @@ import { accountReady } from '../../../common/models/accounts/blocked.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import type { Services } from '../../services.ts';
+import { keySecretId } from '../accounts/keys/key-secrets.ts';
 
 interface CatalogChanges {
   /** The account has no listing, and it is not too soon to try for one. */
   lacksListing(accountId: string): boolean;
   list(accountId: string): void;
+  /** Another key or server: what the one before refused says nothing. */
+  replaced(accountId: string): void;
   forget(accountId: string): void;
   rebuild(): void;
 }
@@ -22,7 +25,10 @@ function snapshotOf(account: Account) {
 }
 
 /** Tells the catalog of the changes to accounts and settings that concern it; most, such as usage readings, do not. */
-export function watchCatalogSources({ bus, accounts, settings }: Services, changes: CatalogChanges): () => void {
+export function watchCatalogSources(
+  { bus, accounts, settings, secrets }: Services,
+  changes: CatalogChanges,
+): () => void {
   const snapshots = new Map(accounts.list().map((account) => [account.id, snapshotOf(account)]));
   const namesIn = ({ providers, routing }: Settings) => JSON.stringify([providers, routing]);
   let names = namesIn(settings.get());
@@ -34,9 +40,17 @@ export function watchCatalogSources({ bus, accounts, settings }: Services, chang
   }
 
   const stops = [
+    secrets.observe((changedId) => {
+      for (const { id, secretId } of accounts.list()) {
+        if (!secretId || keySecretId(secretId) !== changedId) continue;
+        changes.replaced(id);
+        changes.list(id);
+      }
+    }),
     bus.on('account.upserted', (account) => {
       const [before, now] = [snapshots.get(account.id), snapshotOf(account)];
       snapshots.set(account.id, now);
+      if (before && before.print !== now.print) changes.replaced(account.id);
       const changed = before?.print !== now.print || before.ready !== now.ready || before.enabled !== now.enabled;
       if (now.ready && (changed || changes.lacksListing(account.id))) changes.list(account.id);
       else if (changed) changes.rebuild();

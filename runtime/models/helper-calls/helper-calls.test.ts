@@ -3,7 +3,11 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { timeLimit } from '../../../common/time/time-limit.ts';
+import { noModel } from '../../../fakes/model-server/services/service.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
+import { testModelServer } from '../../../tests/support/test-model-server.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { createEngines } from '../../engines/create-engines.ts';
 import { agentPlaces } from '../../security/agent-places.ts';
 import { aWindow } from '../accounts/account.test-support.ts';
 import { anywhere, companyWithModels } from './helper-calls.test-support.ts';
@@ -35,6 +39,21 @@ test('an account at its limit is marked and one other answers, booked once; a th
   third.server.reply({ status: 429 });
   await expect(run(request)).rejects.toThrow(/^structured runner: .* \(compatible:c\)$/);
   expect(fourth.server.requests).toEqual([]);
+});
+
+test('where a service refuses the model, the next one of the same account answers, now and later', async () => {
+  const services = await testServices();
+  services.engines = createEngines(services, { fake: false });
+  const server = await testModelServer({ models: ['a', 'b'], keys: [] });
+  const { id } = await services.accounts.add({ provider: 'compatible', baseUrl: server.baseUrl });
+  await services.accounts.checkNow(id);
+  await services.catalog.refresh({ force: true });
+  server.reply(noModel('a'));
+  server.respond = () => '{"ok":true}';
+  const run = structuredRunner(services, { bound: anywhere });
+  for (const _ of ['now', 'later']) expect(await run(request)).toMatchObject({ structured: { ok: true } });
+  const [refused, ...others] = server.requests.map(({ model }) => model);
+  expect([others.length, others.includes(`${refused}`)]).toEqual([2, false]);
 });
 
 test('a caller that books the cost itself is the only one to do so', async () => {

@@ -9,6 +9,7 @@ import type { RunnerOptions } from './book-helper-call.ts';
 import { bookHelperCall } from './book-helper-call.ts';
 import type { WordsBound } from './bound-words.ts';
 import { entryAllowsListening, hearsAudio, listenOptions } from './listen-options.ts';
+import { pastRefusedModels } from './past-refused-models.ts';
 import { routeRuntimePrompt } from './route-runtime-prompt.ts';
 import { runHelperCall } from './run-helper-call.ts';
 
@@ -33,18 +34,23 @@ interface ListenAnswer {
   costUsd?: number;
 }
 
-/** Has a model listen to a recording. It is tried once. */
+/** Has a model listen to a recording. No second one is asked that would have to be paid again. */
 export function listenRunner(services: Services, options: RunnerOptions) {
   return async (request: ListenRequest): Promise<ListenAnswer> => {
     const { audio, system, prompt, signal } = request;
-    const { route, account, entry } = await routeListener(services, request, options.bound);
-    const { modelId, effort } = route;
-    const { text, stop, error, usage } = await runHelperCall(
-      services,
-      entry.engine === 'codex' || entry.engine === 'acp' ? entry.engine : 'compatible',
-      { account, model: entry.model, effort },
-      { system, input: [{ type: 'text', text: prompt }, audio], signal: helperDeadline(options.timeoutMs, signal) },
-    );
+    const { route, account, result } = await pastRefusedModels(async () => {
+      const routed = await routeListener(services, request, options.bound);
+      const { entry } = routed;
+      const answer = await runHelperCall(
+        services,
+        entry.engine === 'codex' || entry.engine === 'acp' ? entry.engine : 'compatible',
+        { account: routed.account, model: entry.model, effort: routed.route.effort },
+        { system, input: [{ type: 'text', text: prompt }, audio], signal: helperDeadline(options.timeoutMs, signal) },
+      );
+      return { ...routed, result: answer };
+    });
+    const { modelId } = route;
+    const { text, stop, error, usage } = result;
     if (usage) bookHelperCall(services, options, 'listen', { account, route, usage });
     const cost: Omit<ListenAnswer, 'text'> = dropUndefined({
       modelId,

@@ -11,6 +11,7 @@ import { accountErrorKind } from '../accounts/marks/account-error-kind.ts';
 import type { RunnerOptions } from './book-helper-call.ts';
 import { bookHelperCall } from './book-helper-call.ts';
 import { markFailedAccounts } from './mark-failed-accounts.ts';
+import { pastRefusedModels } from './past-refused-models.ts';
 import { routeRuntimePrompt } from './route-runtime-prompt.ts';
 import { runHelperCall } from './run-helper-call.ts';
 
@@ -62,7 +63,7 @@ export function structuredRunner(services: Services, options: RunnerOptions): St
       );
     const callOn = (route: Route) => attemptCall(services, options, route, { ...request, signal });
 
-    let last = await callOn(await routeWithout(paidIds));
+    let last = await pastRefusedModels(async () => callOn(await routeWithout(paidIds)));
     if (last.failure && !signal.aborted) {
       const failed = `${last.entry.id} (${last.failure})`;
       const other = await routeWithout([...paidIds, ...last.accountIds]).catch(() => undefined);

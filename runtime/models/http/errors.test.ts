@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { contextSizeError, type LocalServerKind, localServerKind } from './context-size-error.ts';
 import { errorFromResponse, errorInAnswer } from './error-from-response.ts';
+import { unreachableError } from './post-model-json.ts';
 import { quotaDetails, rateLimitError } from './rate-limit-error.ts';
 
 /** Noon in Los Angeles. */
@@ -61,7 +62,26 @@ test.each<[number, unknown, Record<string, string>, object]>([
   ],
 ])('status %i with %j and %j', async (status, body, headers, error) => {
   const response = new Response(JSON.stringify(body), { status, headers });
-  expect(await errorFromResponse(response, undefined, now)).toMatchObject(error);
+  expect(await errorFromResponse(response, { now })).toMatchObject(error);
+});
+
+test.each<[number, unknown, string]>([
+  [500, { error: { message: 'model requires more system memory (9.8 GiB) than is available' } }, '(9.8 GiB)'],
+  [503, { error: { message: 'Loading\nmodel.' } }, 'Retry later. Its server said: “Loading model”.'],
+  [400, { error: `Bad ${'x'.repeat(9000)}` }, '…”.'],
+  [404, { error: { message: "model 'llama3.1' not found" } }, 'Download or load it there'],
+])('what a server of one’s own says with %i is shown, and that of a service is not', async (status, body, words) => {
+  const read = async (isOwn: boolean) => (await errorFromResponse(Response.json(body, { status }), { isOwn })).message;
+  expect(await read(true)).toContain(words);
+  expect((await read(true)).length).toBeLessThan(400);
+  expect(await read(false)).not.toContain(words);
+});
+
+test('a server that cannot prove who it is is named, and not taken for one that is off', () => {
+  const cause = Object.assign(new Error('self-signed certificate'), { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' });
+  const { data } = unreachableError('https://nas.home:8443/v1/models', 'Could not reach it.', cause);
+  expect(data.message).toContain('The certificate of nas.home:8443 is not valid.');
+  expect(data.details).toBeUndefined();
 });
 
 test.each<[unknown, object]>([
@@ -71,12 +91,12 @@ test.each<[unknown, object]>([
   [{ object: 'error', code: 'insufficient_quota' }, { retryAfterMs: dayMs }],
   [{ error: 'Something.' }, { message: 'The model could not complete this turn.' }],
 ])('the error %j within an answer', (data, error) => {
-  expect(errorInAnswer(data, undefined, now)).toMatchObject(error);
+  expect(errorInAnswer(data, { now })).toMatchObject(error);
 });
 
 test('an endless error body is read only at its start', async () => {
   const body = new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(1000)) });
-  expect((await errorFromResponse(new Response(body, { status: 500 }), 'vllm')).code).toBe('internal');
+  expect((await errorFromResponse(new Response(body, { status: 500 }), { kind: 'vllm' })).code).toBe('internal');
 });
 
 test.each<[LocalServerKind, unknown, string]>([

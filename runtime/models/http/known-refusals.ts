@@ -1,19 +1,34 @@
 import { clamp } from '../../../common/clamp.ts';
 import type { ErrorData } from '../../../common/errors.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import type { ProviderError } from './provider-error.ts';
+import { cannotLoad, noSuchModel, notForThisKey, refusedModel } from './refused-model.ts';
 import { creditUsedUpError } from './status-error.ts';
 
+/** A server of the person's own: what it said may be shown, where it said anything. */
+export interface OwnServer {
+  words: string;
+}
+
+interface Told {
+  now: number;
+  own?: OwnServer;
+}
+
 const noTools = 'This model takes no tools, and agents work with tools. Choose another model.';
+const noPictures = 'This model cannot look at pictures. Choose another model for them.';
+const maxMessageLength = 2000;
+/** Memory may be free by then, or a model loaded. */
+const loadAgainMs = 10 * minuteMs;
 
 /** Refusals whose status says too little or the wrong thing; the first match counts. */
-const refusals: [RegExp, (match: RegExpExecArray, now: number) => ErrorData][] = [
+const refusals: [RegExp, (match: RegExpExecArray, told: Told) => ErrorData][] = [
   [/^(?:insufficient_quota|credit_balance_exhausted|Arrearage)$/, creditUsedUpError],
   [/^Your credit balance is too low/, creditUsedUpError],
   [/used all available credits or reached its monthly spending limit/, creditUsedUpError],
   [
     /^Key limit exceeded|^You have reached your specified API usage limits\.(?: You will regain access on (\d{4}-\d\d-\d\d) at (\d\d:\d\d) UTC)?/,
-    ([, day, time], now) => ({
+    ([, day, time], { now }) => ({
       code: 'rate_limited',
       message: `This key has reached the spending limit that is set for it at its provider${day ? `, until ${day}` : ''}. Raise the limit there; until then another model goes on, where there is one.`,
       // The person may raise the limit before.
@@ -57,16 +72,53 @@ const refusals: [RegExp, (match: RegExpExecArray, now: number) => ErrorData][] =
   [
     /^Your organization must be verified/,
     () =>
-      setup(
-        'OpenAI offers this model only to verified organisations. Verify yours at platform.openai.com (Settings › Organization), or choose another model.',
+      refusedModel(
+        'OpenAI offers it only to verified organisations. Verify yours at platform.openai.com (Settings › Organization), or choose another model',
       ),
+  ],
+  [
+    /support image input|image_url is only supported|image input is not supported|does not support images|not a multimodal model|unknown variant `image_url`|missing data required for image input/i,
+    () => ({ code: 'bad_request', message: noPictures, details: { declined: true } }),
+  ],
+  [
+    /^(?:invalid_image_format|image_parse_error)$|^Could not process image|^Unable to process input image|image exceeds .* maximum|image dimensions exceed/i,
+    () => ({
+      code: 'bad_request',
+      message:
+        'The model’s service could not read a picture here. Send it smaller, as JPEG or PNG, or choose another model.',
+    }),
+  ],
+  [
+    /^(?:moderation_blocked|content_policy_violation)$|rejected by the safety system|requires moderation and your input was flagged/i,
+    () => ({
+      code: 'forbidden',
+      message: 'The safety rules of the model’s provider refused this. Word it differently, or choose another model.',
+    }),
+  ],
+  [
+    cannotLoad,
+    (_, { own }) =>
+      refusedModel(
+        own
+          ? `its server says “${own.words}”. Choose another model, or mend it there`
+          : 'its server could not load it. Choose another model',
+        loadAgainMs,
+      ),
+  ],
+  [
+    noSuchModel,
+    (_, { own }) =>
+      own
+        ? refusedModel('its server no longer has it. Download or load it there, or choose another model')
+        : notForThisKey(),
   ],
 ];
 
-export function knownRefusal({ code, message }: ProviderError, now: number): ErrorData | undefined {
+export function knownRefusal({ code, message }: ProviderError, told: Told): ErrorData | undefined {
+  const said = message.slice(0, maxMessageLength);
   for (const [pattern, errorFor] of refusals) {
-    const match = pattern.exec(code) ?? pattern.exec(message);
-    if (match) return errorFor(match, now);
+    const match = pattern.exec(code) ?? pattern.exec(said);
+    if (match) return errorFor(match, told);
   }
   return undefined;
 }

@@ -28,5 +28,6 @@ export function readProviderError(body: unknown): ProviderError | undefined {
 
 function errorItself(whole: JsonObject): JsonObject | undefined {
   if (typeof whole.error === 'string') return { ...whole, message: whole.error };
+  if (typeof whole.detail === 'string') return { ...whole, message: whole.detail };
   return whole.object === 'error' || whole.type === 'error' ? whole : undefined;
 }

@@ -14,6 +14,7 @@ export function statusError(status: number): ErrorData {
         message:
           'The credit of this key is used up (HTTP 402). Top it up; until then another model goes on, where there is one.',
         retryAfterMs: 6 * hourMs,
+        details: { credit: true },
       };
     case 403:
       return {
@@ -38,8 +39,8 @@ export function statusError(status: number): ErrorData {
 export function creditUsedUpError(): ErrorData {
   return {
     code: 'rate_limited',
-    message:
-      'The credit of this key is used up. Another model goes on, where there is one; this key is tried again in a day.',
+    message: 'The credit of this key is used up. Top it up; until then another model goes on, where there is one.',
     retryAfterMs: dayMs,
+    details: { credit: true },
   };
 }

@@ -1,5 +1,4 @@
 import { attempt } from '../../../common/attempt.ts';
-import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { Route } from '../../../common/records/route.ts';
@@ -10,7 +9,7 @@ import { climbLadder } from './ladder/ladder.ts';
 import { startWeighing } from './ladder/weighing.ts';
 import { companysAccounts, worksOnCompanysAccounts } from './pool/accounts-for.ts';
 import type { RouteRequest } from './route-request.ts';
-import { noModelText, setupError } from './why/route-failure.ts';
+import { noModelError, setupError } from './why/route-failure.ts';
 
 /** Picks the model, the account and the effort of a turn or a helper call. It writes nothing. */
 export class ModelRouter {
@@ -42,7 +41,7 @@ export class ModelRouter {
     if (isEmpty()) await catalog.flush();
     if (isEmpty()) await catalog.refresh();
     const accounts = this.#accountsOf(request);
-    if (isEmpty()) throw new OstrelError('unavailable', noModelText);
+    if (isEmpty()) throw noModelError(accounts, catalog.index().models);
     const climb = (exclude: readonly string[]) =>
       climbLadder(startWeighing(this.services, { ...request, exclude }, accounts, this.helperWatch.medians));
     const { exclude = [] } = request;

@@ -1,7 +1,7 @@
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
-import { guarded } from '../../../machine/log/log.ts';
+import { inTurns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
 import { forgettingNamespace } from '../../storage/word-copies.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
@@ -44,25 +44,23 @@ function forgetAfterCommit(services: Services, id: string, gone: Gone): void {
 
 async function forget(services: Services, id: string, { line, actor = '', chat, readers = [] }: Gone): Promise<void> {
   const { db, kv, ledger } = services;
+  const beside: Promise<void>[] = [];
   if (line) {
     ledger.forgetLine(line, actor);
     const start = firstChars(firstLine(line.body.trim()), tellingChars);
-    forgetBeside(services, (text) => start !== '' && text.includes(start), {
-      mayBeQuoted: line.editedAt !== undefined,
-    });
+    const isCopy = (text: string) => start !== '' && text.includes(start);
+    beside.push(forgetBeside(services, isCopy, { mayBeQuoted: line.editedAt !== undefined }));
   }
   if (chat) {
     ledger.forgetChat(chat, readers);
-    forgetBeside(services, (text) => text.includes(`[${chat.id} `), { mayBeQuoted: true });
+    beside.push(forgetBeside(services, (text) => text.includes(`[${chat.id} `), { mayBeQuoted: true }));
   }
-  await ledger.forgotten();
+  await Promise.all([...beside, ledger.forgotten()]);
   if (db.isOpen) kv.delete(forgettingNamespace, id);
 }
 
 /** `mayBeQuoted`: in words that nobody knows any more. The last turns' files then all go; the next turns write new ones. */
-function forgetBeside(services: Services, isCopy: (text: string) => boolean, { mayBeQuoted = false }): void {
+function forgetBeside(services: Services, isCopy: (text: string) => boolean, { mayBeQuoted = false }): Promise<void> {
   services.subconscious.forget(isCopy);
-  guarded(services.log, "the last turns' files were not removed", () =>
-    removeLastTurnFiles(services, (text) => mayBeQuoted || isCopy(text)),
-  );
+  return inTurns(removeLastTurnFiles(services, (text) => mayBeQuoted || isCopy(text)));
 }

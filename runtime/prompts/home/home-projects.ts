@@ -23,14 +23,12 @@ const stateLifeMs = 30 * secondMs;
 export class HomeProjects {
   readonly #known = new Map<string, KnownHome>();
   readonly #skills: FolderCache<SkillScan>;
-  readonly #instructions: FolderCache<InstructionFile[]>;
 
   constructor(
     private readonly services: Pick<Services, 'paths' | 'clock' | 'kv' | 'runs'>,
     findSkills = projectSkills,
   ) {
     this.#skills = new FolderCache(services.clock, findSkills);
-    this.#instructions = new FolderCache(services.clock, readInstructionFiles);
   }
 
   resolve(text: string): string | undefined {
@@ -62,13 +60,14 @@ export class HomeProjects {
     return { ...found, skills: this.#seen(found.skills) };
   }
 
+  /** There are few places for them, so they are read anew: what the person corrects holds from the next turn on. */
   instructionsIn(folder: string): InstructionFile[] {
-    return this.#seen(this.#instructions.get(folder));
+    return this.#seen(readInstructionFiles(folder));
   }
 
   /** What was found there, but is no instruction before the owner has read it. */
   unseenIn(folder: string): UnseenText[] {
-    const found = [...this.#instructions.get(folder), ...this.#skills.get(folder).skills];
+    const found = [...readInstructionFiles(folder), ...this.#skills.get(folder).skills];
     return unseenAmong(
       this.services,
       found.map(({ file }) => file),
@@ -91,9 +90,7 @@ export class HomeProjects {
   forget(agentId: string): void {
     const home = this.#known.get(agentId)?.home;
     this.#known.delete(agentId);
-    if (!home) return;
-    this.#skills.forget(home);
-    this.#instructions.forget(home);
+    if (home) this.#skills.forget(home);
   }
 
   #current(agentId: string): KnownHome | undefined {

@@ -39,6 +39,13 @@ test('short instruction files stand whole while there is room, the others as a l
   expect(section()).toContain('- CLAUDE.md – I use this when I ship. (');
 });
 
+test('what the person corrects in them holds from the next turn on', async () => {
+  const { home, section } = await agentAtHome({ 'AGENTS.md': 'Write to the staging shop.' });
+  expect(section()).toContain('staging shop');
+  writeFileAtomic(join(home, 'AGENTS.md'), 'Write to nobody.');
+  expect(section()).toContain('### AGENTS.md\nWrite to nobody.');
+});
+
 test('a link is followed inside the project, never out of it', async () => {
   const { services, home } = await agentAtHome({ 'docs/rules.md': '---\napplyTo: "**/*"\n---\nOurs.' });
   const key = join(tempFolder(), 'key.md');

@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
@@ -5,9 +6,17 @@ import { hasOldKey } from '../../security/start-address.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
+const whyDeaf = {
+  ready: undefined,
+  missing:
+    'Nothing here turns speech into text yet, so no agent could hear you. Download a speech model in Settings › Models.',
+  off: 'Speech to text is off, so no agent could hear you. Switch it on in Settings › Models.',
+};
+
 export const listCallVoices: Handler<'calls.engines'> = ({ conversationId }, context) => {
   callSeatOf(context);
-  return context.services.calls.voices.engines(conversationId);
+  const { calls, stt } = context.services;
+  return dropUndefined({ ...calls.voices.engines(conversationId), deaf: whyDeaf[stt.state()] });
 };
 
 export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {

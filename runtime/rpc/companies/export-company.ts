@@ -34,11 +34,12 @@ export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { 
   const name = company?.label ?? services.settings.get().profile.company;
   if (isScript(scope)) await askHere(services, dir, signal);
   const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
-  const { path, bytes, leftOut } = await extras.portability.backup(folder);
+  const backup = await extras.portability.backup(folder);
+  const { path } = backup;
   try {
     const byAgent = scope.kind === 'owner' && !scope.person;
     const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    return { path, bytes, leftOut, secrets: count };
+    return { ...backup, secrets: count };
   } catch (error) {
     // It would pass for an export.
     rmSync(path, { recursive: true, force: true });

@@ -13,6 +13,7 @@ import { filesMadeThere } from '../../devices/files/files-made-there.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
 import { refuseOldKey } from '../../security/start-address.ts';
 import type { Services } from '../../services.ts';
+import { copyFromPc } from '../../sync/files/stored/bring-here.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -78,6 +79,11 @@ export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }
 };
 
 export const filesMade: Handler<'devices.filesMade'> = ({ id }, { services }) => filesMadeThere(services, id);
+
+export const copyFiles: Handler<'devices.copyFiles'> = ({ id }, { services }) => {
+  if (!services.pcs.isOwn(id)) throwNotFound('Device');
+  return copyFromPc(services, id);
+};
 
 export const claim: Handler<'devices.claim'> = ({ id }, { services }) => {
   claimDevice(services, id);

@@ -9,6 +9,7 @@ import { registrar } from '../registrar.ts';
 import {
   believe,
   claim,
+  copyFiles,
   filesMade,
   leaveCompany,
   listDevices,
@@ -29,6 +30,7 @@ export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.rename': { agent: 'person', secure: true, lasts: false, run: renameDevice },
   'devices.revoke': { agent: 'person', secure: true, lasts: letsOthersIn, run: revokeDevice },
   'devices.filesMade': { agent: 'person', secure: true, lasts: false, run: filesMade },
+  'devices.copyFiles': { agent: 'person', secure: true, lasts: false, run: copyFiles },
   'devices.claim': { agent: 'person', secure: true, run: claim },
   'devices.believe': { agent: 'person', secure: true, run: believe },
   'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },

@@ -16,8 +16,9 @@ import { personName } from '../../visibility/member-names.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listModels: Handler<'models.list'> = async ({ refresh }, { services: { catalog } }) => {
+export const listModels: Handler<'models.list'> = async ({ refresh, look }, { services: { catalog, log } }) => {
   if (refresh) await catalog.refresh({ force: true });
+  else if (look) void guardedAsync(log, 'models not looked for', () => catalog.look('all'));
   return catalog.list();
 };
 

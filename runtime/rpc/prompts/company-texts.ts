@@ -3,7 +3,7 @@ import type { TextEntry, TextFeedState } from '../../../common/records/text-entr
 import { languageVariant, type PromptName, promptFileName } from '../../prompts/texts/prompt-names.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
-import { readPlainText, shippedFacts } from './text-entry.ts';
+import { besideOthers, readPlainText, shippedFacts } from './text-entry.ts';
 
 interface CompanyTextRow {
   id: string;
@@ -17,20 +17,23 @@ const companyTextTable: CompanyTextRow[] = [
   { id: 'language', name: 'language', title: 'Language' },
 ];
 
-/** Read from the files, not as the watcher last saw them: the page compares with them before it replaces a text. */
+/** Read from the files, not as the watcher last saw them. */
 export const companyTexts: Handler<'texts.company'> = (_, { services }) => {
   services.promptTexts.invalidate();
   return companyTextTable.map((row) => companyTextEntry(services, row));
 };
 
-export const setCompanyText: Handler<'texts.setCompany'> = ({ id, text }, { services }) => {
+export const setCompanyText: Handler<'texts.setCompany'> = ({ id, text, over }, { services }) => {
   const row =
     companyTextTable.find((each) => each.id === id) ??
     throwBadRequest(
       'The company has its own copy of "how", "company-how" or "language"; the security texts are in Settings › Security.',
     );
-  const plain = readPlainText(text);
-  services.promptTexts.saveCopy(row.name, plain === companyTextEntry(services, row).standard ? undefined : plain);
+  // The file may have been edited by hand just now.
+  services.promptTexts.invalidate();
+  const { text: stored, standard } = companyTextEntry(services, row);
+  const plain = readPlainText(besideOthers(text, over, stored));
+  services.promptTexts.saveCopy(row.name, plain === standard ? undefined : plain);
   return companyTextEntry(services, row);
 };
 

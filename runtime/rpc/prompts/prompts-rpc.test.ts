@@ -65,6 +65,25 @@ test('"how" and "system" are two halves of SYSTEM.md, and editing one never cost
   expect(services.agents.instructions(ben, 'owner')).toBe('## My role\n\nI sell.');
 });
 
+test('a save keeps what others wrote meanwhile, and is refused where they wrote in the same lines', async () => {
+  const { services, ben } = await editing();
+  const methods = {
+    system: (given: { text: string; over?: string }) =>
+      callMethod(services, 'agents.setText', { agentId: ben, id: 'system', ...given }),
+    language: (given: { text: string; over?: string }) =>
+      callMethod(services, 'texts.setCompany', { id: 'language', ...given }),
+  };
+  for (const save of Object.values(methods)) {
+    const over = 'I sell cups.\nBlue ones.\nTo Ann.';
+    await save({ text: over });
+    await save({ text: 'I sell cups.\nBlue ones.\nTo Ann and Ben.' });
+    const { text } = await save({ text: 'I sell pots.\nBlue ones.\nTo Ann.', over });
+    expect(text).toBe('I sell pots.\nBlue ones.\nTo Ann and Ben.');
+    await expect(save({ text: 'I sell cups.\nBlue ones.\nTo nobody.', over })).rejects.toThrow('The same lines');
+    expect((await save({ text: 'Mine alone.', over: text })).text).toBe('Mine alone.');
+  }
+});
+
 test("an agent's other texts are saved in its folder", async () => {
   const { services, ben, setText } = await editing();
   const files = {

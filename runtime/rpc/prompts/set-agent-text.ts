@@ -14,6 +14,7 @@ import type { Services } from '../../services.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import type { Handler } from '../registrar.ts';
 import {
+  agentTextEntries,
   howIWorkEntry,
   humanMdEntry,
   languageEntry,
@@ -21,15 +22,16 @@ import {
   systemMdEntry,
   trustTextEntry,
 } from './agent-text-entries.ts';
-import { readPlainText } from './text-entry.ts';
+import { besideOthers, readPlainText } from './text-entry.ts';
 
 const trustPrefix = 'security/trust/';
 
-export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent }, { services, scope }) => {
+export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent, over }, { services, scope }) => {
   const by = callingAgentId(scope) ? 'agent' : 'owner';
   const agent = requireExistingAgent(services, agentId);
   refuseOnCompanyAgent(services, agentId);
-  const text = readPlainText(sent);
+  const stored = over === undefined ? undefined : agentTextEntries(services, agent).find((entry) => entry.id === id);
+  const text = readPlainText(besideOthers(sent, over, stored?.text ?? ''));
   if (id.startsWith(trustPrefix)) return setTrustText(services, agent, id.slice(trustPrefix.length), text);
   switch (id) {
     case 'how':

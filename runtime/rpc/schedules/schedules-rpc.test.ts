@@ -113,3 +113,18 @@ test('a stored rule holds only what a rule knows', async () => {
   await callMethod(services, 'messages.schedule', { conversationId: chat([ben]), body: 'Hello', spec: sent });
   expect(JSON.stringify(await callMethod(services, 'schedules.list'))).not.toContain('odd');
 });
+
+test('the page gets no reminder that ended long ago', async () => {
+  const { services, ben } = await testCompany();
+  const { scheduler, clock, db } = services;
+  const remind = (title: string) =>
+    scheduler.create({ kind: 'reminder', ownerId: ben, title, spec: { everyMs: hourMs } }).id;
+  const [, paused] = [remind('Active'), remind('Paused')];
+  scheduler.update(paused, { active: false }, 'human');
+  const end = (id: string) => db.run('UPDATE schedules SET active = 0 WHERE id = ?', [id]);
+  end(remind('Ended long ago'));
+  clock.advance(hourMs);
+  end(remind('Ended lately'));
+  const listed = await callMethod(services, 'schedules.list', { all: true, endedSince: clock.now() });
+  expect(listed.map(({ title }) => title).sort()).toEqual(['Active', 'Ended lately', 'Paused']);
+});

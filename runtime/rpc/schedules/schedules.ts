@@ -2,9 +2,12 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listSchedules: Handler<'schedules.list'> = ({ conversationId, ownerId, all }, { services, scope }) => {
+export const listSchedules: Handler<'schedules.list'> = (
+  { conversationId, ownerId, all, endedSince },
+  { services, scope },
+) => {
   const active = !(all ?? !callingAgentId(scope));
-  return services.scheduler.list({ conversationId, ownerId, active });
+  return services.scheduler.list({ conversationId, ownerId, active, endedSince });
 };
 
 export const previewSchedule: Handler<'schedules.preview'> = ({ spec, count, runs }, { services }) => ({

@@ -98,6 +98,13 @@ test.each<[string, RepairCode]>([
   }
 });
 
+test('a disk that is too full for an update is told with what that needs', () => {
+  const room = { needed: 2, free: 1 };
+  const { boot } = bootState();
+  boot.begin(version);
+  expect(boot.failed(new UpgradeError('disk_full', 'Too full.', { room }), version)).toMatchObject({ room });
+});
+
 test('a damaged record is none, and a folder that cannot be written fails no start', () => {
   const { boot, file } = bootState();
   writeFileSync(file, '{"version":"1.0.0","attempts":"3","phase":"up"}');

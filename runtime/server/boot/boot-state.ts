@@ -99,8 +99,8 @@ export class BootState {
 
   #causeOf(error: unknown, attempts: number, detail: string): Omit<RepairProblem, 'version' | 'at'> | undefined {
     if (isUpgradeError(error)) {
-      const { stage, dataSchema, appSchema, legacyFolder } = error;
-      return { code: stage, detail, dataSchema, appSchema, legacyFolder: legacyFolder || undefined };
+      const { stage, dataSchema, appSchema, legacyFolder, room } = error;
+      return { code: stage, detail, dataSchema, appSchema, legacyFolder: legacyFolder || undefined, room };
     }
     if (error instanceof IdentityKeyUnavailable) {
       const { wrongHost, isLost } = error;

@@ -58,7 +58,7 @@ function closeToOthers(file: string): void {
 /** Whether the next opening will copy and upgrade the file or index it, which can take longer than a start may. */
 export function restoreOffered(file: string): boolean {
   try {
-    return readOnly(file, (db) => {
+    return readDataFile(file, (db) => {
       const schema = schemaVersionOf(db);
       return schema >= oldestSchema && (schema < currentSchema || (schema === currentSchema && lacksIndexes(db)));
     });
@@ -69,16 +69,16 @@ export function restoreOffered(file: string): boolean {
 
 /** Whether damage has left the file's tables findable, and the schema by which to read them. */
 export function isRescuable(file: string): boolean {
-  return attempt(() => readOnly(file, schemaVersionOf) > 0) ?? false;
+  return attempt(() => readDataFile(file, schemaVersionOf) > 0) ?? false;
 }
 
 /** This app would lose what it does not know of, so it leaves the file alone, also a damaged one. */
 export function isOfNewerApp(file: string): boolean {
-  return attempt(() => readOnly(file, schemaVersionOf) > currentSchema) ?? false;
+  return attempt(() => readDataFile(file, schemaVersionOf) > currentSchema) ?? false;
 }
 
 /** Without a file, an empty database is read. */
-function readOnly<Result>(file: string, read: (db: Database) => Result): Result {
+export function readDataFile<Result>(file: string, read: (db: Database) => Result): Result {
   const db = existsSync(file) ? new Database(file, { damaged: true }) : new Database(':memory:');
   try {
     db.get('SELECT count(*) FROM sqlite_master');
@@ -92,7 +92,7 @@ function readOnly<Result>(file: string, read: (db: Database) => Result): Result 
 function schemaBeforeOpening(file: string): number | undefined {
   if (!statSync(file, { throwIfNoEntry: false })?.size) return 0;
   try {
-    return readOnly(file, schemaVersionOf);
+    return readDataFile(file, schemaVersionOf);
   } catch (error) {
     refuseKnown(error, file);
     // A journal that waits to be rolled back, say.
@@ -129,6 +129,7 @@ function copyFirst(db: Database, from: number, { file, dataDir, version, now, lo
     const { id, schema } = makePreUpgradeCopy(db, { dataDir, file, version, from, now });
     log.info('pre-update copy ready', { id, schema, to: currentSchema });
   } catch (cause) {
+    if (cause instanceof UpgradeError) throw cause;
     refuseKnown(cause, file, from);
     const message = `The safety copy before the update could not be made: ${reasonOf(cause)}`;
     throw new UpgradeError('backup_failed', message, { dataSchema: from, cause });

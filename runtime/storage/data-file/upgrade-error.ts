@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../common/json.ts';
-import type { DiskProblem } from '../../../common/records/repair-state.ts';
+import type { DiskProblem, DiskRoom } from '../../../common/records/repair-state.ts';
 import { currentSchema } from './schema-version.ts';
 
 type UpgradeStage = DiskProblem | 'migration_failed' | 'data_unreadable' | 'schema_newer' | 'backup_failed';
@@ -10,15 +10,17 @@ export class UpgradeError extends Error {
   readonly appSchema = currentSchema;
   readonly dataSchema?: number;
   readonly legacyFolder: boolean;
+  readonly room?: DiskRoom;
 
   constructor(
     readonly stage: UpgradeStage,
     message: string,
-    options: { dataSchema?: number; legacyFolder?: boolean } & ErrorOptions = {},
+    options: { dataSchema?: number; legacyFolder?: boolean; room?: DiskRoom } & ErrorOptions = {},
   ) {
     super(message, options);
     this.dataSchema = options.dataSchema;
     this.legacyFolder = options.legacyFolder ?? false;
+    this.room = options.room;
   }
 }
 

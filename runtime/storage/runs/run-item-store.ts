@@ -1,10 +1,12 @@
-import { batchesOf } from '../../../common/batches.ts';
 import { orNull, toJson } from '../../../common/columns.ts';
 import { type RunItem, runItemFromRow } from '../../../common/records/run.ts';
 import type { Database, SqlParams } from '../database.ts';
 
 /** The name of the notes that say whom a run is for. */
 export const forColleagues = 'For colleagues';
+
+const runsAtOnce = 500;
+const itemsAtOnce = 100;
 
 export interface ItemChoice {
   kinds?: readonly RunItem['kind'][];
@@ -62,22 +64,25 @@ export class RunItemStore {
     this.db.run('UPDATE run_items SET data = ?, effect_status = ? WHERE id = ?', [toJson(data), effectStatus, id]);
   }
 
+  /** In pieces that are soon looked through, of which many may be empty. */
+  *runsEndedBefore(cutoff: number): Generator<string[]> {
+    const last = Number(this.db.get('SELECT max(rowid) AS last FROM runs')?.last ?? 0);
+    const sql = `SELECT id FROM runs WHERE rowid > :after AND rowid <= :after + ${runsAtOnce}
+      AND ended_at < :cutoff AND status NOT IN ('running', 'queued')`;
+    for (let after = 0; after < last; after += runsAtOnce)
+      yield this.db.all<{ id: string }>(sql, { after, cutoff }).map(({ id }) => id);
+  }
+
   /**
-   * Of at most `maxRuns` runs, the oldest first. A step whose effect is not known stays, and so does whom the run was for:
-   * what it began may still go on. Gives the items deleted.
+   * Deletes some of the runs' items and gives them; none once all are gone. A step whose effect is not known stays, and so
+   * does whom the run was for: what it began may still go on.
    */
-  deleteOfRunsEndedBefore(cutoff: number, maxRuns: number): { outputBlob: string | null }[] {
-    const settled = `COALESCE(effect_status, 'none') NOT IN ('pending', 'unknown') AND name IS NOT '${forColleagues}'`;
-    const runs = this.db.all<{ id: string }>(
-      `SELECT id FROM runs WHERE ended_at < ? AND status NOT IN ('running', 'queued')
-         AND EXISTS (SELECT 1 FROM run_items WHERE run_id = runs.id AND ${settled}) ORDER BY ended_at LIMIT +?`,
-      [cutoff, maxRuns],
-    );
-    const sql = `DELETE FROM run_items WHERE run_id IN (SELECT value FROM json_each(?)) AND ${settled}
+  deleteSome(runIds: readonly string[]): { outputBlob: string | null }[] {
+    const sql = `DELETE FROM run_items WHERE id IN (
+        SELECT id FROM run_items WHERE run_id IN (SELECT value FROM json_each(?))
+          AND COALESCE(effect_status, 'none') NOT IN ('pending', 'unknown') AND name IS NOT '${forColleagues}' LIMIT ${itemsAtOnce})
       RETURNING data ->> '$.outputBlob' AS outputBlob`;
-    return [...batchesOf(runs, 200)].flatMap((batch) =>
-      this.db.all<{ outputBlob: string | null }>(sql, [toJson(batch.map(({ id }) => id))]),
-    );
+    return this.db.all(sql, [toJson(runIds)]);
   }
 
   /** Gives the items it changed. */

@@ -29,15 +29,23 @@ export async function changeModelsIfInReach(services: Services, agentId: string,
   await guardedAsync(services.log, failure, () => changeModels(services, agentId, step), { agentId });
 }
 
+/** The person has a turn tried again: what its account rests for may be over. */
+export async function tryAccountOfTurn(services: Services, agentId: string, runId: string): Promise<void> {
+  const accountId = services.runs.get(runId)?.accountId;
+  if (accountId) await changeModelsIfInReach(services, agentId, { step: 'try-account', accountId });
+}
+
 /** The peer method "agents.models". */
 export function takeModelStep(services: Services, given: unknown): { ok: true } {
-  const { kv, clock, agents, accounts } = services;
+  const { kv, clock, agents, accounts, catalog } = services;
   const { step, ...params } = asObject(given);
   const { id: agentId } = agents.require(asText(params.agentId));
   const [conversationId, modelId, accountId] = [params.conversationId, params.modelId, params.accountId].map(asText);
   if (step === 'let-other') letOtherModel(services, agentId, conversationId || undefined);
   else if (step === 'go-over' && modelId) setNextRoute(kv, agentId, { modelId, now: true, at: clock.now() });
-  else if (step === 'try-account' && accountId) accounts.tryAgain(accountId);
-  else throwBadRequest('Unknown step.');
+  else if (step === 'try-account' && accountId) {
+    accounts.tryAgain(accountId);
+    catalog.askAgain(accountId);
+  } else throwBadRequest('Unknown step.');
   return { ok: true };
 }

@@ -1,11 +1,13 @@
 import { asObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import {
+  heldFilesServer,
   registerPieceServer,
   serveFilePiece,
   storedFileServer,
   transcriptServer,
 } from './pieces/file-piece-servers.ts';
+import { libraryServer } from './stored/library-there.ts';
 
 /** Gives the person's other PCs the bytes of files. */
 export function serveFiles(services: Pick<Services, 'db' | 'pcs' | 'sync' | 'files' | 'devices'>): () => void {
@@ -16,6 +18,8 @@ export function serveFiles(services: Pick<Services, 'db' | 'pcs' | 'sync' | 'fil
   });
   const stops = [
     registerPieceServer(services, 'blob', storedFileServer(services)),
+    registerPieceServer(services, 'held', heldFilesServer(services)),
+    registerPieceServer(services, 'library', libraryServer(services)),
     registerPieceServer(services, 'words', transcriptServer(services)),
   ];
   return () => {

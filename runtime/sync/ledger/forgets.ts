@@ -42,7 +42,7 @@ export class Forgets {
     this.services.kv.deletePrefix(namespace, `${pcId}/`);
   }
 
-  answer(params: JsonObject): { ok: true; items: number } {
+  async answer(params: JsonObject): Promise<{ ok: true; items: number }> {
     const given = asObject(params.print);
     const versions = asObjects(given.versions).slice(0, maxTexts).map(readPrint);
     const copies = {
@@ -53,7 +53,7 @@ export class Forgets {
       twins: asObjects(given.twins).slice(0, maxTexts).map(readTwin),
     };
     const isEmpty = !hasWords(copies) && copies.versions.length === 0 && copies.names.length === 0;
-    return { ok: true, items: isEmpty ? 0 : forgetCopiesHere(this.services, copies) };
+    return { ok: true, items: isEmpty ? 0 : await forgetCopiesHere(this.services, copies) };
   }
 }
 

@@ -633,6 +633,7 @@ test.each([
   { until: 'until that one is back, and has answered', line: undefined, isGone: true },
   { until: 'until the person writes again', line: 'And on Tuesday?' },
   { until: 'until that one is removed', line: undefined, isRemoved: true },
+  { until: 'until that one is back, though the network went before the sleep', line: undefined, wentFirst: true },
   { until: 'also after a crash, until that one is back', end: 'crash', line: undefined },
   { until: 'also after a restart, until the person writes again', end: 'restart', line: 'And on Tuesday?' },
 ] as const)('a line that this PC slept over waits for the one that may have answered it, $until', async (after) => {
@@ -647,6 +648,10 @@ test.each([
     show(false);
     await timers.pass(minuteMs);
   } else {
+    if (after.wentFirst) {
+      show(false);
+      await timers.pass(3 * secondMs);
+    }
     sleepFor(hourMs, services);
     const end = turn.end('On Monday');
     show(false);
@@ -733,7 +738,10 @@ test('of a PC that is away it is known when its agents go on here, and what they
     expect(takeovers()).toEqual([{ agentId: ben, pcId: services.pcs.self()?.id, at }]);
     await timers.pass(minuteMs);
   }
-  expect(await filesMadeThere(services, 'laptop')).toEqual({ files: [{ name: 'plans/summer.md' }], isThere: false });
+  expect(await filesMadeThere(services, 'laptop')).toMatchObject({
+    files: [{ name: 'plans/summer.md' }],
+    isThere: false,
+  });
   show(false, { workStopped: true });
   expect(takeovers()).toEqual([]);
 });

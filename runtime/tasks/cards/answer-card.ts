@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { CardOption, WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
 import type { Services } from '../../services.ts';
+import { tryAccountOfTurn } from '../../sync/far/agent-models.ts';
 import { answerAsk } from '../asks/answer-ask.ts';
 import { findCard, viewsOf } from './find-card.ts';
 import { releaseWaiting, wakeReleased } from './release-waiting.ts';
@@ -28,11 +29,15 @@ export function answerCard(
 
   const reply = typed?.trim() || undefined;
   const verdict = decline ? 'Declined' : 'Accepted';
-  const text = reply ?? chosen?.label ?? (card.kind === 'accept' ? verdict : 'Yes, ready');
+  const plain = { accept: verdict, retry: 'Try again', ready: 'Yes, ready', choice: 'Yes, ready' };
+  const text = reply ?? chosen?.label ?? plain[card.kind];
   const ask = card.askId ? services.tasks.get(card.askId) : undefined;
   const answered = { by, question: card.question, text, ask };
 
-  const released = viewsOf(services, card.waiting).map((task) => releaseWaiting(services, task, answered));
+  const waiting = viewsOf(services, card.waiting);
+  const released = waiting.map((task) => releaseWaiting(services, task, answered));
+  for (const { assigneeId, waitingOn } of waiting)
+    if (assigneeId && waitingOn?.gaveUp) void tryAccountOfTurn(services, assigneeId, waitingOn.gaveUp);
   try {
     if (ask) answerAsk(services, { taskId: ask.id, answer: widgetAnswer(ask, { reply, choice, decline }, text), by });
   } finally {

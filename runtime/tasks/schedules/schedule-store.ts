@@ -17,6 +17,8 @@ export interface ScheduleFilter {
   taskId?: string;
   /** Without those that have ended or are paused, which a company gathers over the years. */
   active?: boolean;
+  /** Of the ended ones, only those that did something since. */
+  endedSince?: number;
 }
 
 /** What a pass leaves of a schedule whose planned time it takes. */
@@ -94,12 +96,13 @@ export class ScheduleStore {
     return this.db.run('DELETE FROM schedules WHERE id = ?', [id]).changes > 0;
   }
 
-  list({ conversationId, ownerId, taskId, active }: ScheduleFilter = {}): Schedule[] {
+  list({ conversationId, ownerId, taskId, active, endedSince = 0 }: ScheduleFilter = {}): Schedule[] {
     const sql = `SELECT * FROM schedules
       WHERE ${active ? 'active = 1' : 'TRUE'} AND (:chatId IS NULL OR conversation_id = :chatId) AND (:ownerId IS NULL OR owner_id = :ownerId)
         AND (:taskId IS NULL OR task_id = :taskId)
+        AND (active = 1 OR instr(payload, '"pausedBy"') OR coalesce(last_at, created_at) >= :endedSince)
       ORDER BY active DESC, COALESCE(next_at, 9e15), created_at`;
-    const params = { chatId: orNull(conversationId), ownerId: orNull(ownerId), taskId: orNull(taskId) };
+    const params = { chatId: orNull(conversationId), ownerId: orNull(ownerId), taskId: orNull(taskId), endedSince };
     return this.db.all(sql, params).map(scheduleFromRow);
   }
 

@@ -9,6 +9,7 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
+import { giveUpWork } from '../work/failed-work.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
 const runsLookedAt = 50;
@@ -51,6 +52,9 @@ function noterOf({ createdBy, ledger }: Task): string {
 /** Else it would lie there, and nobody would know. */
 export function tellStuck(services: Services, { id: taskId, title }: TaskView, agentId: string): void {
   const name = memberDisplayName(services, agentId);
-  const body = `${name} gets no further with this: it has added notes, but nothing came of it. It goes on once you change something about it or write to ${name}.`;
+  const why = `${name} gets no further with this: it has added notes, but nothing came of it.`;
+  const body = `${why} It goes on once you say how, or have it tried again.`;
+  const [run] = services.runs.listTopLevel(agentId, 1);
+  if (run) giveUpWork(services, taskId, { agentId, runId: run.id, why }, humanId);
   wakeOrNotify(services, humanId, { kind: 'blocker', title: cutText(title, 80), body, taskId });
 }

@@ -1,5 +1,6 @@
 import { systemId } from '../../../common/ids.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
+import { isOpenTask } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { seenFromElsewhere } from '../../../common/text/seen-from-elsewhere.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
@@ -7,6 +8,7 @@ import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { stripIdleTags } from '../../org/chat-blocks/strip-idle-tags.ts';
+import { taskRoomIdFor } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/part-answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
@@ -91,21 +93,32 @@ function heldText(chatId: string, otherChat: string, words: string): string {
   return `What I wrote at the end of my last turn was not posted: it may have answered ${otherChat}, and in ${chatId} others read. It said: "${cutText(words, 1500)}". I write it again in a <chat> block, where it belongs.`;
 }
 
-/** Leaves the person who waits a line that says why no whole answer came, and from which they can ask again. */
+/**
+ * Leaves the person who waits a line that says why no whole answer came, and from which they can ask again. Of work that is given
+ * up, the thread of its task has one, whoever waits.
+ */
 export function postNoAnswer(
   services: Services,
   turn: Turn,
-  state: 'failed' | 'stopped',
+  ending: 'failed' | 'givenUp' | 'stopped',
   meta: MessageMeta = {},
-  { keepsWords = state === 'stopped' } = {},
+  { keepsWords = ending === 'stopped' } = {},
 ): void {
-  const chatId = awaitingChat(services, turn) ?? (state === 'stopped' ? resumedChat(services, turn) : undefined);
+  const placeOf = { failed: undefined, givenUp: taskThread, stopped: resumedChat }[ending];
+  const chatId = awaitingChat(services, turn) ?? placeOf?.(services, turn);
+  const state = ending === 'stopped' ? ending : 'failed';
   const body = keepsWords ? turn.draft.shown : '';
   // The line is read on all devices, and by colleagues.
   const error = meta.error && seenFromElsewhere(meta.error, undefined);
   if (chatId) turn.draft.finish(chatId, { body, state, meta: { ...meta, ...(error && { error }) } });
   else turn.draft.withdraw();
   if (chatId) removeEarlierFailures(services, turn);
+}
+
+function taskThread(services: Services, { work: { taskId, agent } }: Turn): string | undefined {
+  const task = taskId ? services.tasks.repo.get(taskId) : undefined;
+  const roomId = task && isOpenTask(task) ? taskRoomIdFor(services, task) : undefined;
+  return roomId && services.chats.isMember(roomId, agent.id) ? roomId : undefined;
 }
 
 /** After a move, the line that the cut-off turn was about counts as read: its stop would show nowhere. */

@@ -12,6 +12,7 @@ import { restFromCircle } from './busy-circle.ts';
 import type { DueWork } from './claim-work.ts';
 import { claimWork, dueWakes, nextWork, subjectOf } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
+import { tryUnpaidKeys } from './try-unpaid-keys.ts';
 import { WorkHolds } from './work-holds.ts';
 
 /** Starts a turn for each agent that has work due and may run, one at a time for each. */
@@ -64,7 +65,9 @@ export class Lanes {
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
     const { idsMoved } = this.turns.runner;
-    const route = await this.turns.runner.routes.choose(plan.request);
+    const choose = () => this.turns.runner.routes.choose(plan.request);
+    let route = await choose();
+    if ('why' in route && tryUnpaidKeys(services, planned)) route = await choose();
     if (idsMoved !== this.turns.runner.idsMoved) return;
 
     const work = this.#nextWork(agentId, aside);

@@ -25,7 +25,11 @@ export function tellHeld(
         meta.status?.type === heldStatus,
     );
   if (bound ? last?.meta.status : last?.authorKind !== 'human') return;
-  const waits = bound ? '' : ' Your message waits until a model can run it.';
+  const end =
+    cause.cause === 'noCredit'
+      ? ' Then write again: that tries it at once.'
+      : ' Your message waits until a model can run it.';
+  const waits = bound ? '' : end;
   const text = `${chats.nameOf(agentId)} cannot answer yet. ${waitReason(cause.cause, cause)}.${waits}`;
   chats.status(conversationId, { type: heldStatus, text, details: { agentId, ...(offer && { offer }) } });
 }

@@ -52,8 +52,9 @@ export class WorkHolds {
 
   /** Whoever writes again wants it tried again: accounts that rest after a failure are asked at once, as by "Retry". */
   heardFrom({ authorKind, conversationId }: Message): void {
-    const { accounts, chats, clock } = this.services;
+    const { accounts, catalog, chats, clock } = this.services;
     if (authorKind !== 'human' || !this.agentIds.some((agentId) => chats.isMember(conversationId, agentId))) return;
+    catalog.askAgain();
     const now = clock.now();
     for (const account of runnableAccounts(accounts.list())) {
       const block = coolingState(account, now);

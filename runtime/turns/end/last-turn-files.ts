@@ -5,6 +5,8 @@ import type { RunItem } from '../../../common/records/run.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import type { Turns } from '../../../machine/in-turns.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, agentFolderPath } from '../../storage/agent-folder.ts';
@@ -61,8 +63,11 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
 }
 
 /** Removes those whose text passes the test; the agent's next turn writes them anew. */
-export function removeLastTurnFiles({ agents, paths }: Services, test: (text: string) => boolean): void {
-  for (const { id } of agents.list({ includeArchived: true })) removeFiles(agentFolderPath(paths.data, id), test);
+export function* removeLastTurnFiles({ agents, paths, log }: Services, test: (text: string) => boolean): Turns<void> {
+  for (const { id } of agents.list({ includeArchived: true })) {
+    guarded(log, "the last turns' files were not removed", () => removeFiles(agentFolderPath(paths.data, id), test));
+    yield;
+  }
 }
 
 function removeFiles(folder: string, test: (text: string) => boolean): void {

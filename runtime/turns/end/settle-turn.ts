@@ -4,6 +4,7 @@
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
 import type { ErrorData } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { seenFromElsewhere } from '../../../common/text/seen-from-elsewhere.ts';
@@ -14,6 +15,7 @@ import type { Services } from '../../services.ts';
 import { sleptText } from '../../sync/moves/slept-work.ts';
 import { untilTold } from '../../tasks/wakes/wake-queue.ts';
 import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
+import { giveUpWork, noteNextTry, takeUpFailedWork } from '../../tasks/work/failed-work.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
 import { awaitingChat } from '../answer/answer-rule.ts';
@@ -50,6 +52,7 @@ export function settleDone(services: Services, turn: Turn, result: EngineResult,
   const { agent } = turn.work;
   const notes = postTurnAnswer(services, turn, result, answer);
   settleLines(services, turn, 'done');
+  if (turn.work.taskId) takeUpFailedWork(services, turn.work.taskId);
   forgetRepairNotes(services, agent.id, turn.thread, turn.repairNotes);
   addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(result.text))]);
 }
@@ -87,6 +90,8 @@ function returnAfter({ runs }: Services, { runId }: Turn, stopKind: Cut): WakeRe
 /** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */
 export function settleFailed(services: Services, turn: Turn, error: ErrorData, blame: Blame = {}): boolean {
   const { agent, conversationId, taskId } = turn.work;
+  // It is read on all devices.
+  const failure = { agentId: agent.id, runId: turn.runId, why: seenFromElsewhere(error.message, undefined) };
   services.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
   // Whoever reads half an answer decides how it goes on.
   if (error.details?.cutOff && awaitingChat(services, turn)) {
@@ -95,7 +100,9 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
     return false;
   }
   if (!error.details?.noUse && (blame.accountsFailed || triesOf(turn) < maxAttempts)) {
-    const minutes = Math.ceil(tryAgainLater(services, turn, error, blame) / minuteMs);
+    const delay = tryAgainLater(services, turn, error, blame);
+    if (taskId && !blame.held) noteNextTry(services, taskId, failure, services.clock.now() + delay);
+    const minutes = Math.ceil(delay / minuteMs);
     if (blame.asked) {
       turn.draft.withdraw();
       return true;
@@ -107,20 +114,21 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
     });
     return true;
   }
-  postNoAnswer(services, turn, 'failed', { ...contextLimitOf(turn, error), error: error.message });
+  postNoAnswer(services, turn, 'givenUp', { ...contextLimitOf(turn, error), error: error.message });
   settleLines(services, turn, 'givenUp');
   addRepairNotes(services, agent.id, turn.thread, givenUpNotes(turn));
   const notice = {
     kind: 'blocker',
     title: `${agent.name} could not finish its work`,
-    // It is read on all of their devices.
-    body: seenFromElsewhere(error.message, undefined),
+    body: failure.why,
     tag: `turn-failed:${agent.id}`,
     conversationId,
     taskId,
   } as const;
-  for (const person of whoHearsOfWork(services, colleaguesBehind(services, turn.runId)))
-    services.db.afterCommit(() => services.notifications.notify({ person }, notice));
+  const people = whoHearsOfWork(services, colleaguesBehind(services, turn.runId));
+  const why = `${failure.why} ${agent.name} gave up after ${countOf(triesOf(turn), 'try', 'tries')}.`;
+  if (taskId) giveUpWork(services, taskId, { ...failure, why }, people[0] ?? humanId);
+  for (const person of people) services.db.afterCommit(() => services.notifications.notify({ person }, notice));
   return false;
 }
 

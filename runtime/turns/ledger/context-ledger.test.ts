@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { Services } from '../../services.ts';
 import { totalCost } from './context-item.ts';
 import { fitWindow } from './fold/fit-window.ts';
 import { hideInCopy } from './fold/hide-items.ts';
@@ -41,7 +42,7 @@ test('a deleted line, a forgotten text and a value saved later leave the ledger'
     JSON.stringify([services.db.all('SELECT * FROM context_items'), services.kv.list('context-wording')]);
 
   services.chats.removeMessage(line.id, humanId);
-  expect(services.ledger.forget((text) => text.includes('spare key'))).toEqual({ items: 1 });
+  expect(await forgetWords(services, 'spare key')).toBe(1);
   await services.secrets.save({ id: 'door', label: 'Door', kind: 'password', value: 'zebra-4711-quartz' });
   expect(services.ledger.original(mara, 'main', 'm3')?.text).not.toContain('zebra');
   await expect.poll(stored).not.toMatch(/salary|zebra/);
@@ -85,5 +86,10 @@ test('what a service wants back with its calls stays with them, but for a secret
   ]);
   expect(kept('main')).toEqual(['First', 'undef', 'undef']);
   expect(before - tokens()).toBeGreaterThan(4500);
-  expect(services.ledger.forget((text) => text.includes('First I read'))).toEqual({ items: 2 });
+  expect(await forgetWords(services, 'First I read')).toBe(2);
 });
+
+function forgetWords({ ledger }: Services, words: string) {
+  const holds = (text: string) => text.includes(words);
+  return ledger.forget({ isCopy: holds, mayBeCopy: holds }, (function* () {})());
+}

@@ -1,13 +1,13 @@
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { RunItem } from '../../../common/records/run.ts';
-import { inTurns, type Turns } from '../../../machine/in-turns.ts';
+import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetChat, forgetLine, quotedTo } from './forget-lines.ts';
-import { forgetMatching, watchForRemovals } from './forgetting.ts';
+import { forgetCopies, type WordsToForget, watchForRemovals } from './forgetting.ts';
 import { type Mark, marked } from './item-marks.ts';
 import { maskNewSecrets } from './mask-new-secrets.ts';
 import { type Original, originalOf } from './original.ts';
@@ -26,7 +26,7 @@ export class ContextLedger {
   readonly recording = new Map<string, AttemptRecord>();
   #forgetting: Promise<unknown> = Promise.resolve();
   /** The latest deletions in chats. */
-  readonly #deletions: { at: number; work(): Turns<void> }[] = [];
+  readonly #deletions: { at: number; work?(): Turns<void> }[] = [];
 
   constructor(private readonly services: Services) {
     this.windows = new WindowSizes(services.clock);
@@ -55,14 +55,18 @@ export class ContextLedger {
 
   /** All of them, the hidden ones too. A turn reads `entries` instead, whose cost does not grow with age. */
   items(agentId: string, thread: string): ContextItem[] {
+    return atOnce(this.itemsInTurns(agentId, thread));
+  }
+
+  *itemsInTurns(agentId: string, thread: string): Turns<ContextItem[]> {
     const { secrets } = this.services;
-    return this.store(agentId, thread)
-      .all()
-      .map((item) => ({
-        ...item,
-        title: secrets.redact(item.title),
-        condensed: item.condensed && secrets.redact(item.condensed),
-      }));
+    const items: ContextItem[] = [];
+    for (const item of this.store(agentId, thread).all()) {
+      const condensed = item.condensed && secrets.redact(item.condensed);
+      items.push({ ...item, title: secrets.redact(item.title), condensed });
+      yield;
+    }
+    return items;
   }
 
   /** What the context is to hold now. The texts are masked on their way into an engine. */
@@ -148,9 +152,17 @@ export class ContextLedger {
     });
   }
 
-  /** Drops every item of every agent whose text passes the test. */
-  forget(test: (text: string) => boolean): { items: number } {
-    return { items: forgetMatching(this.services, test) };
+  /**
+   * Drops every item of every agent that holds a copy of the words, and carries out what else forgets them: no turn begins
+   * before both are done. Gives the number of items, and nothing after a failure.
+   */
+  forget(words: WordsToForget, beside: Turns<void>): Promise<number | undefined> {
+    const { services } = this;
+    this.#noteDeletion();
+    return this.#clear(function* () {
+      yield* beside;
+      return yield* forgetCopies(services, words);
+    });
   }
 
   /** Drops the copies of a deleted line, those that quote it among them. */
@@ -170,7 +182,7 @@ export class ContextLedger {
   /** Grows with each. */
   deletions = 0;
 
-  /** Whether anything was deleted in a chat since then. */
+  /** Whether anything was deleted in a chat, or forgotten, since then. */
   deletedSince(time: number): boolean {
     return this.#deletions.some(({ at }) => at >= time);
   }
@@ -178,7 +190,7 @@ export class ContextLedger {
   /** For what a run was handed, and read only after it was deleted. */
   forgetAgain(runId: string): void {
     const since = this.services.runs.get(runId)?.startedAt ?? 0;
-    for (const { at, work } of this.#deletions) if (at >= since) this.#clear(work);
+    for (const { at, work } of this.#deletions) if (work && at >= since) void this.#clear(work);
   }
 
   /** Until then a turn could begin with what was just deleted. */
@@ -188,15 +200,20 @@ export class ContextLedger {
 
   /** What is a day old is gone at once; old and large contexts take their time. */
   #forgetInTurns(work: () => Turns<void>): void {
+    this.#noteDeletion(work);
+    void this.#clear(work);
+  }
+
+  #noteDeletion(work?: () => Turns<void>): void {
     this.deletions++;
     this.#deletions.push({ at: this.services.clock.now(), work });
     this.#deletions.splice(0, this.#deletions.length - maxDeletions);
-    this.#clear(work);
   }
 
-  #clear(work: () => Turns<void>): void {
+  #clear<Result>(work: () => Turns<Result>): Promise<Result | undefined> {
     const done = guardedAsync(this.services.log, 'deleted words not forgotten', () => inTurns(work()));
     this.#forgetting = Promise.all([this.#forgetting, done]);
+    return done;
   }
 
   /** What the items of a running turn's unanswered calls refer to. */

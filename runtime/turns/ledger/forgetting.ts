@@ -1,3 +1,4 @@
+import type { Turns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
 import { dropAgentSessions, forgetSessionsWhenIdle } from '../sessions/drop-sessions.ts';
 import { type ContextItem, isLive, refTarget } from './context-item.ts';
@@ -14,19 +15,45 @@ export function watchForRemovals(services: Services): void {
   });
 }
 
-export function forgetMatching(services: Services, test: (text: string) => boolean): number {
+/** How the copies of forgotten words are known. */
+export interface WordsToForget {
+  isCopy(text: string): boolean;
+  /** Quick, for a text as it is stored; it may only be wrong about one that is no copy. */
+  mayBeCopy(stored: string): boolean;
+}
+
+const itemsAtOnce = 100;
+
+/** Gives the number of items forgotten, whichever agent had them. */
+export function* forgetCopies(services: Services, { isCopy, mayBeCopy }: WordsToForget): Turns<number> {
   let count = 0;
   for (const store of allThreads(services)) {
-    const matches = (item: ContextItem) =>
-      test(withArguments(originalOf(services, readEntry(services, store, item)))) ||
-      test(JSON.stringify(store.wording(item.itemId).kept ?? '')) ||
-      (item.condensed !== undefined && test(item.condensed));
-    const items = store.all().filter(matches);
-    for (const item of items) releaseOutput(services, refTarget(item, 'item') ?? '');
-    forgetItems(services, store, [...items, ...store.shown().filter((item) => isLive(item) && matches(item))]);
-    count += items.length;
+    for (let after = 0; ; ) {
+      const stored = store.storedTexts(after, itemsAtOnce);
+      const found: ContextItem[] = [];
+      for (const { place, text } of stored) {
+        const item = text === null || mayBeCopy(text) ? store.at(place) : undefined;
+        if (!item) continue;
+        if (holds(services, store, item, isCopy)) found.push(item);
+        yield;
+      }
+      for (const item of found) releaseOutput(services, refTarget(item, 'item') ?? '');
+      forgetItems(services, store, found);
+      count += found.filter((item) => !isLive(item)).length;
+      yield;
+      if (stored.length < itemsAtOnce) break;
+      after = stored.at(-1)?.place ?? after;
+    }
   }
   return count;
+}
+
+function holds(services: Services, store: ThreadStore, item: ContextItem, test: (text: string) => boolean): boolean {
+  return (
+    test(withArguments(originalOf(services, readEntry(services, store, item)))) ||
+    test(JSON.stringify(store.wording(item.itemId).kept ?? '')) ||
+    (item.condensed !== undefined && test(item.condensed))
+  );
 }
 
 /** The prompt's earlier sections may quote the items, and an engine's own session still holds them. */

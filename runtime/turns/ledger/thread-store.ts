@@ -112,6 +112,28 @@ export class ThreadStore {
     return this.#select(`${condition} AND ${within}`, { key: `${this.#key}|`, text, from, to });
   }
 
+  /**
+   * From a place on, oldest first: all that is stored of each item's text. Without a text, only reading the item tells it,
+   * for the rest is in a file or elsewhere in the journal.
+   */
+  storedTexts(after: number, limit: number): { place: number; text: string | null }[] {
+    const sql = `SELECT "order" AS place, CASE
+        WHEN w.value ->> '$.text' IS NOT NULL THEN concat_ws(char(10), condensed, w.value)
+        WHEN ref NOT LIKE 'item:%' OR i.kind = 'tool_call' THEN NULL
+        WHEN i.kind = 'tool_result' AND (made.id IS NULL OR instr(i.data, '"outputBlob"')) THEN NULL
+        ELSE concat_ws(char(10), condensed, w.value, made.data, i.data) END AS text
+      FROM context_items c
+      LEFT JOIN kv w ON w.ns = '${wordings}' AND w.key = :key || c.item_id
+      LEFT JOIN run_items i ON i.id = substr(c.ref, 6)
+      LEFT JOIN run_items made ON made.id = w.value ->> '$.callItemId'
+      WHERE ${inThread} AND "order" > :after ORDER BY "order" LIMIT +:limit`;
+    return this.services.db.all(sql, { ...this.#scope(), key: `${this.#key}|`, after, limit });
+  }
+
+  at(place: number): ContextItem | undefined {
+    return this.#select('"order" = :place', { place })[0];
+  }
+
   /** The calls that show or reword other items, from a script too. */
   contextCalls({ from, to }: Places): ContextItem[] {
     const condition = `kind = 'tool' AND EXISTS (
@@ -285,8 +307,8 @@ export class ThreadStore {
     return this.#lastPlace() + 1;
   }
 
-  isFree(order: number): boolean {
-    return this.#select('"order" = :order', { order }).length === 0;
+  isFree(place: number): boolean {
+    return this.at(place) === undefined;
   }
 
   /** Leaves its place and id to a row that came from another PC. */

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
-import { accountReady, coolingState, isOutOfReach } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, coolingState, isOutOfReach, lacksCredit } from '../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
@@ -41,6 +41,8 @@ function causeOf(error: ErrorData, runnable: readonly Account[], now: number): P
   // One that is known to be broken rests too, and waiting does not mend it.
   const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
   if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };
+  const unpaid = runnable.find(lacksCredit);
+  if (unpaid) return { cause: 'noCredit', name: unpaid.label };
   const refused = runnable.find(({ state, auth }) => state === 'needs_login' && auth !== 'cli');
   return refused ? { cause: 'keyRefused', name: refused.label } : { cause: 'noModel' };
 }

@@ -40,10 +40,15 @@ export class RouteChooser {
   }
 
   async #checkDoubtful(exclude: readonly string[]): Promise<void> {
-    const checks = Promise.all(this.#doubtfulAccounts(exclude).map(({ id }) => this.#check(id)));
+    const { catalog } = this.services;
+    const checks = Promise.all([
+      ...this.#doubtfulAccounts(exclude).map(({ id }) => this.#check(id)),
+      // Somebody may have loaded a model since.
+      catalog.look('local'),
+    ]);
     await waitAtMost(
       checkWaitMs,
-      checks.then(() => this.services.catalog.flush()),
+      checks.then(() => catalog.flush()),
     );
   }
 

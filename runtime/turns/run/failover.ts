@@ -2,6 +2,7 @@ import { raceAbort } from '../../../common/race-abort.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
+import { refusalOfModel } from '../../models/http/refused-model.ts';
 import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import { tellHeld } from '../dispatch/tell-held.ts';
@@ -14,10 +15,13 @@ import { runAttempt } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
 
 const maxRenewals = 3;
+/** Of one account in a turn: a key may have hundreds that its service refuses. */
+const maxRefusedModels = 4;
 
 /**
  * Attempts until one ends the turn. An account that cannot serve is left out and the turn routed again, so every
- * account gets one try; a session that cannot go on, or a context that overflows, is made anew.
+ * account gets one try; where only the model was refused, the catalog has it left out, and the account's next one is tried.
+ * A session that cannot go on, or a context that overflows, is made anew.
  */
 export async function runWithFailover(
   services: Services,
@@ -25,6 +29,7 @@ export async function runWithFailover(
   { routes, sleep }: Pick<ExecutorOptions, 'routes' | 'sleep'>,
 ): Promise<Attempt> {
   const exclude: string[] = [];
+  const refusals: string[] = [];
   // A route may wait for an account's check; a stop does not.
   const choose = (without: string[]) => raceAbort(turn.signal, routes.choose(turn.plan.request, without));
   let renewals = 0;
@@ -59,7 +64,10 @@ export async function runWithFailover(
     isLimited ||= reason === 'limit';
     const { accountId, modelId, modelName } = turn.route;
     const { declined, request } = result.error?.details ?? {};
-    exclude.push(declined ? modelId : accountId);
+    const isRefused = refusalOfModel(result.error) !== undefined;
+    if (isRefused) refusals.push(accountId);
+    const mayGoOn = isRefused && refusals.filter((id) => id === accountId).length < maxRefusedModels;
+    if (!mayGoOn) exclude.push(declined ? modelId : accountId);
     const next = await choose(exclude);
     if ('why' in next) {
       const later = await choose([]);
@@ -90,8 +98,8 @@ function waitsForModel({ why }: NoRoute): Attempt {
 }
 
 function failoverReason(result: EngineResult): 'limit' | 'unavailable' | undefined {
-  const { setup, declined } = result.error?.details ?? {};
+  const { setup, declined, refused } = result.error?.details ?? {};
   const kind = accountErrorKind(result);
-  if (setup || !(kind || declined)) return undefined;
+  if (setup || !(kind || declined || refused)) return undefined;
   return kind === 'limit' ? kind : 'unavailable';
 }

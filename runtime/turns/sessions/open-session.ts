@@ -2,6 +2,7 @@ import { nextRound } from '../../../machine/next-round.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineRequest, EngineResult, InputItem } from '../../engines/contract/engine-request.ts';
+import type { Prompt } from '../../prompts/sections/prompt.ts';
 import type { Services } from '../../services.ts';
 import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
@@ -52,12 +53,9 @@ export async function openSession(
     record,
     key: { agentId: agent.id, thread: store.thread, engine: engine.id },
     offer,
-    prompt: await writePrompt(services, turn, offer.names),
+    prompt: await promptOfNow(services, turn, offer.names),
     input: input.map((item) => ({ item, pieces: inputPieces(services, item) })),
   };
-  // The prompt has taken its time, and the history may take as long.
-  await nextRound(turn.isAwaited);
-  await services.ledger.forgotten();
   if (work.split) await seedThread(context);
   dropUnanswered(context);
   const session = await (engine.caps.sessions ? openKeptSession(context) : openHistory(context));
@@ -77,6 +75,17 @@ export async function openSession(
       return { result, again: learnFromOverflow(context, ended) || again };
     },
   };
+}
+
+/** Its sections quote lines and notes: one that was written while something was deleted or forgotten is written anew. */
+async function promptOfNow(services: Services, turn: Turn, direct: readonly string[]): Promise<Prompt> {
+  const { ledger } = services;
+  const { deletions } = ledger;
+  const prompt = await writePrompt(services, turn, direct);
+  // The prompt has taken its time, and the history may take as long.
+  await nextRound(turn.isAwaited);
+  await ledger.forgotten();
+  return ledger.deletions > deletions && !turn.signal.aborted ? promptOfNow(services, turn, direct) : prompt;
 }
 
 /** The agent's sessions at other engines lack a turn that was stopped, and only work of the agent's own renews them. */

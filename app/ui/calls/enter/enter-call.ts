@@ -5,7 +5,8 @@ import type { ListedCall } from '../../../../common/records/call.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { endOfChat } from '../../data/chats/chat-ended.ts';
 import { activeMembers, isWithPerson } from '../../data/chats/chat-members.ts';
-import type { Chat } from '../../data/chats/chat-store.ts';
+import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
+import { sttDownloadProblem } from '../../data/speech-models.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -77,9 +78,20 @@ export async function startCallVoice(
   if (isDemoCall({ conversationId, callId })) return;
   await enterOnce(conversationId, callId, async () => {
     const means = await openMeans();
-    const place = await orClose(means, enter);
+    const place = await orClose(means, async () => {
+      if (!callId) await refuseDeaf(conversationId);
+      return enter();
+    });
     await speak(place, means);
   });
+}
+
+/** Agents that could not hear a word are not called. People hear each other all the same, and whoever is rung hears the agent. */
+async function refuseDeaf(conversationId: string): Promise<void> {
+  const chat = chatsById.peek(conversationId);
+  if (chat && activeMembers(chat).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId)) return;
+  const pick = await pickVoice(conversationId).catch(() => undefined);
+  if (pick?.kind === 'free' && pick.deaf) throw new Error(sttDownloadProblem() ?? pick.deaf);
 }
 
 /** Beside the person's other devices, where only one of them has a live voice. */

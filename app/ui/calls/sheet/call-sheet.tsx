@@ -9,10 +9,11 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { ownAgentList } from '../../data/company-pcs.ts';
 import { authorName } from '../../data/organisation.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { AudioLine } from '../audio/audio-line.tsx';
 import { openCall } from '../page/calls-page-actions.ts';
-import { callEngines } from '../state/call-engines.ts';
+import { callEngines, nextVoice } from '../state/call-engines.ts';
 import { demoCalls } from '../state/demo-mark.ts';
 import { startCall } from '../state/start-call.ts';
 import { CallAvatar } from './call-avatar.tsx';
@@ -53,6 +54,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
     wholeSystem,
     picked: picked.map(authorName),
   });
+  const deaf = !isAmongPeople && engines && nextVoice(engines) === 'talker' ? engines.deaf : undefined;
   const speakers = whoSpeaksLine(agents, picked.length);
   const faces = picked.length > 0 ? picked : wholeSystem || isDirect ? [] : rows.map(({ id }) => id);
   const disabled = busy || (!wholeSystem && rows.length === 0 && picked.length === 0);
@@ -106,11 +108,25 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
         <AudioLine />
         {engines && !isAmongPeople && <EngineLine {...engines} />}
         {!isAmongPeople && engines?.note && <p role="status">{engines.note}</p>}
+        {deaf && <DeafNote why={deaf} />}
       </div>
       <Button large variant="primary" icon="phone" class="start-call" disabled={disabled} busy={busy} onClick={start}>
         <span class="ellipsis">{label}</span>
       </Button>
       {demoCalls.value && <p class="muted">Demo call – nothing rings.</p>}
     </SheetFrame>
+  );
+}
+
+function DeafNote({ why }: { why: string }) {
+  return (
+    <p role="status">
+      {why}{' '}
+      {canCall('settings.update') && (
+        <button type="button" class="link touch-target" onClick={() => goTo.settings('models')}>
+          Open the settings
+        </button>
+      )}
+    </p>
   );
 }

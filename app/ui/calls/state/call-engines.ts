@@ -9,8 +9,16 @@ export interface CallEngines {
   engines: VoiceOffer[];
   /** What runs when the person picked none. */
   auto?: VoiceEngineId;
+  expected?: VoiceEngineId;
+  /** Why the free voice could not hear anybody. */
+  deaf?: string;
   /** Why the list is not there. */
   note?: string;
+}
+
+/** Which of them speaks in a new call: the expected one, or else what the runtime takes by itself. */
+export function nextVoice({ engines, auto, expected = auto }: CallEngines): VoiceEngineId | undefined {
+  return engines.some(({ id, available }) => id === expected && available) ? expected : auto;
 }
 
 /** The voices that a call in this chat can have; no chat for a call of the company. */

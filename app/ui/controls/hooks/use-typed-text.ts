@@ -24,6 +24,8 @@ export function useTypedText(key: string, saved: string) {
   return {
     value,
     dirty,
+    /** The saved text from which the person began. */
+    base: typed?.base ?? saved,
     /** The saved text has changed since the person began. */
     overtaken: dirty && typed?.base !== saved,
     discard,

@@ -14,7 +14,7 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
 import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
-import { accountList, modelList } from '../../data/models.ts';
+import { accountList, modelList, newKeyWanted } from '../../data/models.ts';
 import { agentOpenWork, allAgentsById } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -54,7 +54,7 @@ export function startSetupNotices(): () => void {
     startJoinNotice(),
     watchOfferedSignIn(),
     watchRefusedSteps(),
-    startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
+    startSpeechDownloadNotice(() => toSettings('Open', 'models', { title: 'Open Settings › Models' })),
     effect(lookAgainWhenFree),
     effect(offerPushOnce),
   );
@@ -78,7 +78,7 @@ function modelNotice(): StatusNotice | undefined {
     ? useOtherModel(offer)
     : wayOut === 'Allow'
       ? allowPaidUse()
-      : wayOut && toSettings(wayOut, 'models');
+      : wayOut && toSettings(wayOut, 'models', { after: () => (newKeyWanted.value = wayOut === 'Enter a new key') });
   return { id: 'no-ai', tone: 'warn', priority: noticePriority.setup, text, detail, actions };
 }
 
@@ -131,9 +131,13 @@ function allowPaidUse(): NoticeAction[] {
   return canCall('settings.update') ? [{ label: 'Allow', run }] : [];
 }
 
-function toSettings(label: string, section: string, title?: string): NoticeAction[] {
+function toSettings(label: string, section: string, more: { title?: string; after?(): void } = {}): NoticeAction[] {
   const isAllowed = allowedPages().some(({ id }) => id === section);
-  return isAllowed ? [{ label, title, run: () => goTo.settings(section) }] : [];
+  const run = () => {
+    goTo.settings(section);
+    more.after?.();
+  };
+  return isAllowed ? [{ label, title: more.title, run }] : [];
 }
 
 function currentTime(): number {

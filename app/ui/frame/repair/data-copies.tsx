@@ -1,4 +1,5 @@
-import type { CompanyBackup, DataCopy } from '../../../../common/records/repair-state.ts';
+import type { CompanyBackup } from '../../../../common/records/company-backup.ts';
+import type { DataCopy } from '../../../../common/records/repair-state.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { fullTime } from '../../controls/time-texts.ts';

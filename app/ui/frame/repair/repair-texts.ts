@@ -1,4 +1,5 @@
 import type { RepairCode, RepairProblem } from '../../../../common/records/repair-state.ts';
+import { byteSizeText } from '../../../../common/sizes.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 
@@ -42,9 +43,7 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
     case 'disk_full':
       return {
         title: 'The disk is full',
-        body: [
-          'Tamsel needs room to open your data. Delete or move some files, then try again. Your data stays as it is.',
-        ],
+        body: [`${neededRoom(problem)} Delete or move some files, then try again. Your data stays as it is.`],
         more: [],
       };
     case 'disk_read_only':
@@ -105,6 +104,12 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
         ],
       };
   }
+}
+
+function neededRoom({ room }: RepairProblem): string {
+  if (!room) return 'Tamsel needs room to open your data.';
+  const [needed, free] = [room.needed, room.free].map(byteSizeText);
+  return `Before an update Tamsel copies your data. That needs ${needed}, and ${free} are free.`;
 }
 
 const stillSo: Record<RepairCode, string> = {

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
-import type { CompanyBackup, DataCopy, ReleaseList, RepairState } from '../../../../common/records/repair-state.ts';
+import type { CompanyBackup } from '../../../../common/records/company-backup.ts';
+import type { DataCopy, ReleaseList, RepairState } from '../../../../common/records/repair-state.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';

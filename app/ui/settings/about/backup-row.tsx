@@ -1,10 +1,12 @@
 import { useState } from 'preact/hooks';
-import type { CompanyBackup } from '../../../../common/records/repair-state.ts';
+import type { BackupMade, CompanyBackup } from '../../../../common/records/company-backup.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { shortTime } from '../../controls/time-texts.ts';
+import { deviceList } from '../../data/devices.ts';
+import { withoutText } from '../../data/files/photos-and-files.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
@@ -18,8 +20,9 @@ interface BackupRowProps {
 }
 
 export function BackupRow({ newest, onSaved }: BackupRowProps) {
-  const [saved, setSaved] = useState<{ path: string; bytes: number; leftOut: string; at: number }>();
+  const [saved, setSaved] = useState<BackupMade & { at: number }>();
   const [busy, run] = useBusyAction();
+  const hasOthers = deviceList.use().some(({ kind, self, status }) => kind === 'pc' && !self && status === 'online');
 
   const shown = saved?.path ?? newest?.path;
   const backUp = (dir?: string) =>
@@ -36,11 +39,13 @@ export function BackupRow({ newest, onSaved }: BackupRowProps) {
     <SettingsRow
       label="Back up"
       hint={
-        saved
-          ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · without the agents’ files in ${saved.leftOut}`
-          : newest
-            ? `Last backup ${shortTime(newest.createdAt)} · ${contents}`
-            : contents
+        busy && hasOthers
+          ? 'Photos and files that only your other PCs have are copied here first'
+          : saved
+            ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · ${lacksText(saved)}without the agents’ files in ${saved.leftOut}`
+            : newest
+              ? `Last backup ${shortTime(newest.createdAt)} · ${lacksText(newest)}${contents}`
+              : contents
       }
     >
       <Button variant="ghost" disabled={!shown} onClick={() => shown && openPcPath(shown)}>
@@ -56,4 +61,8 @@ export function BackupRow({ newest, onSaved }: BackupRowProps) {
       </Button>
     </SettingsRow>
   );
+}
+
+function lacksText({ lacks }: Pick<CompanyBackup, 'lacks'>): string {
+  return lacks ? `${withoutText(lacks)} · ` : '';
 }

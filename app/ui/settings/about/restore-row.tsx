@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import type { Result } from '../../../../common/methods/methods.ts';
+import { byteSizeText } from '../../../../common/sizes.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { listText } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
@@ -24,11 +25,21 @@ interface RestoreRowProps {
 
 export function RestoreRow({ status, reload }: RestoreRowProps) {
   const [busy, run] = useBusyAction();
-  const { staged, kept, canRestart, backups = [] } = status ?? {};
+  const { staged, kept, canRestart, backups = [], replaced = [] } = status ?? {};
 
   async function restore(path: string, title: string): Promise<void> {
     const how = await askHow(title, status);
     if (how) await run(() => rpc.call('system.restore', { path, ...how }).then(reload));
+  }
+
+  async function deleteReplaced(path: string, at: number): Promise<void> {
+    const sure = await confirmDialog({
+      title: `Delete the data from before ${fullTime(at)}?`,
+      body: 'A restore replaced it then. What you did after that backup may be nowhere else.',
+      confirmLabel: 'Delete',
+      danger: true,
+    });
+    if (sure) await run(() => rpc.call('system.deleteReplaced', { path }).then(reload));
   }
 
   return (
@@ -47,6 +58,20 @@ export function RestoreRow({ status, reload }: RestoreRowProps) {
                   onClick={() => restore(path, `Restore the backup of ${fullTime(createdAt)}?`)}
                 >
                   Restore
+                </Button>
+              </div>
+            ))}
+            {replaced.map(({ path, at, bytes }) => (
+              <div key={path} class="line" title={path}>
+                <span class="grow">
+                  Data from before {fullTime(at)} · {byteSizeText(bytes)}
+                </span>
+                <Button
+                  busy={busy}
+                  aria-label={`Delete the data from before ${fullTime(at)}`}
+                  onClick={() => deleteReplaced(path, at)}
+                >
+                  Delete
                 </Button>
               </div>
             ))}

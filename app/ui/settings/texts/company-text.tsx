@@ -21,19 +21,12 @@ const backLabels: Record<string, string> = {
 export function CompanyText({ entry, rows, collapsed, onSaved }: CompanyTextProps) {
   const { id, title, level, text } = entry;
 
-  async function save(next: string | null): Promise<boolean> {
-    const saved = await runOrNotify(async () => {
-      if (next !== null && (await wasChanged())) return false;
-      await rpc.call('texts.setCompany', { id, text: next });
-      return true;
-    }, 'Could not save the text');
-    if (saved !== undefined) await onSaved();
-    return saved === true;
-  }
-
-  /** No event tells of a file edited by hand. Read again, its text lets the editor warn before it is replaced. */
-  async function wasChanged(): Promise<boolean> {
-    return (await rpc.call('texts.company')).some((now) => now.id === id && now.text !== text);
+  async function save(next: string | null, over?: string): Promise<boolean> {
+    const call = { id, text: next, over };
+    const saved = await runOrNotify(() => rpc.call('texts.setCompany', call), 'Could not save the text');
+    // No event tells of a file edited by hand.
+    await onSaved();
+    return saved !== undefined;
   }
 
   return (

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { Task } from '../../../../common/records/task.ts';
 import { isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
@@ -15,8 +14,9 @@ import { decliningId } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { TaskGlyph } from '../chip/task-chip.tsx';
 import { isAskedIn, isPersonTask, taskOwner } from '../task-rules.ts';
-import { doneText, taskTimeText, taskWho, waitingText } from '../task-texts.ts';
+import { doneText, taskTimeText, taskWho } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
+import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
 import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
 import { TimeChip } from './time-chip.tsx';
@@ -54,10 +54,10 @@ export function PartRow({ part, open, onToggle }: { part: TaskRecord; open: bool
   );
 }
 
-function partSubText(part: Task): string | undefined {
+function partSubText(part: TaskRecord): string | undefined {
   const [now, zone] = [pageNow(), pageTimeZone.value];
   if (!isOpenTask(part)) return part.status === 'done' ? doneText(part, now, zone) : 'dropped';
-  return waitingText(part) ?? taskTimeText(part, now, zone)?.text;
+  return holdUpText(part, now, zone) ?? taskTimeText(part, now, zone)?.text;
 }
 
 /** The room that a part had while it was a task of its own. */

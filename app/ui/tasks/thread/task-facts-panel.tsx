@@ -30,6 +30,7 @@ import { taskProgress } from '../task-progress.ts';
 import { isPersonTask } from '../task-rules.ts';
 import { noteText, onlyMeTip } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
+import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
 import { DoneWhen, FactsActions, TaskAge } from './facts.tsx';
 import { PartRow } from './part-row.tsx';
@@ -47,6 +48,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
   const [now, parts] = [pageNow(), partsOf(task.id)];
   const asQuest = task.kind === 'quest' || parts.length > 0;
   const note = nextNote([task, ...parts]);
+  const holdUp = holdUpText(task, now, pageTimeZone.value);
   const repeat = task.widget?.type === 'timer' && (task.widget.repeat as string | ScheduleSpec | undefined);
   // An open to-do is answered on its card at the start of the room.
   const showsTools =
@@ -61,6 +63,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
         {repeat && <Tag>repeats {scheduleSpecText(repeat)}</Tag>}
       </div>
       <TaskAge task={task} />
+      {holdUp && <small>{holdUp}</small>}
       <DoneWhen task={task} />
       {asQuest && <QuestProgress task={task} parts={parts} />}
       <ChecklistSection task={task} />

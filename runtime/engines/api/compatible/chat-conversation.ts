@@ -61,7 +61,8 @@ export class ChatConversation implements ApiConversation {
     const { provider } = this.request.account;
     const body = { ...this.#fields, messages: this.#messages };
     const response = await (provider === 'ollama' ? this.#postToSizedModel(body) : this.#post(body));
-    const answer = await readCompletion(response, { provider, kind: this.#kind }, emit);
+    const server = { provider, kind: this.#kind, isOwn: this.connection.isOwn };
+    const answer = await readCompletion(response, server, emit);
     const { usage } = answer;
     // Held to a schema, some local models write their answer among their thoughts.
     const text = answer.text || (this.request.outputSchema ? answer.thought : '');
@@ -149,7 +150,9 @@ export class ChatConversation implements ApiConversation {
     try {
       return await this.#post({ ...body, model });
     } catch (thrown) {
-      if (!mayRepeat || model === request.model || modelErrorData(thrown)?.code !== 'bad_request') throw thrown;
+      const { code, retryAfterMs } = modelErrorData(thrown) ?? {};
+      const mayBeGone = code === 'bad_request' && retryAfterMs === undefined;
+      if (!mayRepeat || model === request.model || !mayBeGone) throw thrown;
       this.#sizer.forget(connection, model);
       return this.#postToSizedModel(body, false);
     }

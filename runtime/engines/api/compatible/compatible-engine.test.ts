@@ -74,7 +74,7 @@ test('Ollama gets one model for each context size, made again when it is gone, a
   await Promise.all([run({ model, ...text(40_000) }), run({ model, runId: 'run_2', ...text(40_000) })]);
   await run({ model, ...text(56_000) });
   const made = { 'tamsel-ctx/llama3.1-8b:32k': 32_768, 'tamsel-ctx/llama3.1-8b:40000': 40_000 };
-  expect([Object.fromEntries(server.shelf.created), asked('/api/show'), asked('/api/create')]).toEqual([made, 1, 2]);
+  expect([Object.fromEntries(server.shelf.created), asked('/api/show'), asked('/api/create')]).toEqual([made, 3, 2]);
   expect(server.requests[0]?.body).toMatchObject({ model: 'tamsel-ctx/llama3.1-8b:32k', reasoning_effort: 'none' });
   expect(await engine.listModels(account)).toMatchObject([{ model }]);
 

@@ -4,7 +4,7 @@ import { raceAbort } from '../../../../common/race-abort.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { postModelJson } from '../../../models/http/post-model-json.ts';
 import { readModelJson } from '../../../models/http/read-body.ts';
-import { engineErrors } from '../../contract/engine-errors.ts';
+import { engineErrors, modelErrorData } from '../../contract/engine-errors.ts';
 import type { ApiConnection } from '../api-connection.ts';
 import { isPassedOn, ollamaRoot } from './models-passed-on.ts';
 import { contextNeed, contextSizeFor, isSizedModel, sizedModelName } from './sized-models.ts';
@@ -43,7 +43,8 @@ export class LocalContextSizer {
       });
     }
     const creation = this.#create(connection, model, size).catch((error) => {
-      if (error instanceof ModelCallError && error.data.details?.unreachable) throw error;
+      const { unreachable, refused } = modelErrorData(error)?.details ?? {};
+      if (unreachable || refused) throw error;
       const message = `Tamsel could not set ${model}'s context to ${size} tokens (about ${need} needed including the answer). Check that Ollama can create models, then try again.`;
       throw new ModelCallError(engineErrors.unavailable(message));
     });
@@ -80,7 +81,10 @@ export class LocalContextSizer {
     const key = keyOf(connection, model);
     const known = this.#made.get(key);
     if (known) return known;
-    const creation = post(connection, '/api/create', { model, from, parameters: { num_ctx: size }, stream: false });
+    // Ollama would fetch a model that was removed from the web, gigabytes of it.
+    const creation = post(connection, '/api/show', { model: from }).then(() =>
+      post(connection, '/api/create', { model, from, parameters: { num_ctx: size }, stream: false }),
+    );
     this.#made.set(key, creation);
     creation.catch(() => this.#made.delete(key));
     return creation;
@@ -90,7 +94,8 @@ export class LocalContextSizer {
 async function post(connection: ApiConnection, path: string, body: JsonObject): Promise<JsonObject> {
   const headers = { ...connection.headers, Accept: 'application/json' };
   const signal = AbortSignal.timeout(requestLimitMs);
-  const response = await postModelJson(connection.fetch, { url: ollamaRoot(connection) + path, headers, body, signal });
+  const { fetch, isOwn } = connection;
+  const response = await postModelJson(fetch, { url: ollamaRoot(connection) + path, headers, body, signal, isOwn });
   return asObject(await readModelJson(response));
 }
 

@@ -31,7 +31,7 @@ export interface Completion {
 /** Reads one streamed chat completion. */
 export async function readCompletion(
   response: Response,
-  { provider, kind }: { provider: string; kind?: LocalServerKind },
+  { provider, ...server }: { provider: string; kind?: LocalServerKind; isOwn?: boolean },
   emit: Emit,
 ): Promise<Completion> {
   const completion: Completion = { text: '', thought: '', details: [], calls: [] };
@@ -45,7 +45,7 @@ export async function readCompletion(
     const event = asObject(data);
     // Google sends its errors in a list.
     if (Array.isArray(data) || isGiven(event.error) || event.object === 'error') {
-      throw new ModelCallError(errorInAnswer(data, kind));
+      throw new ModelCallError(errorInAnswer(data, server));
     }
     const [choice = {}] = asObjects(event.choices);
     const usage = [event.usage, choice.usage, asObject(event.x_groq).usage].find(isPlainObject);

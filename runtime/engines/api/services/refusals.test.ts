@@ -21,7 +21,11 @@ test.each(Object.keys(services) as ServiceName[])('whatever %s refuses, the pers
   const { server, run } = await apiTurns(provider, { service: name });
   const [first] = service.models;
   const model = typeof first === 'string' ? first : first?.id;
-  const refusals = [...service.rules.map(({ refusal }) => refusal), ...Object.values(service.troubles ?? {})];
+  const refusals = [
+    ...service.rules.map(({ refusal }) => refusal),
+    service.noModel(`${model}`),
+    ...Object.values(service.troubles ?? {}),
+  ];
   for (const refusal of service.badKey ? [...refusals, service.badKey] : refusals) {
     server.respond = () => refusal;
     const { error } = await run({ model, tools: [] });

@@ -5,7 +5,8 @@ import { redactGiven } from '../../../../common/redaction/redact-tokens.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { accountHeaders } from '../../../models/http/account-headers.ts';
-import { discardBody } from '../../../models/http/read-body.ts';
+import { readErrorBody } from '../../../models/http/read-body.ts';
+import { refusalIn } from '../../../models/http/refusal-in.ts';
 import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
 import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { phaseDetails } from '../../making/http/error-marks.ts';
@@ -69,8 +70,8 @@ export async function transcribePiece(call: TranscriptionCall, piece: AudioPiece
       },
     );
     if (!response.ok) {
-      await discardBody(response);
-      throw statusError(response.status);
+      const known = refusalIn(await readErrorBody(response), Date.now());
+      throw known ? new OstrelError(known.code, known.message, known) : statusError(response.status);
     }
     const text = await readTranscript(response, signal).catch((error) => {
       throw withDetails(error, phaseDetails('answered'));

@@ -40,6 +40,7 @@ async function endpoint(job: HearingJob, { accountId, model }: MediaChoice): Pro
     const pieces = await transcriptionPieces(services, file, plan);
     return await transcribePieces({ ...call, fetch: modelFetch(outside), timeoutMs: pieceLimitMs }, pieces);
   } catch (error) {
+    services.catalog.hearRefusal(account, model, error);
     throw notingCost(job, error, account, model);
   }
 }

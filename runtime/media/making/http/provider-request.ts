@@ -4,7 +4,7 @@ import { wellFormedJson } from '../../../../common/json.ts';
 import { baseType } from '../../../../common/media/mime-type.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
-import { discardBody } from '../../../models/http/read-body.ts';
+import { readErrorBody } from '../../../models/http/read-body.ts';
 import { mayHaveBeenSent } from '../../../net/outgoing/may-have-been-sent.ts';
 import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { type CallPhase, failedIn, fallbackUnavailable, stoppedError, timedOutError } from './error-marks.ts';
@@ -70,8 +70,8 @@ export async function providerRequest(call: ProviderCallContext, request: Provid
         : fallbackUnavailable(`Could not reach the ${job} service.`);
     });
     if (!response.ok) {
-      await discardBody(response);
-      throw providerStatusError(response.status, what);
+      const body = await readErrorBody(response);
+      throw providerStatusError(response.status, what, { body, now: call.clock.now() });
     }
     const raw = await readCapped(response, max, what, signal).catch((error) => {
       if (signal.aborted) throw cutOff('answered');

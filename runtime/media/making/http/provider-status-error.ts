@@ -1,9 +1,21 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import { refusalIn } from '../../../models/http/refusal-in.ts';
+import { refusalOfModel } from '../../../models/http/refused-model.ts';
 import { fallbackUnavailable } from './error-marks.ts';
 
-/** Only the status counts: a provider's error body may repeat the key or the prompt, and is never read. */
-export function providerStatusError(status: number, what: string): OstrelError {
+/** A provider's own words may repeat the key or the prompt: they are judged and never shown. */
+export function providerStatusError(
+  status: number,
+  what: string,
+  { body, now }: { body: string; now: number },
+): OstrelError {
   const job = what.toLowerCase();
+  const known = refusalIn(body, now);
+  if (known) {
+    const { code, message, retryAfterMs, details } = known;
+    const fallback = code === 'rate_limited' || refusalOfModel(known) !== undefined;
+    return new OstrelError(code, message, { retryAfterMs, details: { ...details, ...(fallback && { fallback }) } });
+  }
   switch (status) {
     case 401:
     case 403:

@@ -18,7 +18,11 @@ export function watchKeyAccounts(accounts: AccountsService): () => void {
       if (!secrets.find(secretId)) {
         gone.add(account.id);
         if (!refused) accounts.save({ ...account, state: 'needs_login', checkedAt: clock.now() });
-      } else if (gone.delete(account.id) || secretId === changedId) accounts.tryAgain(account.id);
+      } else if (gone.delete(account.id) || secretId === changedId) {
+        // What was known of the old key's credit says nothing of the new one.
+        accounts.setHold(account.id);
+        accounts.tryAgain(account.id);
+      }
     }
   };
   const guardedMatch = (id?: string) => guarded(log, 'key accounts not matched with the catalog', () => match(id));

@@ -21,7 +21,7 @@ export function accountErrorKind({ stop, error }: StoppedRun): AccountErrorKind 
 export function localizeRunError<Run extends StoppedRun>(run: Run, account: Account): Run {
   const { error } = run;
   if (run.stop !== 'error' || !error || error.details?.setup) return run;
-  const bare = error.code === 'internal' && /^The model request failed \(HTTP 5\d\d\)\.$/.test(error.message);
+  const bare = error.code === 'internal' && /^The model request failed \(HTTP 5\d\d\)\./.test(error.message);
   if (error.code !== 'timeout' && !bare) return run;
   const local = error.code === 'timeout' || isLocalAccount(account);
   return { ...run, error: { ...error, code: 'unavailable', ...(local && { details: { ...error.details, local } }) } };

@@ -65,8 +65,9 @@ function cool(
   if (kind === 'limit' && scopedLimitOnly(accounts.get(id)?.limits, now, model)) return;
   const daily = kind === 'limit' ? dailyQuotaLimits(quotaDetails(run.error), model, now) : undefined;
   const waitMs = run.error?.retryAfterMs ?? (kind === 'limit' ? limitWaitMs : failureWaitMs);
+  const hold = run.error?.details?.credit ? ({ reason: 'credit', since: now } as const) : undefined;
   if (daily && scopedLimitOnly(daily, now, model)) accounts.updateLimits(id, daily);
-  else accounts.markLimited(id, now + Math.max(shortestWaitMs, waitMs), daily);
+  else accounts.markLimited(id, now + Math.max(shortestWaitMs, waitMs), { reading: daily, hold });
 }
 
 /** A provider's daily quota as a full window. */

@@ -56,7 +56,9 @@ test('a limited account is a candidate again once its window has reset, and the 
   const { accounts, clock } = await testServices();
   const { id } = accounts.save(anAccount(plan));
   const resetsAt = clock.now() + 3_600_000;
-  accounts.markLimited(id, clock.now() + 60_000, { windows: [aWindow('5h', 100, resetsAt)], readAt: clock.now() });
+  accounts.markLimited(id, clock.now() + 60_000, {
+    reading: { windows: [aWindow('5h', 100, resetsAt)], readAt: clock.now() },
+  });
   clock.advance(60_000);
   expect(accounts.candidates('claude')).toEqual([]);
   clock.time = resetsAt;

@@ -9,6 +9,7 @@ import type { Services } from '../../../services.ts';
 import { codexUsage } from '../../accounts/usage/codex-usage.ts';
 import { planHeaders } from '../../http/account-headers.ts';
 import { bodyChunks, readErrorBody } from '../../http/read-body.ts';
+import { refusalIn } from '../../http/refusal-in.ts';
 import type { LeanCandidate } from './lean-candidates.ts';
 import { readPlanToken, refreshPlanLogin } from './plan-token.ts';
 import type { LeanReply } from './read-lean-stream.ts';
@@ -43,6 +44,7 @@ export async function postLeanRequest(
     if (response.ok) return readLeanStream(await readWhole(response));
     const said = await readErrorBody(response);
     if (response.status === 401 && pass === 1 && (await refreshPlanLogin(services, account))) continue;
+    services.catalog.hearRefusal(account, model.model, refusalIn(said, clock.now()));
     throw new Error(`HTTP ${response.status}: ${firstChars(redactTokens(said, [login.token, login.accountId]), 200)}`);
   }
 }

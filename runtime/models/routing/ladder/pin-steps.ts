@@ -3,7 +3,7 @@ import { helperDefaultRoute } from '../helper/helper-default.ts';
 import type { Pin } from '../policy/effective-policy.ts';
 import { topTierOnly } from '../pool/tier-pick.ts';
 import { boundFailure } from '../why/bound-failure.ts';
-import { faultWords, paidOnlyWords } from '../why/named-model-why.ts';
+import { faultWords, paidOnlyWords, refusalWords } from '../why/named-model-why.ts';
 import type { Choice, Weighing } from './weighing.ts';
 import { reasonOf } from './weighing.ts';
 
@@ -74,6 +74,8 @@ function tryPin(
     return undefined;
   }
   if (model) weighing.costCap ??= relativeCost(model);
+  const refusal = refusalWords(weighing, model);
+  if (refusal) weighing.pinNote ??= `pinned model unavailable (${model?.name}: ${refusal})`;
   const paidOnly = model && paidOnlyWords(weighing, model);
   weighing.pinNote ??= paidOnly
     ? `pinned model unavailable (${model.name}: ${paidOnly}) – paid use is off (settings.json routing.allowPaidFallback)`

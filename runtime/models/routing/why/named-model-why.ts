@@ -19,6 +19,11 @@ export function paidOnlyWords({ pool }: Weighing, model: CatalogModel): string |
   return causes.length > 0 ? paidOnlyText(causes) : undefined;
 }
 
+/** For a model that each of its accounts refuses; nothing while any takes it. */
+export function refusalWords({ pool }: Weighing, model: CatalogModel | undefined): string | undefined {
+  return model && pool.access.enabledFor(model).length === 0 ? Object.values(model.refused ?? {})[0] : undefined;
+}
+
 /** Why a model cannot run. `settled`: the agent is on it already, and so is not held to the turn's least tier. */
 export function namedModelWhy(
   weighing: Weighing,
@@ -27,6 +32,8 @@ export function namedModelWhy(
 ): string {
   const { pool, services } = weighing;
   const { exclude, now } = pool.access;
+  const refusal = refusalWords(weighing, model);
+  if (refusal) return refusal;
   if (!model?.available) return 'no account of it is connected';
   if (model.accounts.some((id) => services.router.late.ids.includes(id))) return 'it did not answer lately';
   if ([model.id, ...model.accounts].some((id) => exclude.includes(id))) return 'it just failed in this turn';

@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { isOutOfReach } from '../../../../common/models/accounts/blocked.ts';
 import { paidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import { categoryWords } from '../../../../common/models/work-categories.ts';
+import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import type { Weighing } from '../ladder/weighing.ts';
@@ -23,14 +24,27 @@ export function setupError(message: string, details?: JsonObject): OstrelError {
   return new OstrelError('unavailable', message, { details: { ...details, setup: true } });
 }
 
+/** Nothing is offered. What a connected account lacks, or its service refuses, says more than that. */
+export function noModelError(accounts: readonly Account[], models: readonly CatalogModel[]): OstrelError {
+  const away = accounts.find(isOutOfReach);
+  const refused = models.find((model) => model.refused);
+  const [refusal] = Object.values(refused?.refused ?? {});
+  const empty = accounts.find(({ enabled, state, checkMessage }) => enabled && state === 'error' && checkMessage);
+  const why =
+    (away && `${away.label} cannot be reached right now.`) ??
+    (refused && `${refused.name} cannot run now: ${refusal}.`) ??
+    (empty && `${empty.label}: ${empty.checkMessage}`);
+  return new OstrelError('unavailable', why ?? noModelText);
+}
+
 /** Names the first demand that left no model. */
 export function routeFailure(weighing: Weighing): OstrelError {
   const { pool, request, scoring } = weighing;
   const { connected, capable, suitable, bounded } = pool.sets();
   if (connected.length === 0) {
-    const away = pool.access.accounts.find(isOutOfReach);
-    const why = away ? `${away.label} cannot be reached right now.` : noModelText;
-    return new OstrelError('unavailable', request.exclude?.length ? 'No other model is available right now.' : why);
+    return request.exclude?.length
+      ? new OstrelError('unavailable', 'No other model is available right now.')
+      : noModelError(pool.access.accounts, pool.index.models);
   }
   if (capable.length === 0) {
     const need = (['vision', 'computerUse', 'structured'] as const).find((name) => request.needs?.[name]) ?? 'vision';

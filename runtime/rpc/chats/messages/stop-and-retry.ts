@@ -2,11 +2,14 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
-import { changeModelsIfInReach } from '../../../sync/far/agent-models.ts';
+import { tryAccountOfTurn } from '../../../sync/far/agent-models.ts';
 import { throwNotStopped } from '../../../sync/far/live/stop-across-pcs.ts';
+import { takeUpFailedWork } from '../../../tasks/work/failed-work.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
+import { repickLines } from '../../../turns/route/repick-lines.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
@@ -22,18 +25,25 @@ export const stopMessages: Handler<'messages.stop'> = async (params, context) =>
   return { ok: true };
 };
 
-export const retryMessage: Handler<'messages.retry'> = async ({ messageId }, { services }) => {
+export const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, { services, scope }) => {
   const line = services.chats.requireMessage(messageId);
   checkRetryable(services, line);
+  if (model) {
+    // Another model may be another company's, which reads the lines then.
+    if (!isOwnWindowOrDevice(scope))
+      throw new OstrelError('forbidden', 'Only the person picks the model of their words.');
+    repickLines(services, line.authorId, line.conversationId, model);
+  }
   takeBackStops(services, line.authorId, line.conversationId);
-  const { taskId, accountId } = (line.runId && services.runs.get(line.runId)) || {};
-  if (accountId) await changeModelsIfInReach(services, line.authorId, { step: 'try-account', accountId });
+  const taskId = line.taskId ?? services.runs.get(line.runId ?? '')?.taskId;
+  if (line.runId) await tryAccountOfTurn(services, line.authorId, line.runId);
+  if (taskId) takeUpFailedWork(services, taskId);
   const asker = knownMemberName(services, humanId) ?? 'The person';
   services.wakes.wake({
     agentId: line.authorId,
     reason: 'manual',
     conversationId: line.conversationId,
-    taskId: line.taskId ?? taskId,
+    taskId,
     note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
     coalesceKey: `retry:${line.id}`,
     wokenBy: lastingWords(wordsOfLine(services, line)),

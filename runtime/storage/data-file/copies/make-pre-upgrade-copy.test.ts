@@ -49,6 +49,6 @@ test('a copy from while the clock was ahead drives no later one out', () => {
 
 test('a copy that would not fit is not begun', () => {
   const { dataDir, copy } = setUp();
-  expect(() => copy(1, 5.5 * 1024 * 1024)).toThrow('not enough free disk space (about 64 MB needed, 5 MB free)');
+  expect(() => copy(1, 5.5 * 1024 * 1024)).toThrow('needs 64.0 MB of free disk space, and 5.5 MB are free');
   expect(readdirSync(copiesDir(dataDir))).toEqual([]);
 });

@@ -2,12 +2,13 @@ import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import type { DataCopy } from '../../../../common/records/repair-state.ts';
-import { mebibyte } from '../../../../common/sizes.ts';
+import { byteSizeText, mebibyte } from '../../../../common/sizes.ts';
 import { copiesDir, copyFiles, listPreUpgradeCopies } from '../../../../machine/companies/data-copies.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import { orderAfter } from '../../../../machine/files/order-of-making.ts';
 import type { Database } from '../../database.ts';
 import { freeDiskBytes } from '../../free-disk-bytes.ts';
+import { UpgradeError } from '../upgrade-error.ts';
 import { writeCopyManifest } from './copy-manifests.ts';
 
 interface CopyOptions {
@@ -27,7 +28,7 @@ interface CopyOptions {
  * hold half-upgraded data.
  */
 export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy {
-  const { dataDir, file, version, from, now = Date.now, keep = 2 } = options;
+  const { dataDir, version, from, now = Date.now, keep = 2 } = options;
   const folder = copiesDir(dataDir);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const id = `${version.replace(/[^\w.-]/g, '_').slice(0, 40) || 'unknown'}-s${from}`;
@@ -38,7 +39,7 @@ export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy
   if (ofThisUpgrade) return ofThisUpgrade;
 
   for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true });
-  requireSpace(file, options.freeBytes ?? attempt(() => freeDiskBytes(folder)));
+  requireSpace(options, options.freeBytes ?? attempt(() => freeDiskBytes(folder)));
   const target = copyFiles(dataDir, id).data;
   copyDatabase(db, target);
 
@@ -62,12 +63,11 @@ function copyDatabase(db: Database, target: string): void {
   }
 }
 
-function requireSpace(file: string, free: number | undefined): void {
+function requireSpace({ file, from }: CopyOptions, free: number | undefined): void {
   const needed = (sizeOf(file) + sizeOf(`${file}-wal`)) * 1.1 + 64 * mebibyte;
   if (free === undefined || free >= needed) return;
-  const [neededMb, freeMb] = [Math.ceil(needed / mebibyte), Math.floor(free / mebibyte)];
-  const message = `not enough free disk space (about ${neededMb} MB needed, ${freeMb} MB free)`;
-  throw Object.assign(new Error(message), { code: 'ENOSPC' });
+  const message = `The copy before the update needs ${byteSizeText(needed)} of free disk space, and ${byteSizeText(free)} are free.`;
+  throw new UpgradeError('disk_full', message, { dataSchema: from, room: { needed, free } });
 }
 
 function sizeOf(file: string): number {

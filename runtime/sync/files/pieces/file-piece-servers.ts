@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { isFileId } from '../../../../common/ids.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
@@ -17,6 +19,7 @@ export interface PieceServer {
 const flushMs = 10 * secondMs;
 const longPiece = 64 * 1024;
 const mostInAnswer = 2_000_000;
+const mostAsked = 1000;
 
 export function registerPieceServer({ sync }: Pick<Services, 'sync'>, op: string, server: PieceServer): () => void {
   sync.pieceServers.set(op, server);
@@ -67,6 +70,17 @@ export function storedFileServer({ files }: Pick<Services, 'files'>): PieceServe
     async piece({ id, offset }) {
       if (typeof id !== 'string') throwBadRequest('Unknown file sync request.');
       return files.get(id) && readBytes(files.path(id), Number(offset));
+    },
+  };
+}
+
+/** Which of the stored files that it names lie here: a "1" for each of them, else a "0". */
+export function heldFilesServer({ files }: Pick<Services, 'files'>): PieceServer {
+  return {
+    async piece({ ids }) {
+      const asked = Array.isArray(ids) ? ids.filter(isFileId).slice(0, mostAsked) : [];
+      const marks = asked.map((id) => (files.get(id) && existsSync(files.path(id)) ? '1' : '0'));
+      return bytesFrom(Buffer.from(marks.join('')), 0);
     },
   };
 }

@@ -1,6 +1,7 @@
 import type { Message } from '../../../../common/records/message.ts';
 import { isMeaningfulText } from '../../../../common/text/meaningful-text.ts';
 import { isSplitThread } from '../../../../common/threads.ts';
+import { inTurns } from '../../../../machine/in-turns.ts';
 import type { Services } from '../../../services.ts';
 import { type ContextItem, kindLetters, normalizeItemRef, refTarget } from '../context-item.ts';
 import type { Mark } from '../item-marks.ts';
@@ -78,10 +79,15 @@ export class FoldView {
 }
 
 /** The view, or the whole answer when there is none. */
-export function openFoldView(services: Services, agentId: string, thread: string | undefined): FoldView | string {
+export async function openFoldView(
+  services: Services,
+  agentId: string,
+  thread: string | undefined,
+): Promise<FoldView | string> {
   if (!thread) return 'This turn has no thread of mine: there is no context to fold.';
   if (isSplitThread(thread)) return "A part's context is not folded: it ends with its part.";
-  return new FoldView(services, agentId, thread);
+  const items = await inTurns(services.ledger.itemsInTurns(agentId, thread));
+  return new FoldView(services, agentId, thread, { items });
 }
 
 function isPersonsLine({ kind, authorKind }: Message): boolean {

@@ -55,7 +55,7 @@ export const foldTool = defineTool({
     const kept = handover?.trim() ? await signed(handover) : undefined;
     // A thread may hold thousands of items.
     await nextRound();
-    const view = openFoldView(services, agent.id, threadOfTurn(services, context));
+    const view = await openFoldView(services, agent.id, threadOfTurn(services, context));
     await nextRound();
     return typeof view === 'string' ? view : foldContext(view, runId, { ...pick, condense: texts, handover: kept });
   },

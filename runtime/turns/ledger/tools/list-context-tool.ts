@@ -18,8 +18,8 @@ export const listContextTool = defineTool({
   shows: 'theirs',
   needs: {},
   describe: () => reversibleEffect('List my context'),
-  run(page, context) {
-    const view = openFoldView(context.services, context.agent.id, threadOfTurn(context.services, context));
+  async run(page, context) {
+    const view = await openFoldView(context.services, context.agent.id, threadOfTurn(context.services, context));
     return typeof view === 'string' ? view : listContext(view, page);
   },
 });

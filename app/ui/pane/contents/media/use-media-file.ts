@@ -9,6 +9,7 @@ import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { chooseMedia, takeMediaChoice } from '../open-tabs.ts';
 import { placeOf } from '../path-place.ts';
+import { pollWithBackoff } from '../poll-with-backoff.ts';
 
 interface MediaFile {
   file?: StoredFile;
@@ -17,6 +18,8 @@ interface MediaFile {
   near?: PathEntry[];
   /** Showing it would store a copy where every agent can read it, which only the person may decide. */
   closed?: boolean;
+  /** Of the path's content, read before the file was stored. */
+  stamp?: string;
 }
 
 /** The stored record of a media tab's file. A path's file is stored for it. */
@@ -29,9 +32,10 @@ export function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): 
   async function load(): Promise<MediaFile> {
     try {
       if (fileId) return { file: await rpc.call('files.get', { id: fileId }) };
+      const { stamp } = (await rpc.call('files.readPath', place).catch(() => undefined)) ?? {};
       const file = await rpc.call('files.uploadPath', { ...place, unasked: !takeMediaChoice(place) });
       // The store knows a content by the first name it came with.
-      return { file: { ...file, name: pathBaseName(path) } };
+      return { file: { ...file, name: pathBaseName(path) }, stamp };
     } catch (error) {
       const read = fileId ? undefined : await rpc.call('files.readPath', place).catch(() => undefined);
       if (read?.state === 'missing') return { near: read.near ?? [] };
@@ -52,6 +56,15 @@ export function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): 
       clearTimeout(timer);
     };
   }, [fileId, path, device, retries]);
+  const { stamp } = state;
+  useEffect(() => {
+    if (!stamp) return;
+    return pollWithBackoff(async () => {
+      const isNew = (await rpc.call('files.readPath', { ...place, since: stamp })).state !== 'same';
+      if (isNew) retry();
+      return isNew;
+    });
+  }, [stamp]);
   // A choice made while the file was on screen caused no read.
   useEffect(() => () => void takeMediaChoice(place), []);
   useEffect(() => (state.error ? rpc.onOpen(retry) : undefined), [state.error]);

@@ -22,6 +22,7 @@ import { versionText } from '../update/pc-versions.ts';
 import { askRemoval } from './ask-removal.ts';
 import { deviceHint, formerText, shownStatus, stillHasText } from './device-texts.ts';
 import { FilesMadeThere } from './files-made-there.tsx';
+import { FilesThere } from './files-there.ts';
 
 const maxNameChars = 60;
 
@@ -51,17 +52,19 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
     const leaves = device.asks ? 'You use it right now: it is signed out' : 'It leaves the company on every device';
     const body = [formerText(device, now), `${leaves} at once; joining again needs a code and Accept.`];
     const { disputed = [] } = device;
+    const there = device.kind === 'pc' && mayCall(device, 'devices.filesMade') ? new FilesThere(device) : undefined;
     const removal = {
       title: `Remove ${name}?`,
       body: presentTexts(body).join('. '),
       confirmLabel: 'Remove',
-      beside: device.kind === 'pc' && mayCall(device, 'devices.filesMade') && <FilesMadeThere device={device} />,
+      beside: there && <FilesMadeThere pc={device} there={there} />,
       through: name,
       disputed,
     };
-    await askRemoval(removal, [device], devices, (chosen) =>
-      change(() => rpc.call('devices.revoke', { id, ...chosen }), 'Could not remove'),
-    );
+    await askRemoval(removal, [device], devices, async (chosen) => {
+      if (there && !(await there.mayGo())) return false;
+      return change(() => rpc.call('devices.revoke', { id, ...chosen }), 'Could not remove');
+    });
   }
 
   const change = (call: () => Promise<unknown>, failure: string) =>

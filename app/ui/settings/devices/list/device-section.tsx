@@ -3,10 +3,12 @@ import type { DeviceView } from '../../../../../common/records/device.ts';
 import { Button } from '../../../controls/button.tsx';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { usePairing } from '../../../data/devices.ts';
+import { peopleById } from '../../../data/organisation.ts';
 import { ListState } from '../../list-state.tsx';
 import { pcsToUpdate } from '../update/pc-action.ts';
 import { isUpdating, updatePcs } from '../update/update-pcs.ts';
 import { DeviceRow } from './device-row.tsx';
+import { isListed } from './device-texts.ts';
 import { RemoveStaleButton } from './remove-stale-button.tsx';
 import { useShownDevices } from './use-shown-devices.ts';
 
@@ -16,7 +18,7 @@ export function DeviceSection() {
   const { devices, error, loading } = useShownDevices();
   const mayRemove = usePairing()?.self.ceo === true;
   const shown = devices
-    .filter(({ status }) => status !== 'revoked' && status !== 'pairing')
+    .filter((device) => isListed(device, peopleById.value))
     .sort((a, b) => order[a.kind] - order[b.kind] || a.name.localeCompare(b.name));
   const others = shown.filter(({ self }) => !self);
   const row = (device: DeviceView) => (

@@ -1,4 +1,5 @@
 import type { DeviceStatus, DeviceView } from '../../../../../common/records/device.ts';
+import type { Person } from '../../../../../common/records/person.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { listText } from '../../../../../common/text/present-texts.ts';
 import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
@@ -63,6 +64,12 @@ export function lastUse({ lastSeenAt, pairedAt }: DeviceView): number | undefine
 /** A press for this, where somebody had removed the PC. */
 export function stillHasText({ name, owner }: { name: string; owner?: string }): string {
   return owner ? `${owner} still has ${name}` : `I still have ${name}`;
+}
+
+/** The phones and browsers of colleagues who have left are out with them. */
+export function isListed({ kind, status, personId = '' }: DeviceView, people: ReadonlyMap<string, Person>): boolean {
+  const hasLeft = kind !== 'pc' && people.get(personId)?.status === 'revoked';
+  return status !== 'revoked' && status !== 'pairing' && !hasLeft;
 }
 
 /** A phone or browser that nobody has used for long. PCs may rest for as long as they like. */

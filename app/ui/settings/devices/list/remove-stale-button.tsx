@@ -4,11 +4,23 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 import { deviceList } from '../../../data/devices.ts';
+import { photosAndFiles } from '../../../data/files/photos-and-files.ts';
 import { mayCall } from '../../../data/may-change.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { isStale, lastUse } from './device-texts.ts';
 
 const named = 6;
+
+/** What nobody else has goes with a PC. */
+async function lossWith(devices: readonly DeviceView[]): Promise<string[]> {
+  const pcs = devices.filter((device) => device.kind === 'pc' && mayCall(device, 'devices.filesMade'));
+  const texts = pcs.map(async ({ id, name }) => {
+    const made = await rpc.call('devices.filesMade', { id }).catch(() => undefined);
+    if (!made) return [`Whether only ${name} has photos and files is not known.`];
+    return made.stored > 0 ? [`${photosAndFiles(made.stored)} are lost with ${name}: only it has them.`] : [];
+  });
+  return (await Promise.all(texts)).flat();
+}
 
 export function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
   const [busy, run] = useBusyAction();
@@ -21,7 +33,8 @@ export function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] 
       .map((device) => `${device.name} (last used ${relativeTime(lastUse(device) ?? 0)})`);
     const more = stale.length > named ? ` and ${stale.length - named} more` : '';
     const title = `Remove ${stale.length === 1 ? '1 device' : `${stale.length} devices`} not seen for 30 days?`;
-    const body = `${names.join(', ')}${more}. They leave the company on every device; joining again needs a code on each.`;
+    const left = `${names.join(', ')}${more}. They leave the company on every device; joining again needs a code on each.`;
+    const body = [left, ...(await lossWith(stale))].join(' ');
     if (!(await confirmDialog({ title, body, confirmLabel: 'Remove', danger: true }))) return;
     for (const { id, name } of stale)
       if (!(await run(() => rpc.call('devices.revoke', { id }), `Could not remove ${name}`))) break;

@@ -1,5 +1,5 @@
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
-import { isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
+import { isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
@@ -13,13 +13,22 @@ import { pcText } from '../../../foundation/pc-text.ts';
 import { quotaLines } from '../accounts/limit-readings.ts';
 import { isWatchedPlan, planLabel } from '../accounts/plans.ts';
 
+const maxRefusedLines = 3;
 const qwenTokenPlanHosts = ['dashscope-intl.aliyuncs.com', 'dashscope.aliyuncs.com'];
 
 export function modelsOfAccount({ id, enabled, state }: Account, models: readonly CatalogModel[]): CatalogModel[] {
   if (enabled && state === 'unreachable') return [];
   return models
-    .filter(({ accounts }) => accounts.includes(id))
+    .filter((model) => model.accounts.includes(id) && !model.refused?.[id])
     .sort((a, b) => a.name.localeCompare(b.name, 'en', { numeric: true }));
+}
+
+/** The account is connected, and yet these cannot run on it. */
+export function refusedLines({ id, enabled }: Account, models: readonly CatalogModel[]): string[] {
+  const refused = enabled ? models.filter((model) => model.refused?.[id]) : [];
+  const more = refused.length - maxRefusedLines;
+  const lines = refused.slice(0, maxRefusedLines).map((model) => `${model.name}: ${model.refused?.[id]}.`);
+  return more > 0 ? [...lines, `${countOf(more, 'more model')} refused`] : lines;
 }
 
 interface LineFacts {
@@ -37,6 +46,8 @@ export function accountLines(account: Account, facts: LineFacts): string[] {
     email && `Login: ${email}`,
     hintLine(account, service, facts),
     !enabled && hold?.reason === 'billing' && billingText(hold),
+    lacksCredit(account) &&
+      'Its credit is used up. Top it up with the provider, then write to an agent: that tries it at once.',
     state === 'needs_login' && facts.signInFailure,
     mayBeOwnServer(account) &&
       account.ownServer &&
@@ -89,7 +100,7 @@ function keyProblem({ enabled, state, provider, auth, envVar }: Account): string
     return `The key in ${envVar} is missing or was rejected – set a valid key and restart Tamsel, or remove this connection`;
   return auth === 'local'
     ? 'The server rejected this connection – fix its access settings, then remove it and add it again'
-    : 'The key is missing or was rejected – remove this connection and add it again with a valid key';
+    : 'The key is missing or was rejected. Enter a new one below';
 }
 
 function billingText({ message }: AccountHold): string {

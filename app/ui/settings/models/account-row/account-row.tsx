@@ -17,10 +17,11 @@ import { accountIcon, stateLabel, stateTone } from '../accounts/account-state.ts
 import { isChatGptPlanLogin, needsSignIn } from '../accounts/plans.ts';
 import { signInAccount } from '../sign-in/row-sign-in.ts';
 import type { AccountControls } from './account-controls.ts';
-import { accountLines, canHoldCredits, modelsOfAccount } from './account-lines.ts';
+import { accountLines, canHoldCredits, modelsOfAccount, refusedLines } from './account-lines.ts';
 import { accountMenu } from './account-menu.ts';
 import { AccountSwitch } from './account-switch.tsx';
 import { LoginDetails } from './login-details.tsx';
+import { NewKeyField } from './new-key-field.tsx';
 import { ResetButton } from './reset-button.tsx';
 import './account-row.css';
 import { useState } from 'preact/hooks';
@@ -43,6 +44,7 @@ export function AccountRow({ account, siblings, running = 0, title = account.lab
   const models = modelsOfAccount(account, modelList.value);
   const signInFailure = signInFailures.value[account.id]?.message;
   const lines = accountLines(account, { title, modelCount: models.length, signInFailure, now });
+  lines.push(...refusedLines(account, modelList.value));
   if (modelsShown) lines.push(models.map(({ name }) => name).join(' · '));
   const menu = accountMenu(account, {
     siblings,
@@ -71,6 +73,8 @@ export function AccountRow({ account, siblings, running = 0, title = account.lab
       below={
         account.auth === 'cli' ? (
           <LoginDetails {...controls} now={now} />
+        ) : account.auth === 'api_key' && enabled && account.state === 'needs_login' ? (
+          <NewKeyField {...controls} />
         ) : (
           enabled &&
           canHoldCredits(account) && (

@@ -1,4 +1,4 @@
-import { accountReady, isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
+import { accountReady, isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
@@ -21,6 +21,7 @@ const stateLooks: Record<AccountState, { label: string; tone: Tone }> = {
 export function stateLabel(account: Account, now = Date.now()): string {
   if (!account.enabled) return account.hold?.reason === 'billing' ? 'Off: payment problem' : 'Switched off';
   if (isFreeClaudePlan(account)) return 'Needs Pro or Max';
+  if (lacksCredit(account)) return 'No credit';
   const reset = accountReady(account) && resetText(account.limits, now);
   if (reset) return reset;
   const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);
@@ -30,15 +31,16 @@ export function stateLabel(account: Account, now = Date.now()): string {
 }
 
 export function stateTone(account: Account, now: number): Tone {
-  if (!account.enabled) return account.hold ? 'error' : 'default';
+  if (!account.enabled) return account.hold?.reason === 'billing' ? 'error' : 'default';
   const held = accountReady(account) && fullWindowsReset(account.limits, now) !== undefined;
   return stateLooks[held ? 'cooling' : account.state].tone;
 }
 
 export function notAnsweringText(account: Account): string | undefined {
-  const { enabled, state, auth } = account;
+  const { enabled, state, auth, checkMessage } = account;
   if (isOutOfReach(account)) return 'Not reachable right now';
   if (!enabled || !['needs_login', 'error', 'unreachable'].includes(state)) return undefined;
+  if (state === 'error' && checkMessage) return checkMessage;
   return `Not answering – check the ${auth === 'local' || auth === 'none' ? 'server' : 'key'}`;
 }
 

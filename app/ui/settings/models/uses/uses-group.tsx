@@ -10,7 +10,7 @@ import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
-import { accountList, modelList } from '../../../data/models.ts';
+import { accountList, modelList, useNewestModels } from '../../../data/models.ts';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import {
   localSpeechModels,
@@ -42,6 +42,7 @@ const advancedOpen = signal(false);
 export function UsesGroup() {
   const settings = settingsValue.value;
   const [accounts, models] = [accountList.value, modelList.value];
+  useNewestModels();
   const speechModels = localSpeechModels.value?.models ?? [];
   const { data: entries, error, reload } = useLoad(() => rpc.call('models.uses', {}), []);
   useEffect(() => void reload(), [accounts, models, settings?.routing, settings?.voice, speechModelRevision.value]);

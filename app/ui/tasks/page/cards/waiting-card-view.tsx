@@ -103,7 +103,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
           Open
         </Button>
       )}
-      {(kind === 'ready' || kind === 'choice') && (
+      {(kind === 'ready' || kind === 'retry' || kind === 'choice') && (
         <Button variant={words ? 'primary' : 'ghost'} disabled={busy} onClick={() => setReply('')}>
           Reply
         </Button>
@@ -163,6 +163,8 @@ function answersOf(card: WaitingCard): { label: string; answer: CardAnswer }[] {
       ];
     case 'ready':
       return isOpenQuestion(card.question) ? [] : [{ label: 'Yes, ready', answer: {} }];
+    case 'retry':
+      return [{ label: 'Retry', answer: {} }];
     case 'open':
       return [];
   }

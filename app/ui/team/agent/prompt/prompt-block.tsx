@@ -14,7 +14,8 @@ import { TextEditor } from './text-editor.tsx';
 interface PromptBlockProps {
   agent: Agent;
   block: TextEntry;
-  onSaved(block: TextEntry): void;
+  /** Without a block the save failed, perhaps since the text is another one by now. */
+  onSaved(block?: TextEntry): void;
 }
 
 export function PromptBlock({ agent: { id: agentId, name }, block, onSaved }: PromptBlockProps) {
@@ -23,9 +24,10 @@ export function PromptBlock({ agent: { id: agentId, name }, block, onSaved }: Pr
   const badges = { standard: 'Tamsel standard', company: 'Company', agent: `Only ${name}` };
   const mayGoBack = level === 'agent' && id !== 'system' && id !== 'human';
 
-  async function save(text: string | null): Promise<boolean> {
-    const saved = await runOrNotify(() => rpc.call('agents.setText', { agentId, id, text }), 'Could not save the text');
-    if (saved) onSaved(saved);
+  async function save(text: string | null, over?: string): Promise<boolean> {
+    const call = { agentId, id, text, over };
+    const saved = await runOrNotify(() => rpc.call('agents.setText', call), 'Could not save the text');
+    onSaved(saved);
     return saved !== undefined;
   }
 

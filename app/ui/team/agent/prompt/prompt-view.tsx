@@ -37,9 +37,10 @@ function PromptSections({ agent }: { agent: Agent }) {
   if (!data) return error ? <EmptyState>{error}</EmptyState> : <Spinner />;
   const values = Object.entries(data.values).filter(([, value]) => value);
 
-  function takeBlock(saved: TextEntry): void {
+  function takeBlock(saved?: TextEntry): void {
     const view = latest.current;
-    if (view) setData({ ...view, blocks: view.blocks.map((block) => (block.id === saved.id ? saved : block)) });
+    if (view && saved)
+      setData({ ...view, blocks: view.blocks.map((block) => (block.id === saved.id ? saved : block)) });
     void reload();
   }
 

@@ -1,9 +1,12 @@
 import { useRef, useState } from 'preact/hooks';
+import { mergeSeparate } from '../../../../../common/text/merge-edits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { overtakenText, useTypedText } from '../../../controls/hooks/use-typed-text.ts';
 import { coarsePointer } from '../../../foundation/layout.ts';
+
+const keepsBothText = 'This text was changed while you were typing. Saving keeps both changes.';
 
 interface TextEditorProps {
   /** Unique in the page: what was typed is kept under it. */
@@ -17,8 +20,8 @@ interface TextEditorProps {
   editLabel?: string;
   saveLabel: string;
   backLabel?: string;
-  /** Null goes back to the text of the level below. Answers whether it worked. */
-  onSave(text: string | null): Promise<boolean>;
+  /** Null goes back to the text of the level below; `over` is the text that the person changed. Answers whether it worked. */
+  onSave(text: string | null, over?: string): Promise<boolean>;
 }
 
 export function TextEditor(props: TextEditorProps) {
@@ -33,9 +36,13 @@ export function TextEditor(props: TextEditorProps) {
   const focusText = () =>
     !coarsePointer.value && area.current?.querySelector('textarea')?.focus({ preventScroll: true });
 
+  const isSeparate = mergeSeparate(field.base, field.value, text) !== undefined;
+
   async function save(next: string | null): Promise<void> {
-    const { value } = field;
-    if (await run(() => onSave(next))) {
+    const { value, base } = field;
+    // Where both are in the same lines, the person has seen the others' text below.
+    const over = isSeparate ? base : text;
+    if (await run(() => onSave(next, next === null ? undefined : over))) {
       field.settle(value);
       if (collapsed) setMode('closed');
       if (document.activeElement === document.body) focusText();
@@ -63,8 +70,14 @@ export function TextEditor(props: TextEditorProps) {
       )}
       {field.overtaken && !busy && (
         <small role="status" class="toned tone-warn">
-          {overtakenText}
+          {isSeparate ? keepsBothText : overtakenText}
         </small>
+      )}
+      {field.overtaken && !busy && !isSeparate && (
+        <details open>
+          <summary>The text as it is now</summary>
+          <pre>{text}</pre>
+        </details>
       )}
       <div class="line wrap">
         {collapsed && mode !== 'edit' && (

@@ -5,6 +5,7 @@ import { Fold } from '../../../controls/layout/fold.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
 import { ListRow } from '../../../controls/layout/list-row.tsx';
 import { useNow } from '../../../controls/use-now.ts';
+import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { liveRuns } from '../../../data/organisation.ts';
 import type { TaskRecord } from '../../../data/tasks/task-records.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
@@ -12,7 +13,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { offeredAreas } from '../../../foundation/page-signals.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
 import { openTask } from '../../../tasks/open-task.ts';
-import { waitingText } from '../../../tasks/task-texts.ts';
+import { holdUpText } from '../../../tasks/work-state.ts';
 import { taskBuckets, taskDetail } from './task-buckets.ts';
 
 export function WorkTasks({ agentId }: { agentId: string }) {
@@ -27,14 +28,15 @@ export function WorkTasks({ agentId }: { agentId: string }) {
 
   const row = (task: TaskRecord) => {
     const detail =
-      task.status === 'waiting'
-        ? (waitingText(task) ?? 'Waiting')
+      holdUpText(task, now, pageTimeZone.value) ??
+      (task.status === 'waiting'
+        ? 'Waiting'
         : taskDetail(task, {
             running: running.has(task.id),
             parent: taskRecords.peek(task.parentId ?? ''),
             children: children.filter(({ parentId }) => parentId === task.id),
             now,
-          });
+          }));
     return (
       <ListRow
         key={task.id}

@@ -261,14 +261,17 @@ export class VoiceTalk {
   }
 
   /** `echoOf`: the sound may come from that line, or be a cough. */
-  #take(talk: Talk, { fileId, text }: Heard, echoOf?: string): void {
+  #take(talk: Talk, { fileId, text, deaf }: Heard, echoOf?: string): void {
     if (echoOf !== undefined) {
       if (!text || isEcho(text, [echoOf])) return;
       this.interrupt();
     }
     if (text === undefined) {
       // People hear each other, and keep no sound.
-      if (this.needs.hasAgents(talk.chatId)) this.#lines.sendRecording(talk, fileId);
+      if (!this.needs.hasAgents(talk.chatId)) return;
+      // An agent that is handed a sound without its words would cost a turn for nothing.
+      if (deaf) this.#hint = deaf;
+      else this.#lines.sendRecording(talk, fileId);
     } else if (!text) this.#hint = notCaught;
     // The call heard the same words through another device.
     else if (!talk.isElsewhere || !isEcho(text, talk.lately)) this.#lines.say(talk, text);

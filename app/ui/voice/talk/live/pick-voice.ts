@@ -1,5 +1,6 @@
 import type { VoiceEngineId } from '../../../../../common/records/voice-offer.ts';
 import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
+import { nextVoice } from '../../../calls/state/call-engines.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { voiceMissLine } from '../talk-state.ts';
 
@@ -14,6 +15,8 @@ interface VoicePick {
   kind: 'straight' | 'relayed' | 'free';
   engine: VoiceEngineId;
   miss?: VoiceMiss;
+  /** Why a free voice could not hear anybody here. */
+  deaf?: string;
 }
 
 const kinds: Record<VoiceEngineId, VoicePick['kind']> = {
@@ -26,14 +29,15 @@ const kinds: Record<VoiceEngineId, VoicePick['kind']> = {
 
 /** The voice that a call in this chat gets on this window: the expected one, or else what the runtime takes by itself. */
 export async function pickVoice(conversationId: string): Promise<VoicePick> {
-  const { engines, auto, expected = auto } = await rpc.call('calls.engines', { conversationId });
+  const voices = await rpc.call('calls.engines', { conversationId });
+  const { engines, auto, expected = auto, deaf } = voices;
   const offer = engines.find(({ id }) => id === expected);
-  const engine = offer?.available ? expected : auto;
+  const engine = nextVoice(voices) ?? auto;
   const kind = kinds[engine];
   if (kind === 'straight' && !('RTCPeerConnection' in globalThis))
-    return { kind: 'free', engine, miss: { engine, why: 'this app has no WebRTC' } };
-  if (kind !== 'free' || engine === expected) return { kind, engine };
-  return { kind, engine, miss: { engine: expected, why: offer?.why ?? 'not available now' } };
+    return { kind: 'free', engine, deaf, miss: { engine, why: 'this app has no WebRTC' } };
+  if (kind !== 'free' || engine === expected) return { kind, engine, deaf };
+  return { kind, engine, deaf, miss: { engine: expected, why: offer?.why ?? 'not available now' } };
 }
 
 /** The runtime says so in the chat and lets the free voice speak; this window says so on the call. */

@@ -29,8 +29,9 @@ export function setChatModel(settings: ChatSettings, agentId: string, modelId?: 
   };
 }
 
-export function modelDetail({ source, id, available }: CatalogModel): string {
-  return presentTexts([source, id, !available && 'Unavailable']).join(' · ');
+export function modelDetail({ source, id, available, refused }: CatalogModel): string {
+  const why = refused ? 'Refused by its service' : 'Unavailable';
+  return presentTexts([!available && why, source, id]).join(' · ');
 }
 
 /** Older versions are found only by a search, and stand last. */

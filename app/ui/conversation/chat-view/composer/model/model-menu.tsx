@@ -16,7 +16,7 @@ import { moveMenuFocus } from '../../../../controls/menus/menu.tsx';
 import { effortLabel } from '../../../../controls/value-texts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
-import { modelList, modelName } from '../../../../data/models.ts';
+import { modelList, modelName, useNewestModels } from '../../../../data/models.ts';
 import { coarsePointer } from '../../../../foundation/layout.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
@@ -34,6 +34,7 @@ interface ModelMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose
 
 export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
   const [search, setSearch] = useState('');
+  useNewestModels(popover.open);
   const query = search.trim().toLowerCase();
   const { efforts, temperatures } = chat.settings;
   const chosen = chatModelOf(chat.settings, agentId);

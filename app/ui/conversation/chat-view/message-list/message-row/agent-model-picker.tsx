@@ -12,7 +12,7 @@ import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { Menu } from '../../../../controls/menus/menu.tsx';
 import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
-import { modelList } from '../../../../data/models.ts';
+import { modelList, useNewestModels } from '../../../../data/models.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { goTo } from '../../../../foundation/routes/router.ts';
 import { isChatModel } from '../../composer/model/model-choice.ts';
@@ -29,6 +29,7 @@ interface AgentModelPickerProps {
 
 export function AgentModelPicker({ agent, label, title, required, rejected }: AgentModelPickerProps) {
   const { button, popover } = usePopover();
+  useNewestModels(popover.open);
   const [chosen, setChosen] = useState<{ model: CatalogModel; anchor: HTMLElement | null }>();
   const pin = textOrUndefined(agent.modelPolicy?.pin);
   const models = modelCandidates(modelList.value, { pin, required, rejected });

@@ -1,12 +1,18 @@
+import { isPersonTextLine } from '../../../../../../common/chats/line-rules.ts';
+import { textOrUndefined } from '../../../../../../common/columns.ts';
 import { Button } from '../../../../controls/button.tsx';
 import { useBusyAction } from '../../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import { Fold } from '../../../../controls/layout/fold.tsx';
+import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
+import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { mayCall } from '../../../../data/may-change.ts';
+import { modelList } from '../../../../data/models.ts';
 import { activeAgentsById } from '../../../../data/organisation.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
+import { chatModelOf } from '../../composer/model/chat-model.ts';
 import { AgentModelPicker } from './agent-model-picker.tsx';
 
 export function FailureLine({ message }: { message: Line }) {
@@ -17,12 +23,13 @@ export function FailureLine({ message }: { message: Line }) {
     <div class={`failure-line ${state}`}>
       <Icon name={state === 'failed' ? 'warning-circle' : 'stop-circle'} size={16} />
       <span>{meta.error || (state === 'failed' ? 'Failed' : 'Stopped')}</span>
-      <RetryButton messageId={message.id} />
+      <RetryButton message={message} />
     </div>
   );
 }
 
-function ModelTooSmall({ message: { id, authorId, meta } }: { message: Line }) {
+function ModelTooSmall({ message }: { message: Line }) {
+  const { authorId, meta } = message;
   const author = activeAgentsById.value.get(authorId);
   const agent = author && mayCall(author, 'models.setPolicy') && author;
   return (
@@ -41,19 +48,36 @@ function ModelTooSmall({ message: { id, authorId, meta } }: { message: Line }) {
             rejected={meta.modelContextRejected}
           />
         )}
-        <RetryButton messageId={id} />
+        <RetryButton message={message} />
       </div>
       {meta.error && <Fold label="Details">{meta.error}</Fold>}
     </div>
   );
 }
 
-function RetryButton({ messageId }: { messageId: string }) {
+function RetryButton({ message }: { message: Line }) {
   const [retrying, run] = useBusyAction();
   if (!canCall('messages.retry')) return null;
+  const model = newlyPicked(message);
+  const name = model && (modelList.value.find(({ id }) => id === model)?.name ?? 'Auto');
   return (
-    <Button disabled={retrying} onClick={() => run(() => rpc.call('messages.retry', { messageId }), 'Retry failed')}>
-      Retry
+    <Button
+      disabled={retrying}
+      onClick={() => run(() => rpc.call('messages.retry', { messageId: message.id, model }), 'Retry failed')}
+    >
+      {name ? `Retry with ${name}` : 'Retry'}
     </Button>
   );
+}
+
+/** What the person has picked since they wrote the line that got no answer. */
+function newlyPicked({ authorId, conversationId, seq, meta }: Line): string | undefined {
+  const chat = chatsById.get(conversationId);
+  const asked = linesOf(conversationId).findLast((line) => line.seq < seq && isPersonTextLine(line));
+  if (!chat || !asked) return undefined;
+  const inChat = chatModelOf(chat.settings, authorId) ?? 'auto';
+  // A bigger one is picked for the agent.
+  const isTooSmall = inChat !== 'auto' && inChat === meta.modelContextRejected;
+  const now = isTooSmall ? (textOrUndefined(activeAgentsById.value.get(authorId)?.modelPolicy?.pin) ?? inChat) : inChat;
+  return now === (asked.meta.modelHint?.modelId ?? 'auto') ? undefined : now;
 }

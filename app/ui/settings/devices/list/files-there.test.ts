@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { answerAsk, askRequest } from '../../../controls/layers/ask.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { FilesThere } from './files-there.ts';
+
+const laptop = { id: 'laptop', name: 'Laptop' };
+
+function onLaptop(made: object, ...copied: object[]): void {
+  const answers: Record<string, object[]> = { 'devices.filesMade': [made], 'devices.copyFiles': copied };
+  vi.spyOn(rpc, 'call').mockImplementation(
+    (async (method: string) => answers[method]?.shift() ?? new Promise(() => {})) as never,
+  );
+}
+
+test.each([
+  ['before the page knows what is lost', false, { stored: 3, isThere: false }, [], 'Lose 3 photos and files?'],
+  [
+    'while photos are copied',
+    true,
+    { stored: 3, isThere: true },
+    [{ left: 1, isOver: false }],
+    'Lose 1 photo or file?',
+  ],
+  ['once all is copied', true, { stored: 3, isThere: true }, [{ left: 0, isOver: true }], undefined],
+  ['after reading what is lost', true, { stored: 3, isThere: false }, [], undefined],
+  ['a PC without any', false, { stored: 0, isThere: true }, [], undefined],
+])('whoever removes a PC %s is asked once more, or not', async (_, isRead, made, copied, question) => {
+  onLaptop({ files: [], ...made }, ...copied);
+  const there = new FilesThere(laptop);
+  if (isRead) await new Promise(setImmediate);
+  const going = there.mayGo();
+  await new Promise(setImmediate);
+  expect(askRequest.value?.title).toBe(question);
+  answerAsk(undefined);
+  expect(await going).toBe(question === undefined);
+});
