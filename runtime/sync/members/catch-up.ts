@@ -73,8 +73,6 @@ export class CatchUp {
         },
       }),
       bus.on('agent.upserted', all),
-      // It may have become private, or no longer be.
-      bus.on('space.upserted', all),
       bus.on('agentCore.changed', ({ agentId }) => this.#tellInstructions(agentId)),
       bus.on('person.upserted', (person) => {
         // The person's entry in the lists has changed on all of the company's PCs alike, so no version tells members of it.
