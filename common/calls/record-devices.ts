@@ -29,13 +29,14 @@ export function heldSince({ heldSince, startedAt }: CallRecord): number {
 }
 
 export function withJoining(record: CallRecord, device: CallParticipant): CallRecord {
-  return { ...withoutRing(record, device.personId), joined: [...(record.joined ?? []), device] };
+  return withArrived({ ...record, joined: [...(record.joined ?? []), device] }, device.personId);
 }
 
-/** Whoever was called into the call and comes rings no more, also not once they have left again. */
-export function withoutRing(record: CallRecord, comes: string | undefined): CallRecord {
-  const called = record.called?.filter(({ personId }) => personId !== comes);
-  return dropUndefined({ ...record, called: called?.length ? called : undefined });
+/** Whoever was called into the call and has come rings no more, also not once they have left again. */
+export function withArrived(record: CallRecord, personId: string | undefined): CallRecord {
+  const called = record.called?.filter((one) => one.personId !== personId);
+  const met = record.met || hasSeveralPeople(record) || undefined;
+  return dropUndefined({ ...record, called: called?.length ? called : undefined, met });
 }
 
 /** Ends the call when this was the last of its people: a program that holds it would talk on, at their cost. */
@@ -44,10 +45,13 @@ export function withLeaving(record: CallRecord, device: CallParticipant, now: nu
   return callParticipants(rest).every(isProgram) ? { ...rest, endedAt: now } : rest;
 }
 
+export function hasSeveralPeople(record: CallRecord): boolean {
+  return new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant)).size > 1;
+}
+
 /** Nobody is with them, nor may still come. */
 export function isAlone(record: CallRecord): boolean {
-  const people = new Set(callParticipants(record).map(({ personId, participant }) => personId ?? participant));
-  return people.size < 2 && !record.called?.some(({ end }) => end === undefined);
+  return !hasSeveralPeople(record) && !record.called?.some(({ end }) => end === undefined);
 }
 
 /** Somebody has left a call between two people: it is over for the other one, too. */

@@ -153,6 +153,8 @@ export interface CallRecord extends CallParticipant {
   heldSince?: number;
   /** The holder has left, and others are still in. */
   holderOut?: true;
+  /** Several people were in it at a time. */
+  met?: true;
   endedAt?: number;
   ring?: CallRing;
   /** Agents that take part, who rang first. */
@@ -191,6 +193,8 @@ export interface ListedCall {
   colleagues?: true;
   /** Its agents speak by a live voice, on the device that holds it. */
   liveVoice?: true;
+  /** One person is in it, and nobody who hears them yet: it rings for the others, or they are not there. */
+  unheard?: true;
   /** It runs, and a person or an agent calls this person into it. */
   calledBy?: 'person' | 'agent';
   // When somebody rang

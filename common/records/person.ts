@@ -6,7 +6,8 @@ import type { Avatar } from './agent.ts';
 export type PersonRole = 'ceo' | 'member';
 
 export interface PersonScopes {
-  spaces: 'all' | string[];
+  /** Whose agents the person works with. Those that belong to no space are never private. */
+  spaces: 'all' | 'allButPrivate' | string[];
   startChats: boolean;
   assignAgents: boolean;
 }
@@ -51,15 +52,23 @@ export function normalizePersonScopes(value: unknown): PersonScopes {
   const { spaces, startChats, assignAgents } = isPlainObject(value) ? value : ({} as JsonObject);
   const listed = Array.isArray(spaces) ? spaces.filter((id) => typeof id === 'string' && id.length <= 64) : [];
   return {
-    spaces: spaces === 'all' ? 'all' : [...new Set<string>(listed)].slice(0, 50),
+    spaces: spaces === 'all' || spaces === 'allButPrivate' ? spaces : [...new Set<string>(listed)].slice(0, 50),
     startChats: startChats !== false,
     assignAgents: assignAgents !== false,
   };
 }
 
+/** Versions before 0.3.55 gave every new member the private agents too, and asked nobody: only a `private` says it was wished. */
+function storedScopes(stored: JsonObject | undefined, role: PersonRole): PersonScopes {
+  const scopes = normalizePersonScopes(stored);
+  const isUnasked = scopes.spaces === 'all' && role === 'member' && stored?.private !== true;
+  return isUnasked ? { ...scopes, spaces: 'allButPrivate' } : scopes;
+}
+
 export function personFromRow(row: Row): Person {
   const owner = row.id === humanId;
   const scopes = jsonObject<JsonObject>(row.scopes);
+  const role = owner || scopes?.role === 'ceo' ? 'ceo' : 'member';
   return dropUndefined<Person>({
     id: String(row.id),
     name: String(row.name),
@@ -67,9 +76,9 @@ export function personFromRow(row: Row): Person {
     avatar: jsonObject<Avatar>(row.avatar) ?? { kind: 'initials', value: '' },
     status: row.status === 'invited' || row.status === 'active' ? row.status : 'revoked',
     owner,
-    role: owner || scopes?.role === 'ceo' ? 'ceo' : 'member',
+    role,
     roleSince: owner ? undefined : asNumber(scopes?.since),
-    scopes: normalizePersonScopes(scopes),
+    scopes: storedScopes(scopes, role),
     managerId: textOrUndefined(row.manager_id),
     createdAt: Number(row.created_at),
     updatedAt: Number(row.updated_at),

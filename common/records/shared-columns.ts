@@ -28,7 +28,14 @@ export const sharedColumns = {
     avatar: single,
     manager_id: single,
     scopes: {
-      fields: { role: single, since: { with: 'role' }, spaces: single, startChats: single, assignAgents: single },
+      fields: {
+        role: single,
+        since: { with: 'role' },
+        spaces: single,
+        private: { with: 'spaces' },
+        startChats: single,
+        assignAgents: single,
+      },
     },
     status: single,
     created_at: whole,

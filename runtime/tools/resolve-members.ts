@@ -8,7 +8,7 @@ import type { Person } from '../../common/records/person.ts';
 import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
 import { isPrivateSpace } from '../visibility/private-space.ts';
 import { ownerReads } from '../visibility/readers.ts';
-import { spaceInPersonScopes } from '../visibility/visible-agents.ts';
+import { spacesOfPerson } from '../visibility/visible-agents.ts';
 import { memberIdProblem } from './chat-context.ts';
 import type { ToolContext } from './tool-context.ts';
 
@@ -89,9 +89,9 @@ export function spacesCheck({ services }: NamingContext, current: readonly strin
   const all = [...current, ...added];
   const agents = all.flatMap((id) => services.agents.get(id) ?? []);
   for (const colleague of all.filter(isPersonId).flatMap((id) => services.people.get(id) ?? [])) {
+    const hasSpace = spacesOfPerson(services.db, colleague);
     const outside = agents.find(
-      ({ id, spaceId }) =>
-        !(current.includes(id) && current.includes(colleague.id)) && !spaceInPersonScopes(colleague, spaceId),
+      ({ id, spaceId }) => !(current.includes(id) && current.includes(colleague.id)) && !hasSpace(spaceId),
     );
     if (outside)
       return `${colleague.name} does not work with ${outside.name} (not in the spaces the person gave them).`;

@@ -3,6 +3,8 @@ import { securityOrigin } from '../../common/records/is-request.ts';
 
 export const privateSpaces = "SELECT id FROM spaces WHERE kind = 'private'";
 
+export const sharedSpaces = "SELECT id FROM spaces WHERE kind <> 'private'";
+
 export const privateAgents = `SELECT id FROM agents WHERE space_id IN (${privateSpaces})`;
 
 /** Over `tasks t`: "Only me" work or work of a private space, with the to-dos of such a quest, and security requests. */

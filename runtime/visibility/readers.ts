@@ -2,7 +2,7 @@ import type { Agent } from '../../common/records/agent.ts';
 import { hasJoined, type Person } from '../../common/records/person.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import type { Database } from '../storage/database.ts';
-import { agentsVisibleTo, spaceInPersonScopes } from './visible-agents.ts';
+import { agentsVisibleTo, spacesOfPerson } from './visible-agents.ts';
 
 /** Whoever is shown something of the company: at their page, by an agent's tools or in its prompt. */
 export interface Reader {
@@ -24,7 +24,7 @@ export function colleagueReads(db: Database, colleague: Person): Reader {
   return {
     isOwner: false,
     seesAgent: agentsVisibleTo(db, colleague),
-    seesSpace: (id) => spaceInPersonScopes(colleague, id),
+    seesSpace: spacesOfPerson(db, colleague),
     // Of those who have left, members see whose name their old lines bear.
     seesPerson: (person) => person.status !== 'revoked' || hasJoined(person) || colleague.role === 'ceo',
   };

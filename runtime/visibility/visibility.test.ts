@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { chatOrigin } from '../../common/origin.ts';
 import type { Task } from '../../common/records/task.ts';
+import { callMethod } from '../../tests/support/call-method.ts';
 import { addColleague } from '../../tests/support/colleague.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
 import { sampleTask } from '../../tests/support/sample-task.ts';
@@ -169,4 +170,30 @@ test('whoever gets a task does not read what it was called before', async () => 
   const { ledger } = taskForColleague(services, ann, services.tasks.require(id));
   expect(ledger.changes).toMatchObject([{ before: { title: 'Look through the files' } }]);
   expect(JSON.stringify(ledger)).not.toContain('dismiss');
+});
+
+test('a new colleague works with every agent but the private ones, until somebody gives them those too', async () => {
+  const { services, mara } = await testCompany();
+  const { people, agents, db } = services;
+  const [home, brand] = (['private', 'brand'] as const).map((kind) => agents.spaces.save({ name: kind, kind }).id);
+  const [coach, writer] = [home, brand].map(
+    (spaceId, at) => agents.create({ name: `Agent ${at}`, spaceId, createdBy: humanId }).id,
+  );
+  db.run('UPDATE agents SET space_id = NULL WHERE id = ?', [mara]);
+  const { id, scope } = addColleague(services, { name: 'Pia' });
+  const sees = async () => {
+    const listed = (await callMethod(services, 'agents.list', {}, scope)).map((agent) => agent.id);
+    return [mara, writer, coach].map((agentId) => listed.includes(agentId ?? ''));
+  };
+  expect(await sees()).toEqual([true, true, false]);
+  await expect(callMethod(services, 'chats.direct', { memberId: coach ?? '' }, scope)).rejects.toThrow(
+    'You may not work with this agent.',
+  );
+  people.save({ id, scopes: { spaces: 'all' } });
+  expect(await sees()).toEqual([true, true, true]);
+  people.save({ id, scopes: { spaces: [brand] } });
+  expect(await sees()).toEqual([false, true, false]);
+  // As versions stored it that asked nobody.
+  db.run("UPDATE people SET scopes = json_remove(json_set(scopes, '$.spaces', 'all'), '$.private') WHERE id = ?", [id]);
+  expect(await sees()).toEqual([true, true, false]);
 });

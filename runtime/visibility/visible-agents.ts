@@ -4,21 +4,23 @@ import type { Person } from '../../common/records/person.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import type { Database } from '../storage/database.ts';
 import { idForColleague } from './ids-for-colleague.ts';
+import { sharedSpaces } from './private-work-sql.ts';
 
-/** What belongs to no space is only within the scope of all spaces. */
-export function spaceInPersonScopes({ scopes }: Person, spaceId: string | undefined): boolean {
-  return scopes.spaces === 'all' || (spaceId !== undefined && scopes.spaces.includes(spaceId));
+/** The spaces that a person was given. What belongs to none is not within the scope of some. */
+export function spacesOfPerson(db: Database, { scopes: { spaces } }: Person): (spaceId: string | undefined) => boolean {
+  if (spaces === 'all') return () => true;
+  if (spaces !== 'allButPrivate') return (id) => id !== undefined && spaces.includes(id);
+  const shared = new Set(db.all(sharedSpaces).map(({ id }) => id));
+  return (id) => id === undefined || shared.has(id);
 }
 
 /** The agents of a person's spaces and chats, their manager, and those they manage. */
 export function agentsVisibleTo(db: Database, colleague: Person): (agent: Agent) => boolean {
   if (colleague.status === 'revoked') return () => false;
   const chatMates = new Set(new ConversationStore(db).chatMateIds(colleague.id));
+  const hasSpace = spacesOfPerson(db, colleague);
   return ({ id, spaceId, managerId }) =>
-    spaceInPersonScopes(colleague, spaceId) ||
-    chatMates.has(id) ||
-    id === colleague.managerId ||
-    managerId === colleague.id;
+    hasSpace(spaceId) || chatMates.has(id) || id === colleague.managerId || managerId === colleague.id;
 }
 
 /** A CEO gets the `full` record; a member learns who the agent is, not how it is set up. */

@@ -117,3 +117,39 @@ test('two colleagues call each other from their own PCs and hear each other, and
   await hers.getByRole('button', { name: 'End voice' }).click();
   await his.getByRole('button', { name: 'Call', exact: true }).waitFor();
 }, 400_000);
+
+test('what a caller says leaves their window once somebody has accepted, and never reaches whoever only rings', async () => {
+  const env = { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine };
+  const pcs = await pcsOfOneNetwork(['Dana', 'Ann', 'Bob'], { env });
+  const [home, anns, bobs] = pcs as [RuntimeProcess, RuntimeProcess, RuntimeProcess];
+  await canSpeak(home);
+  await joinAs('member', home, anns, 'Ann');
+  await joinAs('member', home, bobs, 'Bob');
+  const people = (await home.call('people.list')).flatMap(({ id, owner }) => (owner ? [] : id));
+  const { id } = await home.call('chats.create', { title: 'Launch', agentIds: [], people });
+  say(...Array.from({ length: 30 }, () => [voice(1.5), silence(2)]).flat());
+  const [danas, hers, his] = [
+    await windowOf(home, `/chat/${id}`),
+    await windowOf(anns, '/tasks'),
+    await windowOf(bobs, '/tasks'),
+  ];
+  await new ChatPage(danas).loaded();
+  await danas.getByRole('button', { name: 'Join', exact: true }).first().click();
+  await danas.getByRole('button', { name: 'End voice' }).waitFor();
+  const [{ callId = '' } = {}] = (await home.call('calls.live')).calls;
+  // Without a ring tone, which would count as heard.
+  await home.call('calls.invite', { callId, people, alert: 'display' });
+  const rings = [hers, his].map((page) => page.getByRole('alertdialog', { name: 'Dana calls' }));
+  await Promise.all(rings.map((ring) => ring.waitFor()));
+  await expect.poll(() => danas.evaluate(() => talkedOver().spokenMs), poll).toBeGreaterThan(5000);
+  const recordings = () => home.withData((db) => db.all("SELECT id FROM files WHERE name = 'Utterance.wav'"));
+  expect(recordings()).toEqual([]);
+
+  await rings[0]?.getByRole('button', { name: 'Accept' }).click();
+  await expect.poll(() => hers.evaluate(() => talkedOver().heardMs), poll).toBeGreaterThan(500);
+  const lines = async () =>
+    (await home.call('messages.list', { conversationId: id })).filter(({ kind }) => kind === 'text');
+  await expect.poll(lines, poll).not.toEqual([]);
+  expect(recordings()).not.toEqual([]);
+  expect(await his.evaluate(() => talkedOver().heardMs)).toBe(0);
+}, 400_000);

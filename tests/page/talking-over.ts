@@ -1,6 +1,6 @@
 declare global {
-  /** The longest time that a voice went on while the person spoke, and how long voices were heard in all. */
-  var talkedOver: () => { overlapMs: number; heardMs: number };
+  /** The longest time that a voice went on while the person spoke, and how long voices were heard and the person spoke in all. */
+  var talkedOver: () => { overlapMs: number; heardMs: number; spokenMs: number };
 }
 
 /** A script for the page, which listens to its microphones and to all that it plays. */
@@ -56,15 +56,17 @@ export const hearBoth = `
     return stream;
   };
 
-  let [overlapMs, heardMs, since, last] = [0, 0, undefined, performance.now()];
+  let [overlapMs, heardMs, spokenMs, since, last] = [0, 0, 0, undefined, performance.now()];
   setInterval(() => {
     const now = performance.now();
     const isHeard = voices.map((loud) => loud()).some(Boolean);
-    const isBoth = isHeard && people.map((loud) => loud()).some(Boolean);
+    const isSpoken = people.map((loud) => loud()).some(Boolean);
+    const isBoth = isHeard && isSpoken;
     if (isHeard) heardMs += now - last;
+    if (isSpoken) spokenMs += now - last;
     since = isBoth ? (since ?? last) : undefined;
     if (isBoth) overlapMs = Math.max(overlapMs, now - since);
     last = now;
   }, everyMs);
-  talkedOver = () => ({ overlapMs, heardMs });
+  talkedOver = () => ({ overlapMs, heardMs, spokenMs });
 `;

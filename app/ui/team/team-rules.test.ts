@@ -2,10 +2,11 @@ import { expect, test } from 'vitest';
 import type { AgentPatch } from '../../../common/methods/agents.ts';
 import { voicesForAccounts } from '../../../common/models/realtime-voices.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import type { PersonScopes } from '../../../common/records/person.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Chat } from '../data/chats/chat-store.ts';
 import { byId } from '../data/record-lists.ts';
-import { spacesWithoutPrivate } from './people/person-permissions.tsx';
+import { withoutPrivate, withPrivate } from './people/person-permissions.tsx';
 import { agentPatch, type EditorForm, editorForm } from './profile/editor/agent-patch.ts';
 import { firstEmoji } from './profile/editor/first-emoji.ts';
 import { voiceOptions } from './profile/editor/voice-options.ts';
@@ -108,12 +109,16 @@ test('a voice that is not offered stands first, and one in other capitals is not
   ]);
 });
 
-test('taking the private spaces away gives nobody a space that they did not have', () => {
+test('private agents come and go alone, whatever else somebody was given', () => {
   const spaces = [
     { id: 'a', kind: 'company' },
     { id: 'b', kind: 'brand' },
     { id: 'p', kind: 'private' },
   ] as const;
-  expect(spacesWithoutPrivate('all', spaces)).toEqual(['a', 'b']);
-  expect(spacesWithoutPrivate(['b', 'p'], spaces)).toEqual(['b']);
+  const cases: [PersonScopes['spaces'], PersonScopes['spaces']][] = [
+    ['allButPrivate', 'all'],
+    [['b'], ['b', 'p']],
+  ];
+  for (const [without, all] of cases)
+    expect([withPrivate(without, spaces), withoutPrivate(all, spaces)]).toEqual([all, without]);
 });

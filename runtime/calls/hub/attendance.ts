@@ -6,6 +6,10 @@ export function wasThere(attendance: readonly CallAttendance[] | undefined, agen
   return attendance === undefined || isOdd(times.filter((time) => time <= at).length);
 }
 
+export function isThereNow({ times }: CallAttendance): boolean {
+  return isOdd(times.length);
+}
+
 /** With the roles that the agents have from now on. */
 export function attendanceAt(
   before: readonly CallAttendance[] = [],

@@ -1,6 +1,6 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { withLeft, withShare, withSummary } from '../../../common/calls/record-changes.ts';
-import { heldBy, withoutRing } from '../../../common/calls/record-devices.ts';
+import { heldBy, withArrived } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { CallParticipant, CallRecord, CallShare, CallSummary } from '../../../common/records/call.ts';
@@ -159,7 +159,7 @@ export class CallService {
     // The record says so only once the PC that holds the call has heard of it.
     const hasJoined = this.isIn(callId, seat.key) || isCallParticipant(record, key);
     const call = this.#open.sit(found, seat, signal);
-    if (callKey(record) === key) this.rows.update(row.id, ({ holderOut, ...rest }) => withoutRing(rest, seat.personId));
+    if (callKey(record) === key) this.rows.update(row.id, ({ holderOut, ...rest }) => withArrived(rest, seat.personId));
     else if (!hasJoined) sendJoinNote(this.services, chatId, record, { callId, device, left: false });
     this.#open.settle(call);
     return key;

@@ -82,6 +82,32 @@ test('two colleagues call each other, and their windows meet through the company
   expect((await callMethod(home.services, 'calls.recent', {})).calls).toEqual([]);
 });
 
+test('nothing that is said before somebody accepts reaches the chat, nor what is said after they have declined', async () => {
+  const { company, anns, bobs, start, end, said, conversationId } = await annAndBob();
+  const say = (body: string, call?: string) => {
+    const speech = { source: 'endpoint', live: true, ...(call && { call }) };
+    return callMethod(anns.services, 'messages.send', { conversationId, body, speech });
+  };
+  const unheard = async () => (await callMethod(anns.services, 'calls.live', {})).calls.map((call) => call.unheard);
+  const refused = 'Nobody else is in the call yet, so nothing was sent.';
+  await expect(say('Is he there?')).rejects.toThrow(refused);
+  const declined = await start(anns);
+  expect(await unheard()).toEqual([true]);
+  await expect(say('He never picks up.', declined)).rejects.toThrow(refused);
+  await callMethod(bobs.services, 'calls.decline', { callId: declined });
+  await company.settle();
+  await expect(say('Typical.', declined)).rejects.toThrow(refused);
+
+  const callId = await start(anns);
+  await start(bobs, callId);
+  expect(await unheard()).toEqual([undefined]);
+  await say('Hello Bob.', callId);
+  await end(bobs, callId);
+  await say('Bye!', callId);
+  await company.settle();
+  expect(said().filter((body) => !/^(Call from|Bob|Ann) /.test(body))).toEqual(['Hello Bob.', 'Bye!']);
+});
+
 test('a call that comes to nothing says so by name, whoever is out of reach', async () => {
   const { company, home, office, anns, bobs, start, state, said, conversationId } = await annAndBob();
   const declined = await start(anns);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Account } from '../../../common/records/account.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { boundRecording } from '../../media/hearing/bound-recording.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { callsOn } from '../log/calls.test-support.ts';
 
@@ -50,11 +51,15 @@ test('a voice far away reads nothing that was said to a model nearby alone', asy
 });
 
 test('an agent whose work stays nearby speaks by no model far away', async () => {
-  const { services, spokenTo, chatId } = await nearAndFar();
+  const { services, spokenTo, chatId, chat, ann } = await nearAndFar();
   services.accounts.save(anAccount({ id: 'plan', provider: 'codex', auth: 'cli', home: '/none', planVoice: true }));
   const auto = async () => (await callMethod(services, 'calls.engines', { conversationId: chatId })).auto;
   expect(await auto()).toBe('codex-live');
   services.settings.update({ routing: { work: near } });
   expect(await auto()).toBe('talker');
   expect((await spokenTo())?.model).toBe('llama');
+  // Neither does anybody else hear what is said there, or among people.
+  const file = await services.files.put(Buffer.from('Hello?'), 'said.wav');
+  const isNearby = (id?: string) => boundRecording(services, file.id, { chatId: id }).nearby;
+  expect([undefined, chatId, chat([], { people: [ann] })].map(isNearby)).toEqual([true, true, true]);
 });

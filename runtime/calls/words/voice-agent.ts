@@ -13,15 +13,25 @@ type Needs = Pick<Services, 'chats' | 'agents' | 'pcs'>;
  * The chat's agents that can take part in a call, in the order of the members. On a member's PC no voice speaks for the
  * company's agents: they answer from where they work.
  */
-export function callAgentsOf({ chats, agents, pcs }: Needs, chatId: string): Agent[] {
-  const isCompanys = (deviceId = '') => {
-    const pc = pcs.store.get(deviceId);
-    return pc !== undefined && linkRole(pc) === 'employer';
-  };
+export function callAgentsOf(services: Needs, chatId: string): Agent[] {
+  return agentsIn(services, chatId).filter((agent) => !isAtCompany(services, agent));
+}
+
+/** Of a member's PC: agents of the company read what is said in a call that it holds. */
+export function hasAgentsAtCompany(services: Needs, chatId: string): boolean {
+  return agentsIn(services, chatId).some((agent) => isAtCompany(services, agent));
+}
+
+function agentsIn({ chats, agents }: Needs, chatId: string): Agent[] {
   return chats
     .members(chatId)
     .flatMap(({ kind, memberId }) => (kind === 'agent' ? (agents.get(memberId) ?? []) : []))
-    .filter(({ archivedAt, deviceId }) => archivedAt === undefined && !isCompanys(deviceId));
+    .filter(({ archivedAt }) => archivedAt === undefined);
+}
+
+function isAtCompany({ pcs }: Needs, { deviceId = '' }: Agent): boolean {
+  const pc = pcs.store.get(deviceId);
+  return pc !== undefined && linkRole(pc) === 'employer';
 }
 
 /**

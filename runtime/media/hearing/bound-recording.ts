@@ -1,3 +1,4 @@
+import { agentIdsOf } from '../../../common/chats/members.ts';
 import { nearbyWhere, type WordsBound } from '../../models/helper-calls/bound-words.ts';
 import { isHomeChat, worksAtHome } from '../../models/home/home-chats.ts';
 import { isToldAtHome } from '../../models/home/home-notes.ts';
@@ -17,7 +18,9 @@ export function boundRecording(
   if (elsewhere) return nearbyWhere(false);
   const { db, chats, tasks, agents } = services;
   const shown = linesShowing(db, fileId, linesLookedAt).map(({ conversationId }) => conversationId);
-  const places = [...new Set([chatId ?? '', ...shown])].filter((id) => id && chats.get(id));
+  // What people tell each other goes where the company's work goes.
+  const isWithAgents = (id: string) => agentIdsOf(chats.members(id)).length > 0;
+  const places = [...new Set([chatId ?? '', ...shown])].filter((id) => id && chats.get(id) && isWithAgents(id));
   const workers = tasks.repo.workersWithFile(fileId);
   const isNobodys = places.length + workers.length === 0 && !agentId;
   return nearbyWhere(

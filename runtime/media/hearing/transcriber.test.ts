@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { pcm16Bytes } from '../../../common/sound/pcm.ts';
-import { hourMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../fakes/media-provider/media-provider.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { streamFetch } from '../../net/outgoing/stream-fetch.ts';
@@ -157,6 +157,24 @@ test('a listening model steps in for the plan, and gets the chat as context with
   ]);
   expect(model.requests[0]?.input).toContain('"""Shall I mail the offer?"""\n\nTranscribe this dictation.');
   expect(model.requests[0]?.raw).toContain('input_audio');
+});
+
+test('what people say to each other in a call is not kept as sound, whether it could be written down or not', async () => {
+  const { services, service, record, chat, ann, mara } = await hearingCompany();
+  const provider = await service();
+  const hear = async (chatId: string) => {
+    const { id: fileId } = await record();
+    await services.stt.transcribe({ fileId, chatId, live: true }).catch(() => {});
+    services.clock.advance(3 * minuteMs);
+    services.files.reclaim([]);
+    services.files.reconcileOrphans();
+    await services.files.reclaimer.idle();
+    return services.files.get(fileId) !== undefined;
+  };
+  const ofPeople = chat([], { people: [ann] });
+  expect([await hear(chat([mara])), await hear(ofPeople)]).toEqual([true, false]);
+  provider.answer(transcriptions, { status: 400, json: {} });
+  expect(await hear(ofPeople)).toBe(false);
 });
 
 test("this PC's model marks unsure words, spells no secret in them, and reads no compressed format", async () => {

@@ -40,9 +40,15 @@ export class Transcriber {
 
   /** Hears a dictation, whose recording is then no longer needed. */
   async transcribe({ fileId, ...options }: { fileId: string } & Omit<HearingOptions, 'purpose'>): Promise<Hearing> {
-    const hearing = await this.hearFile(fileId, { ...options, purpose: 'dictation' });
-    attempt(() => this.#release(fileId));
-    return hearing;
+    const isAmongPeople = options.live === true && this.#isOfPeople(options.chatId);
+    try {
+      const hearing = await this.hearFile(fileId, { ...options, purpose: 'dictation' });
+      if (!isAmongPeople) attempt(() => this.#release(fileId, keptMs));
+      return hearing;
+    } finally {
+      // They have heard each other: nobody needs the sound, also when nothing could write it down.
+      if (isAmongPeople) attempt(() => this.#release(fileId, minuteMs));
+    }
   }
 
   /** Loads this PC's model ahead of a call. */
@@ -63,10 +69,15 @@ export class Transcriber {
     return this.services.localSpeech.speak(request);
   }
 
-  #release(fileId: string): void {
+  #isOfPeople(chatId = ''): boolean {
+    const { chats } = this.services;
+    return chats.get(chatId) !== undefined && !chats.members(chatId).some(({ kind }) => kind === 'agent');
+  }
+
+  #release(fileId: string, afterMs: number): void {
     const { files, clock } = this.services;
     const file = files.get(fileId);
-    if (file && clock.now() - file.createdAt <= freshMs) files.reclaim([fileId], clock.now() + keptMs);
+    if (file && clock.now() - file.createdAt <= freshMs) files.reclaim([fileId], clock.now() + afterMs);
   }
 }
 

@@ -9,7 +9,7 @@ import { noteId, notePath } from '../../storage/memory-paths.ts';
 import { asCrowd, isMailSender, scriptId } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { isPrivateSpace } from '../../visibility/private-space.ts';
-import { spaceInPersonScopes } from '../../visibility/visible-agents.ts';
+import { spacesOfPerson } from '../../visibility/visible-agents.ts';
 import { isPinnedPath } from '../folder/scopes.ts';
 import { spaceOfAgent } from '../search/knowledge-query.ts';
 import { isThoughtsPath } from '../thoughts.ts';
@@ -64,7 +64,7 @@ export function seesPlace(
   if (id === spaceOfAgent(db, agentId)) return true;
   return view.people.every((reader) => {
     const entry = people.repo.get(reader);
-    return entry !== undefined && spaceInPersonScopes(entry, id);
+    return entry !== undefined && spacesOfPerson(db, entry)(id);
   });
 }
 

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { companyWithModels } from '../../models/helper-calls/helper-calls.test-support.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts } from '../thoughts.ts';
@@ -140,6 +141,23 @@ test('a helper model describes six skills at a time, into their files, and a sea
   services.bus.emit('skills.changed', {});
   await catalog.syncDescriptions(agent.id);
   expect(server.requests).toHaveLength(7);
+});
+
+test("an agent's own skills and its project are described no further away than it works", async () => {
+  const { services, connect } = await companyWithModels();
+  const { agents, skills, paths, router, knowledgeFinder } = services;
+  await connect('small', { free: true });
+  const home = tempFolder();
+  const { id } = agents.create({ name: 'Mara', home, createdBy: humanId });
+  agents.update(id, { modelPolicy: { pin: 'compatible:small' } });
+  writeFileAtomic(join(home, 'AGENTS.md'), 'Dana has gout.');
+  writeFileAtomic(join(paths.workspace, `agents/${id}/skills/gout/SKILL.md`), 'Ask Dana about her gout.');
+  writeFileAtomic(join(paths.workspace, 'skills/boxes/SKILL.md'), 'Count the boxes.');
+  skills.invalidate();
+  const route = vi.spyOn(router, 'route');
+  await knowledgeFinder.catalog.syncDescriptions(id);
+  const asked = route.mock.calls.flatMap(([request]) => (request.text === 'describe' ? [request.nearby === true] : []));
+  expect(asked.sort()).toEqual([false, true, true]);
 });
 
 test('an answer of no use, or one that was cut off, is not paid for a second time', async () => {

@@ -47,12 +47,11 @@ export class PeopleService {
       const { db, clock } = this.services;
       const now = clock.now();
       const owner: Person = {
-        ...newPerson(humanId, '', now),
+        ...newPerson(humanId, '', now, 'ceo'),
         title: 'CEO',
         avatar: { kind: 'initials', value: '' },
         status: 'active',
         owner: true,
-        role: 'ceo',
         joinedAt: now,
       };
       db.tx(() => {
@@ -123,11 +122,10 @@ export class PeopleService {
     if (!isPersonId(ref) || this.repo.get(ref) || !name.trim()) return false;
     const now = this.services.clock.now();
     const joinedAt = addedAt ?? now;
-    const person = newPerson(ref, freeName(this.services, { id: ref, name: checkName(name) }), joinedAt);
+    const person = newPerson(ref, freeName(this.services, { id: ref, name: checkName(name) }), joinedAt, role);
     this.services.db.tx(() => {
       this.repo.save({
         ...person,
-        role,
         title: firstChars(title, personTitleMax),
         status: 'active',
         joinedAt,

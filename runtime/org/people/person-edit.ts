@@ -3,6 +3,7 @@ import { initialsAvatar } from '../../../common/org/avatars.ts';
 import {
   normalizePersonScopes,
   type Person,
+  type PersonRole,
   type PersonScopes,
   personTitleMax,
 } from '../../../common/records/person.ts';
@@ -22,12 +23,13 @@ export interface PersonInput {
   role?: string;
 }
 
-function fullScopes(): PersonScopes {
-  return { spaces: 'all', startChats: true, assignAgents: true };
+/** A member gets the private agents only when somebody says so. */
+function fullScopes(role: PersonRole): PersonScopes {
+  return { spaces: role === 'ceo' ? 'all' : 'allButPrivate', startChats: true, assignAgents: true };
 }
 
-/** A member who is invited and has no device yet. */
-export function newPerson(id: string, name: string, at: number): Person {
+/** Invited, and without a device yet. */
+export function newPerson(id: string, name: string, at: number, role: PersonRole = 'member'): Person {
   return {
     id,
     name,
@@ -35,8 +37,8 @@ export function newPerson(id: string, name: string, at: number): Person {
     avatar: initialsAvatar(id, name),
     status: 'invited',
     owner: false,
-    role: 'member',
-    scopes: fullScopes(),
+    role,
+    scopes: fullScopes(role),
     createdAt: at,
     updatedAt: at,
   };
@@ -58,7 +60,7 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   if (!person.owner) {
     if (input.scopes !== undefined) next.scopes = checkScopes(services, input.scopes);
     if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
-    if (next.role === 'ceo') next.scopes = fullScopes();
+    if (next.role === 'ceo') next.scopes = fullScopes('ceo');
     // Later than the former one, whatever the clock of the PC showed that gave it.
     if (next.role !== person.role) next.roleSince = Math.max(next.updatedAt, (person.roleSince ?? 0) + 1);
     if (next.role === 'ceo' && person.role !== 'ceo') next.managerId = undefined;
@@ -72,7 +74,7 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
 function checkScopes({ agents }: Services, value: unknown): PersonScopes {
   const scopes = normalizePersonScopes(value);
   const known = new Set(agents.spaces.list().map(({ id }) => id));
-  const spaceId = scopes.spaces === 'all' ? undefined : scopes.spaces.find((id) => !known.has(id));
+  const spaceId = Array.isArray(scopes.spaces) ? scopes.spaces.find((id) => !known.has(id)) : undefined;
   if (spaceId === undefined) return scopes;
   throw new OstrelError('not_found', 'This space no longer exists.', { details: { spaceId } });
 }

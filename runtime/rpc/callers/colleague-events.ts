@@ -15,7 +15,7 @@ import { messageForColleague } from '../../visibility/message-for-colleague.ts';
 import { personForColleague } from '../../visibility/person-for-colleague.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
-import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../visibility/visible-agents.ts';
+import { agentForColleague, agentsVisibleTo, spacesOfPerson } from '../../visibility/visible-agents.ts';
 import { callForColleague, callsForColleague } from '../calls/call-for-colleague.ts';
 import { colleagueChatView } from './chat-caller.ts';
 
@@ -26,7 +26,7 @@ export function rightsFingerprint(colleague: Person | undefined): string {
   if (!colleague) return '';
   const { spaces, startChats, assignAgents } = colleague.scopes;
   return JSON.stringify([
-    spaces === 'all' ? spaces : spaces.toSorted(),
+    Array.isArray(spaces) ? spaces.toSorted() : spaces,
     startChats,
     assignAgents,
     colleague.role === 'ceo',
@@ -94,7 +94,7 @@ const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
   'agent.activity': {
     shown: (services, { id }, { active = [] }) => ({ active: activityForColleague(services, id, active) }),
   },
-  'space.upserted': { reaches: (_, colleague, space) => spaceInPersonScopes(colleague, space.id) },
+  'space.upserted': { reaches: ({ db }, colleague, space) => spacesOfPerson(db, colleague)(space.id) },
   'person.upserted': { shown: (_, { id, role }, changed) => personForColleague(id, changed, role === 'ceo') },
   'person.removed': {},
 

@@ -63,7 +63,7 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   writeFiles(home.data, { 'memory/company/a.md': secret, 'workspace/diary.md': secret });
   const anns = await start('away');
   await joinCompany(anns, home, 'companyId');
-  await expect.poll(() => agentNames(anns), soon).toEqual(['Manager', 'Mara', 'Ben', 'Manager']);
+  await expect.poll(() => agentNames(anns), soon).toEqual(['Mara', 'Ben', 'Manager']);
   expect((await anns.call('people.list')).map(({ title }) => title)).toEqual(['Employee', 'CEO']);
   const annsChat = await chatWith(anns, mara);
   play('Mara', { tool: 'shell.exec', args: { command: 'cat diary.md' } }, `That is not for me to say.${idle}`);

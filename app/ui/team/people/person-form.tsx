@@ -25,6 +25,8 @@ const roleHint = {
   ceo: 'Like you: every agent, person, task and company chat – not your plans, keys, secrets, Settings or 1:1s',
   member: 'Their own chats, with the agents and permissions you give them',
 };
+const newMemberHint =
+  'Their own chats, with your agents except the private ones. You can change that later under Edit.';
 
 interface PersonFormProps {
   /** Absent for a new one. */
@@ -60,7 +62,7 @@ export function PersonForm({ person, value, onChange }: PersonFormProps) {
       />
       {title}
       {session.value?.kind === 'owner' && (
-        <Field label="Role" hint={roleHint[value.role]}>
+        <Field label="Role" hint={person || value.role === 'ceo' ? roleHint[value.role] : newMemberHint}>
           {({ id }) => (
             <Select
               id={id}

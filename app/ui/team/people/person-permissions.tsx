@@ -16,24 +16,24 @@ interface PermissionsProps {
 type Spaces = PersonScopes['spaces'];
 
 export function PersonPermissions({ ceo, opened, value, onChange }: PermissionsProps) {
-  const known = spaceList.use();
+  const known = spaceList.use().filter(({ archivedAt }) => !archivedAt);
   const { spaces, startChats, assignAgents } = ceo ? allScopes : value;
   const change = (part: Partial<PersonScopes>) => onChange({ ...value, ...part });
-  const privateSpaces = known.filter(({ kind }) => kind === 'private');
-  const withAgents = spaces === 'all' || spaces.length > 0;
+  const withAgents = spaces.length > 0;
+  const given = opened.spaces.length > 0 ? opened.spaces : 'allButPrivate';
   return (
     <fieldset class="person-permissions" disabled={ceo}>
       <legend>Permissions</legend>
       <Checkbox
         label="Works with your agents"
         checked={withAgents}
-        onChange={(on) => change({ spaces: on ? 'all' : [] })}
+        onChange={(on) => change({ spaces: on ? given : [] })}
       />
       <Checkbox
         label="Also your private agents"
-        checked={spaces === 'all' || privateSpaces.some(({ id }) => spaces.includes(id))}
-        disabled={!withAgents || privateSpaces.length === 0}
-        onChange={(on) => change({ spaces: on ? 'all' : spacesWithoutPrivate(opened.spaces, known) })}
+        checked={hasPrivate(spaces, known)}
+        disabled={!withAgents || !known.some(isPrivate)}
+        onChange={(on) => change({ spaces: on ? withPrivate(spaces, known) : withoutPrivate(spaces, known) })}
       />
       <Checkbox label="Starts chats and groups" checked={startChats} onChange={(on) => change({ startChats: on })} />
       <Checkbox label="Gives tasks to agents" checked={assignAgents} onChange={(on) => change({ assignAgents: on })} />
@@ -41,14 +41,23 @@ export function PersonPermissions({ ceo, opened, value, onChange }: PermissionsP
   );
 }
 
-/**
- * What is left when the private spaces are taken away. Somebody who was limited to some spaces when the form was
- * `opened` gets those back, and not all the others with them.
- */
-export function spacesWithoutPrivate(
-  opened: Spaces,
-  spaces: readonly Pick<Space, 'id' | 'kind' | 'archivedAt'>[],
-): string[] {
-  const shared = spaces.filter(({ kind, archivedAt }) => kind !== 'private' && !archivedAt).map(({ id }) => id);
-  return opened === 'all' || opened.length === 0 ? shared : opened.filter((id) => shared.includes(id));
+type KnownSpaces = readonly Pick<Space, 'id' | 'kind'>[];
+
+function hasPrivate(spaces: Spaces, known: KnownSpaces): boolean {
+  return spaces === 'all' || known.some((space) => isPrivate(space) && spaces.includes(space.id));
+}
+
+/** Somebody who is limited to some spaces gets the private ones beside them, and no others. */
+export function withPrivate(spaces: Spaces, known: KnownSpaces): Spaces {
+  if (!Array.isArray(spaces)) return 'all';
+  return known.flatMap((space) => (isPrivate(space) || spaces.includes(space.id) ? space.id : []));
+}
+
+export function withoutPrivate(spaces: Spaces, known: KnownSpaces): Spaces {
+  if (!Array.isArray(spaces)) return 'allButPrivate';
+  return known.flatMap((space) => (!isPrivate(space) && spaces.includes(space.id) ? space.id : []));
+}
+
+function isPrivate({ kind }: Pick<Space, 'kind'>): boolean {
+  return kind === 'private';
 }

@@ -1,5 +1,5 @@
 import { dayMs, secondMs } from '../../../../common/time/durations.ts';
-import { boundAsWork } from '../../../models/helper-calls/bound-words.ts';
+import { boundAsWork, boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { structuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { describeText, storeDescription, wasDescribed } from '../../../prompts/home/describe-text.ts';
@@ -12,9 +12,9 @@ import { entryText } from './knowledge-entry.ts';
 const maxPerSync = 6;
 
 /** Nothing while no model is available. */
-export function catalogHelperRunner(services: Services): StructuredRunner | undefined {
+export function catalogHelperRunner(services: Services, bound: WordsBound): StructuredRunner | undefined {
   const hasModel = services.catalog.status().available > 0;
-  return hasModel ? structuredRunner(services, { bound: boundAsWork(services), timeoutMs: 90 * secondMs }) : undefined;
+  return hasModel ? structuredRunner(services, { bound, timeoutMs: 90 * secondMs }) : undefined;
 }
 
 /** Writes the line for the first few entries whose author gave none. */
@@ -26,9 +26,10 @@ export async function describeEntries(
   const waiting = entries
     .filter((entry) => !entry.given && !wasDescribed(services, entry.sha) && !isLeftToLeader(services, entry))
     .slice(0, maxPerSync);
-  const run = waiting.length > 0 && catalogHelperRunner(services);
-  if (!run) return;
   for (const entry of waiting) {
+    const agent = services.agents.get(entry.agentId ?? '');
+    const run = catalogHelperRunner(services, agent ? boundWords(services, agent.id) : boundAsWork(services));
+    if (!run) return;
     const text = maskText(services, entryText(entry));
     const description = text && (await describeText(run, entry.title, text));
     if (description === undefined) continue;

@@ -20,6 +20,8 @@ export interface KnowledgeEntry {
   /** The description is the author's own. */
   given: boolean;
   origin: 'own' | 'project';
+  /** Whose it is. Without one it is for the whole company. */
+  agentId?: string;
   always: boolean;
   /** Of the file. */
   path: string;
@@ -47,6 +49,7 @@ export function skillEntry(services: Services, skill: SkillInfo): KnowledgeEntry
     origin: 'own',
     title: name,
     always: skill.always === true,
+    agentId: skill.ownerAgentId,
     path,
     skill,
     writable: source === 'agent' || (source === 'user' && pathWithin(services.paths.workspace, skill.path)),
@@ -60,7 +63,7 @@ export function projectEntries(services: Services, agentId: string): KnowledgeEn
   const home = homes.usable(agentId);
   if (!home || !mayRead(services, { agentId, runId: undefined }, home)) return [];
   const place = (route: string, path: string) =>
-    ({ key: `${projectPrefix(home)}/${route}`, kind: 'project', origin: 'project', path }) as const;
+    ({ key: `${projectPrefix(home)}/${route}`, kind: 'project', origin: 'project', agentId, path }) as const;
   const instructions = homes.instructionsIn(home).map(({ route, file, always, description, text, sha256 }) => ({
     ...place(route, file),
     title: route,

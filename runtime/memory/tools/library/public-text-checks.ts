@@ -5,6 +5,7 @@ import { secretHandleIds } from '../../../../common/secrets/secret-handles.ts';
 import { stringList } from '../../../../common/text/front-matter.ts';
 import { quoted } from '../../../../common/text/wording.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { secretKind } from '../../../prompts/skills/install/secret-kind.ts';
 import type { Services } from '../../../services.ts';
 import { catalogHelperRunner } from '../../finder/catalog/describe-entries.ts';
@@ -47,14 +48,14 @@ export function heldSecret({ secrets }: Services, text: string): string | undefi
   return kind && `what looks like ${kind}`;
 }
 
-/** Why the text must stay here; nothing when it may go. The model is asked last. */
-export async function whyNotPublic(services: Services, text: string): Promise<string | undefined> {
+/** Why the text must stay here; nothing when it may go. The model is asked last, and is no further away than `bound` says. */
+export async function whyNotPublic(services: Services, text: string, bound: WordsBound): Promise<string | undefined> {
   const secret = heldSecret(services, text);
   if (secret) return `the text holds ${secret}. I write it out before anything goes public.`;
   const detail = internalDetailPattern.exec(text)?.[0];
   if (detail)
     return `${quoted(detail, 80)} belongs to this PC or a person. I write such details out, then share again.`;
-  const run = catalogHelperRunner(services);
+  const run = catalogHelperRunner(services, bound);
   if (!run) return 'no model is connected to check the text for internal names, so it stays here for now.';
   try {
     const request = {

@@ -1,5 +1,6 @@
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { isAllowedLicense } from '../../../prompts/library/library-entry.ts';
 import { shareToLibrary } from '../../../prompts/library/library-signals.ts';
@@ -17,10 +18,15 @@ interface Publishing {
   name: string;
   /** With its front matter. */
   text: string;
+  /** Where the agent's words may go before they are public. */
+  bound: WordsBound;
 }
 
 /** Gives the id that the entry will have. Nothing is sent unless every check has passed. */
-export async function publishEntry(services: Services, { kind, name: given, text }: Publishing): Promise<string> {
+export async function publishEntry(
+  services: Services,
+  { kind, name: given, text, bound }: Publishing,
+): Promise<string> {
   if (services.settings.get().library?.publish === false) {
     throwBadRequest(
       'Sharing in the public library is off on this PC (settings.json library.publish), so what I wrote stays here.',
@@ -40,6 +46,7 @@ export async function publishEntry(services: Services, { kind, name: given, text
   const problem = await whyNotPublic(
     services,
     [heldSecret(services, given) ? given : name, description, body].join('\n'),
+    bound,
   );
   if (problem) notShared(problem);
 

@@ -3,6 +3,7 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { readTextCapped } from '../../../../machine/files/read-text-capped.ts';
+import { boundWords } from '../../../models/helper-calls/bound-words.ts';
 import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
@@ -44,7 +45,8 @@ export const publishLibraryTool = defineTool({
   async run(args, context) {
     const source = publishSource(args, context);
     const name = args.name ?? source.name ?? throwBadRequest("name: the entry's name in the library.");
-    const id = await publishEntry(context.services, { kind: args.kind ?? source.kind, name, text: source.text });
+    const bound = boundWords(context.services, context.agent.id);
+    const id = await publishEntry(context.services, { kind: args.kind ?? source.kind, name, text: source.text, bound });
     return `Shared as ${id}; it shows in the library within a day.`;
   },
 });

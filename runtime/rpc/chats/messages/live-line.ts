@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import type { LineCall } from '../../../../common/records/message.ts';
 import { isOwnWindowOrDevice } from '../../../../common/rpc.ts';
+import { refuseUnheard } from '../../../calls/log/heard-call.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import { callSeatOf } from '../../callers/call-seat.ts';
@@ -16,7 +17,9 @@ export function joinLiveCall(context: RpcContext, line: NewLine): { line: NewLin
   if (!isPlainObject(speech) || speech.live !== true || !isOwnWindowOrDevice(scope)) return undefined;
 
   const seat = callSeatOf(context);
-  const id = log.start(conversationId, seat, signal, typeof speech.call === 'string' ? speech.call : undefined);
+  const callId = typeof speech.call === 'string' ? speech.call : undefined;
+  refuseUnheard(services, conversationId, callId);
+  const id = log.start(conversationId, seat, signal, callId);
   const forTalker = isPlain(line) && talker.serves(id);
   const to = isPlain(line) && !forTalker ? log.relaysTo(conversationId, id) : undefined;
   const relay = to !== undefined;

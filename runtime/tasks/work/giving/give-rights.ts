@@ -7,7 +7,7 @@ import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
 import { worksForCompany } from '../../../visibility/company-agents.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
-import { spaceInPersonScopes } from '../../../visibility/visible-agents.ts';
+import { spacesOfPerson } from '../../../visibility/visible-agents.ts';
 import type { WorkTarget } from './work-target.ts';
 
 type Work = Pick<Task, 'widget'>;
@@ -50,7 +50,7 @@ function giveRefusal(
   }
   if (!isPersonId(giverId)) return undefined;
   const colleague = services.people.repo.get(giverId);
-  if (colleague?.scopes.assignAgents && colleagueWorksWithAgent(colleague, agent)) return undefined;
+  if (colleague?.scopes.assignAgents && colleagueWorksWithAgent(services, colleague, agent)) return undefined;
   return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
 }
 
@@ -66,7 +66,11 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
     return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
   }
   const name = person.name.trim() || 'This person';
-  if (!isHumanId(giverId) && giverId !== systemId && !colleagueWorksWithAgent(person, services.agents.get(giverId))) {
+  if (
+    !isHumanId(giverId) &&
+    giverId !== systemId &&
+    !colleagueWorksWithAgent(services, person, services.agents.get(giverId))
+  ) {
     return new OstrelError(
       'forbidden',
       `${name} does not work with me (not in the spaces the person gave them).`,
@@ -78,6 +82,6 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
   return new OstrelError('forbidden', message, about);
 }
 
-function colleagueWorksWithAgent(colleague: Person, agent: Agent | undefined): boolean {
-  return agent !== undefined && spaceInPersonScopes(colleague, agent.spaceId);
+function colleagueWorksWithAgent({ db }: Pick<Services, 'db'>, colleague: Person, agent: Agent | undefined): boolean {
+  return agent !== undefined && spacesOfPerson(db, colleague)(agent.spaceId);
 }

@@ -13,7 +13,8 @@ export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
   voice: TalkNeeds['voice'] & { warm(): void };
   /** What comes out of this window's speaker. */
   output: { speaking(lookBackMs: number): boolean; echoes(): boolean; pauses(): boolean; pause(on: boolean): void };
-  microphone: Pick<MicLoopNeeds, 'isMuted' | 'isCutOff' | 'hear' | 'hearsForFree' | 'turnModels'> & {
+  microphone: Pick<MicLoopNeeds, 'isMuted' | 'isCutOff' | 'hearsForFree' | 'turnModels'> & {
+    hear(recording: Blob, chatId?: string): ReturnType<MicLoopNeeds['hear']>;
     /** Why there is none. */
     problem(): string | undefined;
     open(onSamples: Parameters<MicLoopNeeds['open']>[0], onLost: (error: unknown) => void): Promise<TalkMicrophone>;
@@ -126,6 +127,8 @@ export class CallVoiceSessions {
     const loop = new MicLoop(
       {
         ...microphone,
+        isMuted: () => microphone.isMuted() || this.#talk.isUnheard,
+        hear: (recording) => microphone.hear(recording, this.#talk.listensTo),
         open: async (onSamples) => {
           opened = await microphone.open(onSamples, fail);
           if (this.#loop === loop) this.#microphone = opened;

@@ -30,11 +30,11 @@ export function hearsForFree(): boolean {
   return lastHeardBy === 'local' && session.peek()?.kind !== 'person';
 }
 
-/** Fails when the recording does not reach the runtime. */
-export async function hearSpeech(recording: Blob): Promise<Heard> {
+/** What was said to the chat. Fails when the recording does not reach the runtime. */
+export async function hearSpeech(recording: Blob, chatId?: string): Promise<Heard> {
   const { id: fileId } = await uploadSpeech(recording, 'Utterance.wav');
   const language = languageTag(spokenLanguage());
-  const asked = { fileId, live: true as const, ...(language && { language }) };
+  const asked = { fileId, live: true as const, ...(language && { language }), ...(chatId && { chatId }) };
   let deaf: string | undefined;
   const heard = await hearings
     .run(() => rpc.call('voice.transcribe', asked, limitMs))

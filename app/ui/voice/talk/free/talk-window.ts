@@ -3,7 +3,7 @@
 import { humanId } from '../../../../../common/ids.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
-import { isWithPerson } from '../../../data/chats/chat-members.ts';
+import { agentMembers, isWithPerson } from '../../../data/chats/chat-members.ts';
 import { chatsById, currentChatId } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { authorName, runsInChat } from '../../../data/organisation.ts';
@@ -115,6 +115,8 @@ function makeHost(): CallVoiceSessions {
     isOwn: ({ authorId }) => authorId === (session.peek()?.person?.id ?? humanId),
     nameOf: authorName,
     titleOf,
+    hasAgents,
+    isHeard,
     toRead,
     isAtWork: (chatId) => runsInChat(chatId).length > 0,
     shown: shownFrames,
@@ -139,6 +141,17 @@ function show(conversations: VoiceConversation[], why?: string): void {
   const title = only ? `Conversation in ${titleOf(only.conversationId)} ended` : 'Conversation ended';
   // Whoever looks elsewhere reads it when they are back.
   showToast({ title, body: why, tone: 'error' }, document.hidden ? 0 : 10_000);
+}
+
+/** Of a call that is not listed yet, it is only known for whom it is. */
+function isHeard({ chatId, callId }: { chatId: string; callId?: string }): boolean {
+  const call = liveCalls.items.peek().find((one) => one.callId === callId);
+  return call ? !call.unheard : hasAgents(chatId);
+}
+
+function hasAgents(chatId: string): boolean {
+  const chat = chatsById.peek(chatId);
+  return chat !== undefined && agentMembers(chat).length > 0;
 }
 
 /** A live voice speaks on the device that holds the call, and other people's windows hear it from there. */

@@ -29,6 +29,7 @@ async function talkingIn(
   { started, toRead = 'written' }: { started?: object; toRead?: ReturnType<TalkNeeds['toRead']> },
   ...chats: string[]
 ) {
+  const room = { hasAgents: true, isHeard: true };
   const said: string[] = [];
   const calls: [Method, Record<string, unknown>][] = [];
   const answers: Partial<Record<Method, () => unknown>> = {
@@ -80,6 +81,8 @@ async function talkingIn(
     titleOf: (chatId) => `Room ${chatId}`,
     isAtWork: () => false,
     shown: async () => [],
+    hasAgents: () => room.hasAgents,
+    isHeard: () => room.isHeard,
     toRead: () => toRead,
   });
   for (const chatId of chats) await talk.start(chatId);
@@ -87,6 +90,7 @@ async function talkingIn(
   const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
   return {
     talk,
+    room,
     said,
     answers,
     pass,
@@ -342,6 +346,21 @@ test('what is heard once the call is over is for nobody, and leaves the next cal
   hear({ fileId: 'f1', text: 'And tell nobody else.' });
   await pass();
   expect(asked('messages.send').map(({ body }) => body)).toEqual(['Bye.']);
+});
+
+test('while it only rings nothing said or typed goes out, and people keep no sound that nobody could write down', async () => {
+  const { talk, room, hears, asked } = await talking('a');
+  Object.assign(room, { hasAgents: false, isHeard: false });
+  expect([talk.isUnheard, talk.add('a', 'Typed.')]).toEqual([true, false]);
+  await hears('Does she pick up?');
+  room.isHeard = true;
+  expect(talk.isUnheard).toBe(false);
+  await hears();
+  await hears('Hello Ann.');
+  expect(asked('messages.send').map(({ body }) => body)).toEqual(['Hello Ann.']);
+  room.hasAgents = true;
+  await hears();
+  expect(asked('messages.send')[1]).toMatchObject({ attachments: [{ fileId: 'f1' }] });
 });
 
 test('the call has the last words of whoever hangs up before it ends, which they do not wait for', async () => {

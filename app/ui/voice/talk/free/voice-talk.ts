@@ -41,6 +41,9 @@ export interface TalkNeeds extends PersonLinesNeeds {
   isOwn(line: Message): boolean;
   nameOf(memberId: string): string;
   titleOf(chatId: string): string;
+  hasAgents(chatId: string): boolean;
+  /** Somebody else is in the call now. */
+  isHeard(talk: Pick<Talk, 'chatId' | 'callId'>): boolean;
   /** Other devices may speak for the agents, and be heard here. */
   toRead(talk: Pick<Talk, 'callId' | 'holder'>): 'written' | 'spoken' | 'nothing';
 }
@@ -112,7 +115,17 @@ export class VoiceTalk {
 
   /** The microphone serves this chat. */
   listensFor(chatId: string): boolean {
-    return this.#talks[0]?.chatId === chatId;
+    return this.listensTo === chatId;
+  }
+
+  get listensTo(): string | undefined {
+    return this.#talks[0]?.chatId;
+  }
+
+  /** Nobody is there for the person's words yet, and none of them leave this window. */
+  get isUnheard(): boolean {
+    const [talk] = this.#talks;
+    return talk !== undefined && !this.needs.isHeard(talk);
   }
 
   get isReading(): boolean {
@@ -203,7 +216,7 @@ export class VoiceTalk {
 
   /** Takes what was said, in the order in which it was said. Fails when it cannot be sent. */
   async said({ heard, isDoubtful }: Utterance): Promise<void> {
-    const listeners = this.#talks;
+    const listeners = this.#talks.filter((talk) => this.needs.isHeard(talk));
     const echoOf = isDoubtful && this.#reading.lastText;
     this.#unheard++;
     this.#awaited++;
@@ -239,10 +252,10 @@ export class VoiceTalk {
     this.#changed();
   }
 
-  /** Typed words go the way of the spoken ones. False when nobody talks with the chat. */
+  /** Typed words go the way of the spoken ones. False when nobody talks with the chat, or nobody hears them there yet. */
   add(chatId: string, text: string): boolean {
     const talk = this.#talkIn(chatId);
-    if (!talk || talk.isStarting || !text.trim()) return false;
+    if (!talk || talk.isStarting || !text.trim() || !this.needs.isHeard(talk)) return false;
     this.#lines.say(talk, text.trim());
     return true;
   }
@@ -253,10 +266,13 @@ export class VoiceTalk {
       if (!text || isEcho(text, [echoOf])) return;
       this.interrupt();
     }
-    // An agent that is handed a sound without its words would cost a turn for nothing.
-    if (deaf) this.#hint = deaf;
-    else if (text === undefined) this.#lines.sendRecording(talk, fileId);
-    else if (!text) this.#hint = notCaught;
+    if (text === undefined) {
+      // People hear each other, and keep no sound.
+      if (!this.needs.hasAgents(talk.chatId)) return;
+      // An agent that is handed a sound without its words would cost a turn for nothing.
+      if (deaf) this.#hint = deaf;
+      else this.#lines.sendRecording(talk, fileId);
+    } else if (!text) this.#hint = notCaught;
     // The call heard the same words through another device.
     else if (!talk.isElsewhere || !isEcho(text, talk.lately)) this.#lines.say(talk, text);
   }

@@ -1,0 +1,34 @@
+import { hasSeveralPeople } from '../../../common/calls/record-devices.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { CallRecord } from '../../../common/records/call.ts';
+import type { Services } from '../../services.ts';
+import { isThereNow } from '../hub/attendance.ts';
+import { callAgentsOf, hasAgentsAtCompany } from '../words/voice-agent.ts';
+
+type Needs = Pick<Services, 'agents' | 'chats' | 'pcs'>;
+
+/** Somebody else is in the call, and hears what a person says there. While it only rings, nobody does. */
+export function isHeard(services: Needs, chatId: string, record: CallRecord): boolean {
+  if (hasSeveralPeople(record)) return true;
+  const { attendance, pc } = record;
+  if (attendance?.some(isThereNow)) return true;
+  const { pcs } = services;
+  const isHeldHere = pc === undefined || pcs.isThisPc(pc) || pcs.isOwn(pc);
+  if (isHeldHere && hasAgentsAtCompany(services, chatId)) return true;
+  // A call that has just begun, or that an older version holds.
+  return attendance === undefined && callAgentsOf(services, chatId).length > 0;
+}
+
+/** What is said in a call stands in its chat, where those read it who have not come, or have declined. */
+export function refuseUnheard(services: Needs & Pick<Services, 'calls'>, chatId: string, callId?: string): void {
+  const { log } = services.calls;
+  const record = log.record(chatId, callId ?? log.current?.(chatId)?.callId ?? '');
+  // The last words of somebody may come when the others have left.
+  const isSaid = record ? record.met || isHeard(services, chatId, record) : hasAgents(services, chatId);
+  if (isSaid) return;
+  throw new OstrelError('conflict', 'Nobody else is in the call yet, so nothing was sent.', { details: { callId } });
+}
+
+function hasAgents(services: Needs, chatId: string): boolean {
+  return callAgentsOf(services, chatId).length > 0 || hasAgentsAtCompany(services, chatId);
+}
