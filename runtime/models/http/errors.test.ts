@@ -5,6 +5,7 @@ import { contextSizeError, type LocalServerKind, localServerKind } from './conte
 import { errorFromResponse, errorInAnswer } from './error-from-response.ts';
 import { unreachableError } from './post-model-json.ts';
 import { quotaDetails, rateLimitError } from './rate-limit-error.ts';
+import { refusalByPlan } from './refused-model.ts';
 import { statusError } from './status-error.ts';
 
 /** Noon in Los Angeles. */
@@ -97,6 +98,16 @@ test.each<[number, string]>([
   expect(error).toMatchObject({ code, message: expect.stringContaining('Its server said') });
   expect(error.details).toEqual(details);
   expect(accountErrorKind({ stop: 'error', error })).toBe(status === 503 ? 'overload' : undefined);
+});
+
+test('coding agents word what a plan does not offer in ways of their own', () => {
+  const refused = { details: { refused: expect.any(String) } };
+  expect(refusalByPlan('model_not_found', '')).toMatchObject(refused);
+  expect(refusalByPlan("There's an issue with the selected model (opus). It may not exist.")).toMatchObject(refused);
+  expect(refusalByPlan("The 'gpt-6' model is not supported when using Codex with a ChatGPT account.")).toMatchObject(
+    refused,
+  );
+  expect(refusalByPlan(undefined, 'API Error: "model: gpt-6" was in the prompt')).toBeUndefined();
 });
 
 test('a server that cannot prove who it is is named, and not taken for one that is off', () => {
