@@ -5,6 +5,7 @@ import { askAfterLostKey } from '../devices/lost-key.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
+import { followMovedFolders } from '../security/follow-moved-folders.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
 import { startStarPrompt } from '../server/github/star-prompt.ts';
 import { installFollowUp, wakeInstaller } from '../server/notices/install-follow-up.ts';
@@ -27,6 +28,7 @@ interface OpenOptions {
 /** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
 export function openCompany(services: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
   if (!fakeEngine) void services.posixShell.detect();
+  guarded(services.log, 'chosen folders did not follow the home folder', () => followMovedFolders(services));
   // One that has just joined a company may not have its agents yet.
   const joins = services.host.app.start === 'join' || services.pcs.linked().length > 0;
   if (!joins) services.agents.ensureSeed();

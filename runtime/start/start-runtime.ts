@@ -26,7 +26,7 @@ import { DamagedData, isDamage, isMarkedDamaged, isShort, markDamaged } from '..
 import { isRescuable } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
-import { notePlaces } from '../storage/workspace/former-places.ts';
+import { notePlaces, noteTakenWorkspace } from '../storage/workspace/former-places.ts';
 import { startSync } from '../sync/start-sync.ts';
 import { beginWork } from './begin-work.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
@@ -133,7 +133,7 @@ async function bringUp(
   try {
     const network = buildNetwork({ ...options, core, startedAt });
     shutdown.network = network;
-    shutdown.watchers.push(startSync(services));
+    shutdown.watchers.push(startSync(services), () => noteTakenWorkspace(paths));
     await guardedAsync(log, 'left processes not ended', () => services.supervisor.endLeftRunning());
     if (!options.workspaceDir) {
       await guardedAsync(log, 'files of the shared workspace not taken', () => takeUsedFiles(services));

@@ -7,6 +7,7 @@ import { startFar } from './far/start-far.ts';
 import { clearStoredHomes } from './files/home/clear-stored-homes.ts';
 import { serveFiles } from './files/serve-files.ts';
 import { makeRoomForEarlierLines } from './kinds/tables/earlier-lines.ts';
+import { removeLeftThreads } from './kinds/tables/task-threads.ts';
 import { followDevices } from './links/follow-devices.ts';
 import { syncMethods } from './links/peer-methods.ts';
 import { CatchUp } from './members/catch-up.ts';
@@ -28,6 +29,7 @@ export function startSync(services: Services): () => void {
   const stops: (() => void)[] = [
     sync.links.join({ online: placeSchedules, offline: placeSchedules }),
     sync.links.join({ steady: (peer) => sync.records.versions.tellNow(sync.records, peer) }),
+    sync.links.join({ told: () => removeLeftThreads(services) }),
   ];
   stops.push(
     serveFiles(services),

@@ -23,20 +23,25 @@ export function toldVoucher(
     return told && (isMembers || restsOn(numbers, told, teller.n)) ? told.n : teller.n;
   }
   const { addedBy } = known;
+  if (addedBy === numbers.self()?.device) return addedBy;
   if (!told || addedBy === undefined) return addedBy;
   if (teller.n === addedBy) return isIn(numbers, told) ? addedBy : told.n;
   return restsOn(numbers, teller, addedBy) || !isIn(numbers, told) ? addedBy : told.n;
 }
 
-/** After lists were exchanged with that PC. `isNew`: the device came with them, and all have yet to hear of it. */
+/**
+ * After lists were exchanged with that PC. `isNew`: the device came with them, and all have yet to hear of it. Gives the PCs that
+ * are said to have let in one of those, and are not taken for it yet: they know.
+ */
 export function settleToldVouchers(
   numbers: Numbers,
   key: string,
   { devices }: PeerLists,
   isNew: (device: DeviceEntry) => boolean,
-): void {
+): Set<number> {
+  const said = new Set<number>();
   const teller = ceoDevice(numbers, key);
-  if (!teller) return;
+  if (!teller) return said;
   const told = new Map(devices.map((device) => [nameOf(device), device.addedBy]));
   for (const device of numbers.devices()) {
     const isNews = isNew(device);
@@ -44,9 +49,11 @@ export function settleToldVouchers(
     const given = isNews ? device : { user: device.user, addedBy: told.get(nameOf(device)) };
     const voucher = toldVoucher(numbers, teller, given, isNews ? undefined : device);
     if (voucher === device.addedBy) continue;
+    if (isNews && device.addedBy !== undefined) said.add(device.addedBy);
     if (isNews) numbers.writeAddedBy(device.n, voucher);
     else numbers.setAddedBy([device.n], voucher);
   }
+  return said;
 }
 
 /** Browsers that signed in on a PC itself have no key. */

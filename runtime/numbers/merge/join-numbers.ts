@@ -43,7 +43,7 @@ export function joinNumbers(db: Database, theirs: NumbersLists, me: OwnNumbers, 
 
   const added = {
     users: theirs.users.filter((user) => addListedUser(db, user)).length,
-    devices: newTo(myDevices, theirDevices).filter((device) => addListedDevice(db, device)).length,
+    devices: newTo(myDevices, theirDevices).flatMap((device) => (addListedDevice(db, device) ? device.ref : [])),
   };
   for (const user of theirs.users) writeUserFacts(db, user.ref, user);
   return { users: [...users], owners: [...owners], devices: [...devices], added, restamped, ids };

@@ -50,7 +50,7 @@ test.each(Object.entries(exchanges))(
     expect(newRecordId(office.db, 'task', 0, '1.3.1')).toBe('4.3.2');
     expect(office.announced).toEqual(expect.arrayContaining(['users 4', 'devices 3']));
 
-    const nothing = { users: [], devices: [], added: { users: 0, devices: 0 }, restamped: 0, ids: [] };
+    const nothing = { users: [], devices: [], added: { users: 0, devices: [] }, restamped: 0, ids: [] };
     expect([await linkUp(home, office), await linkUp(office, home)]).toEqual([nothing, nothing]);
   },
 );
@@ -99,7 +99,7 @@ test('a PC that joins a company becomes its person’s, with its records and cou
   expect(await anns.numbers.join(company.numbers.lists(), { user: 3, device: 2 })).toMatchObject({
     users: [[2, 4]],
     devices: [[1, 2]],
-    added: { users: 2, devices: 0 },
+    added: { users: 2, devices: [] },
   });
   expect(roster(anns)).toEqual({
     users: ['1 human', '2 1.1.1 Mia', '3 per_ann Owner of anns', '4 3.2.1 Tom'],

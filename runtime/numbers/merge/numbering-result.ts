@@ -6,8 +6,8 @@ export interface NumberingResult {
   /** Where stamps go, when that is elsewhere: what this PC's person made is that person's, not the owner's of the company. */
   owners?: Moves<number>;
   devices: Moves<number>;
-  /** Rows added. */
-  added: { users: number; devices: number };
+  /** The rows that came with the lists: how many users, and the ids of the devices. */
+  added: { users: number; devices: string[] };
   /** Entries that came as copies, or say something else now. */
   copied?: { users: number[]; devices: number[] };
   /** Cells rewritten. */

@@ -58,7 +58,7 @@ export function takeNumbers(
   const copiedDevices = [...newDevices, ...(follows ? copyDevices(db, theirs) : [])];
   markAsCopies(db, 'users', copiedUsers);
   markAsCopies(db, 'devices', copiedDevices);
-  const added = { users: newUsers.length, devices: newDevices.length };
+  const added = { users: newUsers.length, devices: newDevices.map(({ ref }) => ref) };
   const copied = follows && { users: copiedUsers.map(({ n }) => n), devices: copiedDevices.map(({ n }) => n) };
   return { users: [...users.myMoves], devices: [...devices.myMoves], added, ...(copied && { copied }), restamped, ids };
 }

@@ -38,7 +38,7 @@ export function deleteChat(services: Services, chat: Conversation, { linesLater 
     forgetChatWords(services, chat);
     const lineIds = linesLater ? messageStore.deleteWithFiles(chat.id) : messageStore.idsIn(chat.id);
     // Other PCs delete them with the chat.
-    new SyncUnits(services.db).drop('messages', lineIds);
+    new SyncUnits(services.db).letGo('messages', lineIds);
     if (linesLater) conversationStore.bury(chat.id);
     else conversationStore.delete(chat.id);
     seeToOwn(services, 'chat', { chatId: chat.id, by: agentNow() });

@@ -65,7 +65,7 @@ async function deleteLines(services: Services, chatId: string): Promise<void> {
   while (db.isOpen) {
     const ids = db.tx(() => {
       const some = chats.messageStore.deleteSome(chatId, linesAtOnce);
-      new SyncUnits(db).drop('messages', some);
+      new SyncUnits(db).letGo('messages', some);
       return some;
     });
     if (ids.length === 0) break;

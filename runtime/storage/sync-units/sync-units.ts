@@ -2,9 +2,13 @@ import { boolToInt, intToBool, type Row, toJson } from '../../../common/columns.
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../database.ts';
+import { KvStore } from '../kv-store.ts';
 
 /** The record holds ids or numbers that have moved, or is read otherwise: its hash has to be taken anew, and it did not change. */
 export const staleHash = '?';
+
+/** How far the versions that went without a tombstone had counted, under the number of the device that made them. */
+export const letGoNamespace = 'sync.let-go';
 
 /** The keys above `lo`, up to and with `hi`; without an end when `hi` is null. */
 interface KeyRange {
@@ -117,10 +121,29 @@ export class SyncUnits {
     });
   }
 
-  /** For records whose removal another tombstone tells already. */
+  /** For records that are about to come, or to be stamped, once more. */
   drop(kind: string, keys: readonly string[]): void {
     const sql = 'DELETE FROM sync_units WHERE kind = ? AND key IN (SELECT value FROM json_each(?))';
     this.db.run(sql, [kind, toJson(keys)]);
+  }
+
+  /** For records whose removal another tombstone tells already. Other PCs may name their versions until they hear of it. */
+  letGo(kind: string, keys: readonly string[]): void {
+    const sql = 'DELETE FROM sync_units WHERE kind = ? AND key IN (SELECT value FROM json_each(?)) RETURNING v';
+    const highest = new Map<string, number>();
+    for (const { v } of this.db.all<{ v: string }>(sql, [kind, toJson(keys)])) {
+      const { device = 0, counter = 0 } = parseStamp(v) ?? {};
+      highest.set(`${device}`, Math.max(counter, highest.get(`${device}`) ?? 0));
+    }
+    const kv = new KvStore(this.db);
+    for (const [device, counter] of highest)
+      if (counter > (kv.get<number>(letGoNamespace, device) ?? 0)) kv.set(letGoNamespace, device, counter, 0);
+  }
+
+  /** Whether that version may be one of those. */
+  mayBeLetGo(stamp: string): boolean {
+    const { device = 0, counter = 0 } = parseStamp(stamp) ?? {};
+    return counter <= (new KvStore(this.db).get<number>(letGoNamespace, `${device}`) ?? 0);
   }
 
   counts(): { units: number; tombstones: number } {

@@ -34,8 +34,8 @@ export function chooseWorkspace({ dataDir, companies, outside, hasWindow }: Comp
   const last = lastWorkspace(dataDir, outside.home);
   const loss = last && lossOf(last);
   if (loss) {
-    // Without a window nobody is there to be asked, and a container's home begins empty each time.
-    const isMeant = loss === 'emptied' || (loss === 'removed' && !hasWindow);
+    // Without a window nobody is there to be asked, and a container's home begins empty each time, but never while it runs.
+    const isMeant = loss === 'emptied' || (loss === 'removed' && !hasWindow && !last.isTaken);
     if (!isMeant) throw new UpgradeError('workspace_missing', missingText(last.folder, hasWindow));
     claim(last.folder, realOf(dataDir));
     return last.folder;
@@ -83,11 +83,15 @@ function claim(workspace: string, company: string): void {
 }
 
 /** Where the agents worked before this start, unless that is in the data folder. It has moved along with the home folder. */
-function lastWorkspace(dataDir: string, home: string): { folder: string; disk?: string } | undefined {
+function lastWorkspace(
+  dataDir: string,
+  home: string,
+): { folder: string; disk?: string; isTaken?: boolean } | undefined {
   const last = formerPlaces(dataDir).find(({ isGiven }) => !isGiven);
   if (!last || isInside(last.workspace, last.data)) return undefined;
-  const { workspace, disk } = last;
-  return { folder: isInside(workspace, last.home) ? join(home, relative(last.home, workspace)) : workspace, disk };
+  const { workspace, disk, isTaken } = last;
+  const folder = isInside(workspace, last.home) ? join(home, relative(last.home, workspace)) : workspace;
+  return { folder, disk, isTaken };
 }
 
 function isInside(path: string, folder: string): boolean {

@@ -14,6 +14,8 @@ export interface Places {
   isGiven?: boolean;
   /** On which the workspace lies. Not in older notes. */
   disk?: string;
+  /** Somebody moved or removed the workspace while the company was at work. */
+  isTaken?: boolean;
 }
 
 const most = 20;
@@ -24,17 +26,28 @@ export function formerPlaces(dataDir: string): Places[] {
   return asObjects(asObject(readJsonFile(placesFile(dataDir))).places).flatMap((each) => {
     const [workspace, data, home] = [each.workspace, each.data, each.home].map(trimmed);
     const disk = trimmed(each.disk) || undefined;
-    return workspace && data && home ? { workspace, data, home, isGiven: each.isGiven === true, disk } : [];
+    const [isGiven, isTaken] = [each.isGiven === true, each.isTaken === true || undefined];
+    return workspace && data && home ? { workspace, data, home, isGiven, disk, isTaken } : [];
   });
 }
 
-export function notePlaces({ workspace, data, home, isGiven = false }: Omit<Places, 'disk'>): void {
+export function notePlaces({ workspace, data, home, isGiven = false }: Omit<Places, 'disk' | 'isTaken'>): void {
   const here = { workspace, data, home, isGiven, disk: diskOf(workspace) };
   const former = formerPlaces(here.data);
   const isHere = (each: Places) => each.isGiven === isGiven && keys.every((key) => each[key] === here[key]);
-  if (former[0] && isHere(former[0]) && former[0].disk === here.disk) return;
-  const places = [here, ...former.filter((each) => !isHere(each))].slice(0, most);
-  writeFileAtomic(placesFile(here.data), `${JSON.stringify({ places }, null, 2)}\n`);
+  if (former[0] && isHere(former[0]) && former[0].disk === here.disk && !former[0].isTaken) return;
+  write([here, ...former.filter((each) => !isHere(each))]);
+}
+
+/** As the runtime ends: the next start can't tell a workspace that was moved from one in a home folder that begins empty. */
+export function noteTakenWorkspace({ workspace, data }: Pick<Places, 'workspace' | 'data'>): void {
+  const [last, ...former] = formerPlaces(data);
+  if (last?.workspace === workspace && !existsSync(workspace)) write([{ ...last, isTaken: true }, ...former]);
+}
+
+function write(places: readonly Places[]): void {
+  const { data = '' } = places[0] ?? {};
+  writeFileAtomic(placesFile(data), `${JSON.stringify({ places: places.slice(0, most) }, null, 2)}\n`);
 }
 
 /** The workspace may lie in the data folder, and both in the home folder. */

@@ -116,6 +116,16 @@ test('a workspace that is gone is never replaced by an empty one, and moves alon
   rmSync(shared, { recursive: true });
   const missing = expect.objectContaining({ stage: 'workspace_missing', message: expect.stringContaining(shared) });
   expect(() => place(first)).toThrow(missing);
+  expect(alone(first)).toBe(shared);
+  // Moved while the company was at work.
+  const moved = join(home, 'Work');
+  const running = await start(first);
+  renameSync(shared, moved);
+  await running.shutdown('update');
+  expect(() => alone(first)).toThrow(missing);
+  renameSync(moved, shared);
+  await (await start(first)).shutdown('quit');
+  rmSync(shared, { recursive: true });
   await expect(start(first)).rejects.toEqual(missing);
   expect(alone(first)).toBe(shared);
   // Emptied by the person.
@@ -137,12 +147,14 @@ test('a workspace that is gone is never replaced by an empty one, and moves alon
   expect([place(first), place(first)]).toEqual([disk, disk]);
 });
 
-test('links to files are followed after the home folder was renamed', async () => {
+test('links to files are followed after the home folder was renamed, and chosen folders stay open', async () => {
   const { home, first, start } = pc();
   const before = await start(first);
   const { paths } = before.services;
   writeFiles(paths.workspace, { 'plan.md': 'By train' });
   writeFiles(home, { 'Pictures/cat.txt': 'Cat' });
+  const chosen = [join(home, 'Pictures'), '/elsewhere'];
+  before.services.settings.update({ security: { mode: 'secure', writeFolders: chosen } });
   await before.shutdown('quit');
   const renamed = `${home}-2`;
   renameSync(home, renamed);
@@ -159,5 +171,6 @@ test('links to files are followed after the home folder was renamed', async () =
   expect(services.paths.workspace).toBe(named(paths.workspace));
   for (const path of [join(paths.workspace, 'plan.md'), join(home, 'Pictures/cat.txt')])
     expect(pathHere(services, path)).toBe(named(path));
+  expect(services.settings.get().security?.writeFolders).toEqual(chosen.map(named));
   expect(pathHere(services, join(home, 'gone.md'))).toBe(join(home, 'gone.md'));
 });

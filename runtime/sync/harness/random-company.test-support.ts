@@ -23,6 +23,9 @@ const troubles = {
   'restore all': 0.5,
 };
 
+/** More than are made in any play, and less than a PC leaves out that has lost some. */
+const fewStamps = 100_000;
+
 export type Step = [act: string, pc: number, a: number, b: number, c: number];
 
 export interface Script {
@@ -86,6 +89,7 @@ export class RandomCompany {
   #work = new RandomWork();
   #time = 0;
   #isPutBack = false;
+  #hasLostData = false;
   /** The company that was put back last, while nobody has removed anything since. */
   #returned?: DataFile;
 
@@ -101,6 +105,7 @@ export class RandomCompany {
   async play({ pcs, steps, looks }: Script): Promise<string | undefined> {
     this.story = [];
     this.#isPutBack = false;
+    this.#hasLostData = false;
     this.#returned = undefined;
     // A clock that is hours behind still shows a time.
     this.#time = Date.UTC(2026, 0);
@@ -195,6 +200,7 @@ export class RandomCompany {
     // By others than the app: nothing there tells of it, but the time that has passed.
     if (act === 'set back' && this.#offsets.size > 0) return undefined;
     this.#saved.delete(pc);
+    this.#hasLostData = true;
     if (isRestore) pc.restore(saved.file, isWhole);
     else pc.load(saved.file);
     this.#isPutBack ||= isWhole;
@@ -220,6 +226,8 @@ export class RandomCompany {
       this.story.push(...agreement.differences);
       return agreement.fault;
     }
+    const leapt = pcs.find(({ numbers }) => numbers.counter() > fewStamps);
+    if (leapt && !this.#hasLostData) return `${leapt.name} believes that its data was set back`;
     const { messages = [], tasks = [] } = this.#returned ?? {};
     const isGone = (table: string) => (row: Row) =>
       !at(pcs, 0).db.get(`SELECT 1 FROM ${table} WHERE created_at = ?`, [Number(row.created_at)]);

@@ -4,6 +4,7 @@ import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 
 interface Word {
@@ -388,8 +389,10 @@ function nextSeq(db: Database, chat: string): number {
   return new ConversationStore(db).nextSeq(chat, 0, { quiet: true });
 }
 
-/** The chat's tasks live on without it. */
+/** The chat's tasks live on without it, and no tombstone tells of its lines. */
 function removeChat(db: Database, id: string): void {
+  const lines = db.all('SELECT id FROM messages WHERE conversation_id = ?', [id]).map((line) => String(line.id));
+  new SyncUnits(db).letGo('messages', lines);
   db.run('UPDATE tasks SET conversation_id = NULL, rev = rev + 1 WHERE conversation_id = ?', [id]);
   db.run('DELETE FROM conversations WHERE id = ?', [id]);
 }

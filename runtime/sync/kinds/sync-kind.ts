@@ -81,6 +81,8 @@ export interface RecordKind extends KindBasics {
   /** Whether a version that is older than the one here has parts that were changed later. */
   hasLater?(key: string, state: JsonObject, arrival: Arrival): boolean;
   has(key: string): boolean;
+  /** What a PC of the company says of a record, and what of it counts here, whether it is news or not. */
+  heard?(key: string, said: JsonObject, taken: JsonObject, about: { from: SyncPeer; isKnown: boolean }): void;
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
   /** Each record travels as it stands: its first stamp needs no look at it. */
   readonly isPlain?: true;

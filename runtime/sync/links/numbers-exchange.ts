@@ -15,6 +15,7 @@ import {
 import { writeDeviceRows } from '../../devices/company/relations.ts';
 import { settleToldVouchers } from '../../devices/company/told-vouchers.ts';
 import { mergedAddresses } from '../../devices/mesh/device-info.ts';
+import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Services } from '../../services.ts';
 import { keepsCompany } from '../members/seat.ts';
@@ -43,19 +44,19 @@ export class NumbersExchange {
 
   /** `ask` sends our lists, and gives what the device answers. */
   async ask({ id }: Pick<SyncPeer, 'id'>, ask: Ask): Promise<void> {
-    const known = this.#rows();
+    const came = new Set<string>();
     let answer: unknown;
     try {
-      answer = await this.#exchange(id, ask);
+      answer = await this.#exchange(id, ask, came);
     } catch (error) {
       if (!(error instanceof Placed)) throw error;
-      await this.#join(id, error.placement);
-      answer = await this.#exchange(id, ask);
+      addAll(came, await this.#join(id, error.placement));
+      answer = await this.#exchange(id, ask, came);
     }
-    await this.#haveAgreed(id, answer, known);
+    await this.#haveAgreed(id, answer, came);
   }
 
-  async #exchange(id: string, ask: Ask): Promise<unknown> {
+  async #exchange(id: string, ask: Ask, came: Set<string>): Promise<unknown> {
     const { numbers } = this.services;
     let answer: unknown;
     const hear = async (ours: NumbersLists) => {
@@ -65,14 +66,15 @@ export class NumbersExchange {
     };
     const weight = this.#weightOf(id);
     if (weight === 'merged') {
-      await numbers.exchange(async (ours) => {
+      const merged = await numbers.exchange(async (ours) => {
         await hear(ours);
         return this.#read(id, answer);
       });
+      addAll(came, merged);
       this.#copyPeople(id, answer);
     } else {
       await hear(numbers.lists());
-      if (weight === 'followed') await this.#copy(id, answer);
+      if (weight === 'followed') addAll(came, await this.#copy(id, answer));
     }
     return answer;
   }
@@ -84,21 +86,25 @@ export class NumbersExchange {
       log.info('a PC from before is placed in the company', { deviceId: caller, ...me });
       return { ...this.#shownTo(caller, numbers.lists()), me };
     }
-    const known = this.#rows();
+    const came = new Set<string>();
     const weight = this.#weightOf(caller);
+    const merged = weight === 'merged' ? await numbers.answer(this.#read(caller, params)) : undefined;
+    if (merged) {
+      addAll(came, merged.result);
+      this.#copyPeople(caller, params);
+    }
+    if (weight === 'followed') addAll(came, await this.#copy(caller, params));
+    await this.#haveAgreed(caller, params, came);
     // Both must merge the same two lists.
-    const before = weight === 'merged' ? (await numbers.answer(this.#read(caller, params))).ours : undefined;
-    if (before) this.#copyPeople(caller, params);
-    if (weight === 'followed') await this.#copy(caller, params);
-    await this.#haveAgreed(caller, params, known);
-    return this.#shownTo(caller, before ?? numbers.lists());
+    return this.#shownTo(caller, merged?.ours ?? numbers.lists());
   }
 
   /** Pages hear of each device of which the company says something else now. */
-  async #copy(id: string, lists: unknown): Promise<void> {
+  async #copy(id: string, lists: unknown): Promise<NumberingResult> {
     const { numbers, pcs } = this.services;
-    const { copied } = await numbers.follow(this.#read(id, lists));
-    for (const n of copied?.devices ?? []) pcs.emit(numbers.device(n)?.ref ?? '');
+    const result = await numbers.follow(this.#read(id, lists));
+    for (const n of result.copied?.devices ?? []) pcs.emit(numbers.device(n)?.ref ?? '');
+    return result;
   }
 
   /**
@@ -118,13 +124,14 @@ export class NumbersExchange {
     return joinedAs === 'employee' && revokedAt === undefined && awaitsPlace(this.services);
   }
 
-  async #join(placerId: string, placement: Placement): Promise<void> {
+  async #join(placerId: string, placement: Placement): Promise<NumberingResult> {
     if (!mayPlaceThis(this.services, placerId, placement)) {
       const text = 'That device placed this one in the company, but it may not place this device.';
       throw new OstrelError('forbidden', text);
     }
-    await this.services.numbers.join(placement, placement.me);
+    const result = await this.services.numbers.join(placement, placement.me);
     this.services.log.info('this PC is a device of the company now', { ...placement.me });
+    return result;
   }
 
   /** A PC whose port has changed is found again by those that were off meanwhile: others in its reach tell them. */
@@ -154,13 +161,12 @@ export class NumbersExchange {
 
   readonly #isRemoved = (key: string) => key !== '' && this.services.devices.hooks.company?.isRemoved(key) === true;
 
-  #rows(): Set<string> {
-    return new Set(this.services.pcs.store.list({ includeRevoked: true }).map(({ id }) => id));
-  }
-
-  /** All that the lists change is written before anybody hears of it, and told in slices: they may be long. */
-  async #haveAgreed(id: string, lists: unknown, known: ReadonlySet<string>): Promise<void> {
-    const news = this.services.db.tx(() => this.#settle(id, lists, known));
+  /**
+   * All that the lists change is written before anybody hears of it, and told in slices: they may be long. `came`: the devices
+   * that they brought. What was let in here while the lists were on their way is none of these.
+   */
+  async #haveAgreed(id: string, lists: unknown, came: ReadonlySet<string>): Promise<void> {
+    const news = this.services.db.tx(() => this.#settle(id, lists, came));
     for (let told = 0; told < news.length; told += toldAtOnce) {
       if (news.length > toldAtOnce) await nextRound();
       this.#tell(news.slice(told, told + toldAtOnce));
@@ -178,12 +184,16 @@ export class NumbersExchange {
   }
 
   /** Gives the devices that came with the lists. */
-  #settle(id: string, lists: unknown, known: ReadonlySet<string>): string[] {
-    const { numbers, devices: mesh, sync, clock } = this.services;
+  #settle(id: string, lists: unknown, came: ReadonlySet<string>): string[] {
+    const { db, numbers, pcs, devices: mesh, sync, clock } = this.services;
+    const here = pcs.store.list({ includeRevoked: true }).map((device) => device.id);
+    const known = new Set(here.filter((ref) => !came.has(ref)));
     const key = this.#keyOf(id);
     const told = readLists(lists);
-    if (ceoDevice(numbers, key)) settleToldVouchers(numbers, key, told, ({ ref }) => !known.has(ref));
-    else enterDevicesLetInAt(numbers, key, told, { now: clock.now(), isRemoved: this.#isRemoved });
+    if (ceoDevice(numbers, key)) {
+      for (const n of settleToldVouchers(numbers, key, told, ({ ref }) => !known.has(ref)))
+        db.afterCommit(() => void sync.links.agreeAnew(numbers.device(n)?.ref ?? ''));
+    } else enterDevicesLetInAt(numbers, key, told, { now: clock.now(), isRemoved: this.#isRemoved });
     sync.records.agree({ id });
     const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
     const reached = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
@@ -206,4 +216,8 @@ export class NumbersExchange {
     const merged = pc ? mergedAddresses(addresses, pc) : [];
     if (merged.some((address) => !pc?.addresses.includes(address))) pcs.store.patch(pcId, { addresses: merged });
   }
+}
+
+function addAll(came: Set<string>, { added }: NumberingResult): void {
+  for (const ref of added.devices) came.add(ref);
 }

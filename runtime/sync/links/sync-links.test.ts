@@ -162,6 +162,20 @@ test('a device that has not exchanged the lists of numbers, or belongs to nobody
   expect(home.spaces.x).toBeUndefined();
 });
 
+test('who let a device in is known on all PCs, though the lists were on their way when it came', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  world.part(home, laptop);
+  const studio = world.add('studio');
+  world.onCall = ({ from, method }) => {
+    if (from === 'laptop' && method === 'sync.lists') laptop.know(studio);
+  };
+  world.meet(home, laptop);
+  await world.settle();
+  const letInBy = ({ services: { numbers } }: LinkedPc) =>
+    numbers.device(numbers.deviceByRef('studio')?.addedBy ?? 0)?.ref;
+  expect([home, laptop].map(letInBy)).toEqual(['laptop', 'laptop']);
+});
+
 test('a member’s PC brings in devices of that member alone, and stops nobody by what it says to have seen', async () => {
   const { home } = await linkedPcs('laptop');
   const ann = home.addMember('per_ann', 'anns-pc');

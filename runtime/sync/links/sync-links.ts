@@ -67,6 +67,8 @@ export class SyncLinks {
   readonly #resends = new WeakMap<SyncLink, Resends>();
   readonly #linkingUp: LinkingUp;
   readonly #isAsking = new Set<string>();
+  /** Over which the lists are about to be exchanged once more. */
+  readonly #agreeing = new WeakSet<SyncLink>();
   #lookTimer: unknown;
   #lookedAt = -1;
 
@@ -190,11 +192,14 @@ export class SyncLinks {
     };
   }
 
-  /** To all but the device that has it already. */
-  push(unit: SyncUnit, from?: SyncPeer): void {
-    for (const link of this.#links.values()) {
-      if (link.peer.id !== from?.id) link.pending.add(unit);
-    }
+  /**
+   * The record changed, and `from` has that already. It goes to the others as it stands here now: one that was stamped anew
+   * since may have been told of before.
+   */
+  push({ kind, key }: Named, from?: SyncPeer): void {
+    const links = [...this.#links.values()].filter(({ peer }) => peer.id !== from?.id);
+    const unit = links.length > 0 ? this.services.sync.records.units.get(kind, key) : undefined;
+    if (unit) for (const link of links) link.pending.add(unit);
   }
 
   /** Sends what waits, and resolves once it has gone out, files too. */
@@ -222,11 +227,17 @@ export class SyncLinks {
     return this.#succeeds(link.inTurn(() => link.call(method, params)));
   }
 
-  /** Exchanges the lists once more with a device that has caught up. */
+  /** Exchanges the lists once more with a device that is linked, as soon as it has caught up. */
   async agreeAnew(deviceId: string): Promise<void> {
     const link = this.#links.get(deviceId);
-    if (!link?.isSteady) return;
-    await this.#succeeds(link.inTurn(() => this.numbers.ask(link.peer, (ours) => link.call('sync.lists', ours))));
+    if (!link || this.#agreeing.has(link)) return;
+    this.#agreeing.add(link);
+    if (!(await link.ready)) return;
+    const exchange = () => {
+      this.#agreeing.delete(link);
+      return this.numbers.ask(link.peer, (ours) => link.call('sync.lists', ours));
+    };
+    await this.#succeeds(link.inTurn(exchange));
   }
 
   /** The device has just asked for our lists, so it can be reached. */

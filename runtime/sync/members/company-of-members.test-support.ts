@@ -23,6 +23,7 @@ import { shutdownSteps } from '../../start/shutdown-steps.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { WorkStopSwitch } from '../../work-stop/work-stop-switch.ts';
 import { syncKinds } from '../kinds/sync-kinds.ts';
+import { removeLeftThreads } from '../kinds/tables/task-threads.ts';
 import { syncMethods } from '../links/peer-methods.ts';
 import { SyncLinks } from '../links/sync-links.ts';
 import { SyncRecords } from '../records/sync-records.ts';
@@ -72,9 +73,9 @@ export class CompanyOfMembers {
     const home = await company.#add('home');
     const ann = home.services.people.save({ name: 'Ann' }).id;
     const bob = home.services.people.save({ name: 'Bob' }).id;
-    const office = await company.#join(home, 'office');
-    const anns = await company.#join(home, 'anns', ann);
-    const bobs = await company.#join(home, 'bobs', bob);
+    const office = await company.join(home, 'office');
+    const anns = await company.join(home, 'anns', ann);
+    const bobs = await company.join(home, 'bobs', bob);
     return { company, home, office, anns, bobs, ann, bob };
   }
 
@@ -185,7 +186,8 @@ export class CompanyOfMembers {
     return pc;
   }
 
-  async #join(home: PlayedPc, name: string, personId?: string): Promise<PlayedPc> {
+  /** One more PC, of the owner or of that colleague. */
+  async join(home: PlayedPc, name: string, personId?: string): Promise<PlayedPc> {
     const pc = await this.#add(name);
     const { numbers } = home.services;
     home.know(pc, { personId, user: personId ? numbers.userOf(personId)?.n : 1 });
@@ -296,6 +298,7 @@ export class PlayedPc {
     this.gates = new CompanyGates(services);
     sync.gates = this.gates;
     sync.links = new SyncLinks(services, this.timers);
+    sync.links.join({ told: () => removeLeftThreads(services) });
     this.#methods = syncMethods(services);
     new CatchUp(services, this.gates, this.timers).attach();
     sync.records.attach();

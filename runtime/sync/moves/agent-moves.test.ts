@@ -633,6 +633,7 @@ test.each([
   { until: 'until that one is back, and has answered', line: undefined, isGone: true },
   { until: 'until the person writes again', line: 'And on Tuesday?' },
   { until: 'until that one is removed', line: undefined, isRemoved: true },
+  { until: 'until that one is back, though the network went before the sleep', line: undefined, wentFirst: true },
   { until: 'also after a crash, until that one is back', end: 'crash', line: undefined },
   { until: 'also after a restart, until the person writes again', end: 'restart', line: 'And on Tuesday?' },
 ] as const)('a line that this PC slept over waits for the one that may have answered it, $until', async (after) => {
@@ -647,6 +648,10 @@ test.each([
     show(false);
     await timers.pass(minuteMs);
   } else {
+    if (after.wentFirst) {
+      show(false);
+      await timers.pass(3 * secondMs);
+    }
     sleepFor(hourMs, services);
     const end = turn.end('On Monday');
     show(false);

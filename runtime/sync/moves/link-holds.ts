@@ -22,8 +22,8 @@ export class LinkHolds {
   readonly #awaited = new Map<string, unknown>();
   /** The PCs that were linked as this one fell asleep or its runtime ended, and have not said since what they did meanwhile. */
   readonly #missed = new Map<string, unknown>();
-  /** When a PC went out of reach. */
-  readonly #wentAt = new Map<string, number>();
+  /** The PCs that have only just gone out of reach, each with the timer of its next second. */
+  readonly #justWent = new Map<string, unknown>();
   /** The agents that were at work then. */
   #slept = new Set<string>();
   #returnedAt = Number.NEGATIVE_INFINITY;
@@ -54,8 +54,8 @@ export class LinkHolds {
     this.#slept = new Set(working);
     for (const { id, status } of this.services.pcs.own()) {
       this.#wait(this.#awaited, id, returnMs);
-      // The last runtime has left it so. Whoever wakes may notice first that its links are dead.
-      const wasLinked = status === 'online' || now - (this.#wentAt.get(id) ?? Number.NEGATIVE_INFINITY) < returnMs;
+      // The last runtime has left it so. The network goes before the PC sleeps, or is found dead before it is known to have slept.
+      const wasLinked = status === 'online' || this.#justWent.has(id);
       if (wasLinked) this.#wait(this.#missed, id, sleptMs, () => this.unheard(id));
     }
   }
@@ -79,8 +79,19 @@ export class LinkHolds {
 
   went(pcId: string): void {
     if (!this.#online.delete(pcId)) return;
-    this.#wentAt.set(pcId, this.services.clock.now());
+    this.#countDown(pcId, returnMs);
     this.#end(this.#linking, pcId);
+  }
+
+  /** Counts the time awake. For some systems a sleep is time as well, but it falls into one second of these. */
+  #countDown(pcId: string, ms: number): void {
+    this.timers.clear(this.#justWent.get(pcId));
+    if (ms <= 0) this.#justWent.delete(pcId);
+    else
+      this.#justWent.set(
+        pcId,
+        this.timers.set(() => this.#countDown(pcId, ms - secondMs), secondMs),
+      );
   }
 
   /** This PC has all that the other had. */
@@ -91,7 +102,7 @@ export class LinkHolds {
   }
 
   stop(): void {
-    for (const waits of [this.#linking, this.#awaited, this.#missed])
+    for (const waits of [this.#linking, this.#awaited, this.#missed, this.#justWent])
       for (const timer of waits.values()) this.timers.clear(timer);
   }
 

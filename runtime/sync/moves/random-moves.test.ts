@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
+import { timeForRuns } from '../../../tests/support/time-for-runs.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { agentId, PlayedCompany, type PlayedPc } from './played-pcs.test-support.ts';
 
@@ -140,15 +141,19 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
   return { faults: [...faults], story: company.story };
 }
 
-test('an agent that moves between PCs does each thing once, however they lose each other or end', async () => {
-  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const ids = vi.spyOn(crypto, 'getRandomValues');
-  onTestFinished(() => ids.mockRestore());
-  for (let seed = first; seed < first + count; seed++) {
-    // Ids decide what goes first, so each company gets the same ones in every run.
-    const random = randomNumbers(seed);
-    ids.mockImplementation((bytes) => (bytes as Uint8Array<ArrayBuffer>).map(() => random(256)) as never);
-    const { faults, story } = await play(stepsOf(seed));
-    expect(faults, `seed ${seed}:\n${story.join('\n')}`).toEqual([]);
-  }
-});
+test(
+  'an agent that moves between PCs does each thing once, however they lose each other or end',
+  async () => {
+    useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const ids = vi.spyOn(crypto, 'getRandomValues');
+    onTestFinished(() => ids.mockRestore());
+    for (let seed = first; seed < first + count; seed++) {
+      // Ids decide what goes first, so each company gets the same ones in every run.
+      const random = randomNumbers(seed);
+      ids.mockImplementation((bytes) => (bytes as Uint8Array<ArrayBuffer>).map(() => random(256)) as never);
+      const { faults, story } = await play(stepsOf(seed));
+      expect(faults, `seed ${seed}:\n${story.join('\n')}`).toEqual([]);
+    }
+  },
+  timeForRuns(count),
+);

@@ -3,6 +3,7 @@ import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import { givenBefore, leap } from '../../storage/numbers/given-before.ts';
 import { Restored } from '../../storage/sync-units/restored.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { Version } from './read-wire.ts';
 import type { SyncSeen } from './sync-seen.ts';
@@ -79,11 +80,13 @@ export class OwnStamps {
     return db.all('SELECT kind, key FROM sync_units WHERE src = ? AND c > ?', [source, known]);
   }
 
-  /** Whether this device made that version and has an older one, or none. */
+  /** Whether this device made that version and has an older one, or none though nothing has taken it along. */
   #isUnknown({ kind, key, v }: Version, source: string): boolean {
     if (this.#restored.isOpen || stampSource(v) !== source) return false;
-    const here = this.services.db.get('SELECT src, c FROM sync_units WHERE kind = ? AND key = ?', [kind, key]);
-    return !here || (here.src === source && Number(here.c) < (parseStamp(v)?.counter ?? 0));
+    const units = new SyncUnits(this.services.db);
+    const here = units.get(kind, key);
+    if (!here) return !units.mayBeLetGo(v);
+    return stampSource(here.v) === source && counterOf(here.v) < counterOf(v);
   }
 
   /** That device has sent all it had. */
@@ -97,4 +100,8 @@ export class OwnStamps {
     if (devices.every(({ n }) => n < givenBefore(this.services.db).device)) return;
     if (this.#restored.hear(id, pcs, clock.now())) this.hold(`${self.user}.${self.device}.${numbers.counter()}`);
   }
+}
+
+function counterOf(stamp: string): number {
+  return parseStamp(stamp)?.counter ?? 0;
 }

@@ -1,7 +1,7 @@
 import { mapped, type NumberMap } from '../../../common/numbers/moved-id.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Database } from '../../storage/database.ts';
-import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { letGoNamespace, SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { renumberEdits } from '../files/mirror/renumber-edits.ts';
 import { givenNamespaces } from '../members/given-records.ts';
 import { OtherVersions } from './other-versions.ts';
@@ -9,7 +9,7 @@ import { deviceNumberOf, userNumberOf } from './read-wire.ts';
 import { linkedNamespace } from './sync-lag.ts';
 import { SyncSeen } from './sync-seen.ts';
 
-const keptByDevice = [linkedNamespace, ...givenNamespaces];
+const keptByDevice = [linkedNamespace, letGoNamespace, ...givenNamespaces];
 
 /** Lets stamps, claims and what is kept for each device follow the numbers in them. The ids in keys have moved before. */
 export function renumberVersions(db: Database, { users, devices, owners, ids }: NumberingResult): void {

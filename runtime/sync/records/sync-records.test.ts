@@ -165,7 +165,7 @@ test('numbers that move while records get their first stamps leave none without 
     users: [],
     devices: [[1, 3]] as [number, number][],
     ids,
-    added: { users: 0, devices: 0 },
+    added: { users: 0, devices: [] },
     restamped: 3,
   };
   db.tx(() => {

@@ -39,6 +39,8 @@ export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUni
   const { wire } = admitted;
   const local = records.units.get(kind.name, wire.id);
   const arrival = arrivalOf(admitted, { from, local });
+  if (unit.s && wire.s && !admitted.personId)
+    kind.heard?.(wire.id, unit.s, wire.s, { from, isKnown: local?.v === wire.v });
   if (returns(records, kind, wire, arrival)) return [];
   if (!isNews(records, kind, admitted, { from, local }) && !isNewsInParts(records, kind, wire, arrival)) return [];
   const existed = kind.has(wire.id);

@@ -71,6 +71,7 @@ onHosts(
     try {
       await expect.poll(() => differences(pcs), { timeout: 120_000, interval: 1000 }).toEqual([]);
       expect(company.faults(pcs[0]!)).toEqual([]);
+      expect(company.leftBehind(pcs)).toEqual([]);
       await expect.poll(() => company.unanswered(pcs), { timeout: 60_000, interval: 1000 }).toEqual([]);
     } finally {
       const { SYNC_KEEP: keep } = process.env;

@@ -49,6 +49,7 @@ const tasks = rows('tasks', 'title', {
 const chats = rows('conversations', 'title', {
   begin: ({ runtime }, title) => runtime.call('chats.create', { title, agentIds: [] }),
   write: ({ runtime }, id, title) => runtime.call('chats.update', { id, title }),
+  remove: ({ runtime }, id) => runtime.call('chats.delete', { id }),
 });
 
 const agents = rows('agents', 'role', {

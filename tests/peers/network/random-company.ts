@@ -32,6 +32,7 @@ export class RandomCompany {
     if (this.random(12) === 0) return this.#ask(pc, word);
     if (this.random(25) === 0) return this.#move(pc);
     if (this.random(25) === 0) return this.#invite(pc);
+    if (this.random(8) === 0) return this.#discuss(pc, word);
     const known = this.#texts[this.random(this.#texts.length * 2)];
     return known ? this.#goOn(pc, known, word) : this.#begin(pc, word);
   }
@@ -96,6 +97,17 @@ export class RandomCompany {
     return `${pc.host} ${isIn ? 'takes the agent out of' : 'lets the agent into'} ${chat.words}`;
   }
 
+  /** Opens a to-do, and at times writes there. Nobody misses those words: the to-do may be deleted meanwhile. */
+  async #discuss(pc: SyncedPc, word: string): Promise<string> {
+    const tasks = this.#texts.filter(({ kind }) => kind === 'tasks');
+    const task = tasks[this.random(tasks.length)];
+    const taskId = task?.place.find(pc, task.words)?.at;
+    if (!taskId) return `${pc.host} has no such to-do`;
+    const { id } = await pc.runtime.call('chats.thread', { taskId });
+    if (this.random(2) === 0) await pc.runtime.call('messages.send', { conversationId: id, body: `about ${word}` });
+    return `${pc.host} opens the to-do ${task.words}`;
+  }
+
   #add(kind: string): Text {
     const place = places[kind] as Place;
     const sets = { stored: new Set<string>(), replaced: new Set<string>(), seen: new Map<string, string>() };
@@ -123,6 +135,16 @@ export class RandomCompany {
         ? []
         : [`${word} was answered ${times.join(' and ')} times`];
     });
+  }
+
+  /** Chats of deleted to-dos, and stamps that were left out though no PC has lost any data. */
+  leftBehind(pcs: readonly SyncedPc[]): string[] {
+    const rooms = `SELECT id FROM conversations WHERE id NOT IN (SELECT id FROM tasks)
+      AND id IN (SELECT key FROM sync_units WHERE kind = 'tasks')`;
+    const leaps = 'SELECT counter AS id FROM stamp_counters WHERE counter > 1000000';
+    return pcs.flatMap(({ host, runtime }) =>
+      runtime.withData((db) => [...db.all(rooms), ...db.all(leaps)].map(({ id }) => `${host}: ${id}`)),
+    );
   }
 
   /** What is wrong with the words that stand in the end, on all PCs alike. */

@@ -114,6 +114,7 @@ export class HonestPc {
       links: {
         numbers: new NumbersExchange(services),
         wasAsked() {},
+        agreeAnew: async () => {},
         heardSoon: async () => {},
         hearing: () => () => {},
         gossip,

@@ -6,9 +6,10 @@ import { computerName } from '../../../devices/computer-name.ts';
 import type { Services } from '../../../services.ts';
 import { mark } from '../../../storage/sync-units/mark-changes.ts';
 import { ComesAgain } from '../../members/piles.ts';
+import type { SyncPeer } from '../../sync-peer.ts';
 import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
 
-type Needs = Pick<Services, 'kv' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db'>;
+type Needs = Pick<Services, 'kv' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db' | 'sync'>;
 
 /** No name, id or key is longer. Another PC, also a colleague's, may say anything. */
 const maxChars = 200;
@@ -74,6 +75,25 @@ class ListKind implements RecordKind {
     const isOthers = given.list === 'devices' && given.entry.user !== state.user;
     const isMerged = (isRemovedHere && state.removedAt === undefined) || given.entry.name !== state.name || isOthers;
     return isMerged ? 'merged' : undefined;
+  }
+
+  /**
+   * On whose word a device is in depends on who tells of it (`toldVoucher`), so the same version may say something else when it
+   * comes by another way. Where that is not what was said, the PC that let the device in is asked, or tells the other one.
+   */
+  heard(
+    key: string,
+    said: JsonObject,
+    taken: JsonObject,
+    { from, isKnown }: { from: SyncPeer; isKnown: boolean },
+  ): void {
+    if (this.name !== 'devices') return;
+    const { db, sync, numbers } = this.services;
+    const [voucher, known] = [asNumber(taken.addedBy), numbers.device(Number(key))];
+    if (known && isKnown && known.addedBy !== voucher) numbers.setAddedBy([known.n], voucher);
+    if (voucher === said.addedBy) return;
+    const other = voucher === numbers.self()?.device ? from.device : asNumber(said.addedBy);
+    db.afterCommit(() => void sync.links.agreeAnew(numbers.device(other ?? 0)?.ref ?? ''));
   }
 
   /** The other PC has known this one by its host name since before names travelled. */

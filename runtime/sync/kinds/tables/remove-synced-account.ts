@@ -22,7 +22,7 @@ export async function removeSyncedAccount(
     await services.accounts.remove(id, { synced: true });
     for (const file of files) attempt(() => rmSync(file, { force: true }));
     // The same login is news again, should the account come back.
-    services.sync.records.units.drop('logins', [id]);
+    services.sync.records.units.letGo('logins', [id]);
   };
   await guardedAsync(services.log, 'synced account not removed', remove, { id });
 }

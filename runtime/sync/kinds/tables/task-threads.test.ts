@@ -4,6 +4,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { writeChatNotes } from '../../../storage/chats/chat-notes.ts';
+import { CompanyOfMembers } from '../../members/company-of-members.test-support.ts';
 import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test.each([
@@ -76,4 +77,69 @@ test('a thread that one PC deletes and opens anew is the same on both, though th
   for (const { chats } of [home, laptop])
     expect(chats.messages(room).flatMap(({ kind, body }) => (kind === 'text' ? body : []))).toEqual(['By train']);
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+/** Three PCs of one person, who sits at each of them. */
+async function threePcs() {
+  const { company, home, office } = await CompanyOfMembers.start();
+  const attic = await company.join(home, 'attic');
+  const pcs = [home, office, attic];
+  const newTask = async () => {
+    const { id } = home.services.tasks.create({ title: 'Ship', createdBy: humanId });
+    await company.meet(...pcs);
+    return id;
+  };
+  const say = ({ services }: (typeof pcs)[number], task: string, body: string) => {
+    const conversationId = ensureTaskRoom(services, task).id;
+    services.chats.send({ conversationId, authorId: humanId, body, deliver: false });
+    company.clock.advance(secondMs);
+  };
+  const lines = (task: string) =>
+    pcs.map(({ services: { chats } }) =>
+      chats.get(task) ? chats.messages(task).flatMap(({ kind, body }) => (kind === 'text' ? body : [])) : 'no thread',
+    );
+  return { company, home, office, attic, pcs, newTask, say, lines };
+}
+
+test('what two PCs write at once in a task without a thread reaches a third one that only one of them sees', async () => {
+  const { company, home, office, attic, newTask, say, lines } = await threePcs();
+  const task = await newTask();
+  home.cut(attic);
+  say(office, task, 'From the office');
+  say(attic, task, 'From the attic');
+  await company.settle();
+  expect(lines(task).map((each) => [...each].toSorted())).toEqual(Array(3).fill(['From the attic', 'From the office']));
+});
+
+test('a deleted task leaves no chat, whatever was done with it on a PC that had not heard of that', async () => {
+  const { company, home, office, attic, pcs, newTask, say, lines } = await threePcs();
+  const did: Record<string, (task: string) => unknown> = {
+    opened: (task) => ensureTaskRoom(office.services, task, humanId),
+    renamed: (task) => office.services.tasks.update(task, { title: 'Ship it' }, humanId),
+    ticked: (task) => office.services.tasks.finish(task, { status: 'done', summary: 'Done' }, humanId),
+  };
+  for (const [what, work] of Object.entries(did)) {
+    const task = await newTask();
+    home.cut(office);
+    office.cut(attic);
+    work(task);
+    company.clock.advance(secondMs);
+    home.services.tasks.remove(task, humanId);
+    await company.meet(...pcs);
+    expect(lines(task), what).toEqual(Array(3).fill('no thread'));
+  }
+
+  // One that somebody changed later comes back with all that was said there, though the others had agreed that it is gone.
+  const task = await newTask();
+  home.cut(office);
+  home.cut(attic);
+  home.services.tasks.remove(task, humanId);
+  say(office, task, 'By train');
+  await company.settle();
+  office.cut(attic);
+  attic.services.tasks.update(task, { title: 'Ship it' }, humanId);
+  await company.meet(home, office);
+  expect(lines(task)).toEqual(['no thread', 'no thread', ['By train']]);
+  await company.meet(...pcs);
+  expect(lines(task)).toEqual(Array(3).fill(['By train']));
 });

@@ -1,8 +1,9 @@
 import type { JsonObject } from '../../../../common/json.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { chatFileIds } from '../../../org/chats/files/line-files.ts';
 import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../../services.ts';
-import { companyPcOf } from '../../../visibility/company-chats.ts';
+import { companyPcOf, originOf } from '../../../visibility/company-chats.ts';
 import type { Arrival } from '../sync-kind.ts';
 
 /**
@@ -28,6 +29,29 @@ export function openedAnew(
   const [here, there] = [services.chats.require(chatId).createdAt, Number(created_at)];
   if (here === there) return undefined;
   return here > there ? { at: here, where: 'here' } : { at: there, where: 'there' };
+}
+
+/**
+ * For a PC that has heard all that another one had. Where a task was deleted on one of them, and its thread opened for the first
+ * time on the other, no removal tells of the thread. It ends with its task, and not now: should a third PC have changed the
+ * task since, both come back.
+ */
+export function removeLeftThreads(services: Pick<Services, 'db' | 'kv' | 'chats' | 'log'>): void {
+  const { db, chats, log } = services;
+  const left = db.all<{ id: string; endedAt: number }>(
+    `SELECT chat.id, max(task.at, chat.created_at) AS endedAt
+     FROM conversations chat CROSS JOIN sync_units task ON task.kind = 'tasks' AND task.key = chat.id
+     WHERE task.gone = 1 AND NOT EXISTS (SELECT 1 FROM tasks WHERE id = chat.id)`,
+  );
+  for (const { id, endedAt } of left) {
+    // What a member wrote to the company stays with them, and says that nobody there reads it.
+    if (!chats.get(id) || companyPcOf(services, id) || originOf(services, 'tasks', id)) continue;
+    const remove = () => {
+      chats.remove(id);
+      db.run("UPDATE sync_marks SET at = ? WHERE kind = 'conversations' AND key = ?", [endedAt, id]);
+    };
+    guarded(log, 'thread of a deleted task not removed', () => db.tx(remove), { id });
+  }
 }
 
 /** Whoever deleted the chat has seen all versions of what belongs to it, so it gets new ones. */
