@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { test } from 'vitest';
 import { gemini } from '../../../fakes/model-server/services/gemini.ts';
 import type { Refusal } from '../../../fakes/model-server/steps.ts';
 import { geminiPeer } from '../acp/gemini-peer.ts';
