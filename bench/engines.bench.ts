@@ -16,7 +16,7 @@ const short = 25_000;
 
 export async function run(): Promise<void> {
   const server = await ModelServer.start();
-  const options = { apiKey: async () => server.key, fetch: streamFetch, clock: systemClock, failed() {} };
+  const options = { apiKey: async () => server.key, fetch: streamFetch, clock: systemClock };
   const engines = [
     new AnthropicEngine(options),
     new OpenAiEngine(options),

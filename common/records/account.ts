@@ -43,9 +43,12 @@ export interface Account {
   checkMessage?: string;
 }
 
-/** What the person has to pay for first. A "billing" problem switches the account off; without "credit" it rests. */
+/**
+ * What the person has to pay for first. A "billing" problem switches the account off; without "credit", or at the "cap" that
+ * they have set for it at its provider, it rests.
+ */
 export interface AccountHold {
-  reason: 'billing' | 'credit';
+  reason: 'billing' | 'credit' | 'cap';
   /** When the provider last said so. */
   since: number;
   /** The provider's words. */

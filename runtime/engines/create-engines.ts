@@ -16,7 +16,6 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
     apiKey: async ({ id }) => services.accounts.apiKey(id),
     fetch: modelFetch(outside),
     clock,
-    failed: ({ account, model }, error) => services.catalog.hearRefusal(account, model, error),
   };
   const factories = {
     codex: () => createCodexEngine(services),
@@ -27,5 +26,8 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
     acp: () => new AcpEngine(services),
     ...(fake && { fake: () => new FakeEngine(undefined, outside.env) }),
   };
-  return new EngineRegistry(factories, () => (text) => services.security.redact(text));
+  return new EngineRegistry(factories, {
+    masker: () => (text) => services.security.redact(text),
+    failed: ({ account, model }, error) => services.catalog.hearRefusal(account, model, error),
+  });
 }

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { Engine, EngineId } from './contract/engine.ts';
-import { type MaskerProvider, redactingEngine } from './redacting-engine.ts';
+import { redactingEngine, type Surroundings } from './redacting-engine.ts';
 
 type Factories = Partial<Record<EngineId, () => Engine>>;
 
@@ -11,7 +11,7 @@ export class EngineRegistry {
 
   constructor(
     factories: Factories,
-    private readonly masker?: MaskerProvider,
+    private readonly around?: Surroundings,
   ) {
     this.#factories = new Map(Object.entries(factories));
   }
@@ -25,7 +25,7 @@ export class EngineRegistry {
     if (built) return built;
     const factory = this.#factories.get(id);
     if (!factory) throw new OstrelError('unavailable', 'This engine is not available.', { details: { engine: id } });
-    const engine = this.masker ? redactingEngine(factory(), this.masker) : factory();
+    const engine = this.around ? redactingEngine(factory(), this.around) : factory();
     this.#built.set(id, engine);
     return engine;
   }

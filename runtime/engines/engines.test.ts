@@ -55,7 +55,10 @@ test('the fake engine answers lines that will come again only once, and gives st
 test('every text on its way into an engine is masked, and the engine is otherwise itself', async () => {
   const steer = vi.fn(async () => false);
   const inner = Object.assign(new FakeEngine(() => ({ text: '', stop: 'done' })), { steer });
-  const engine = new EngineRegistry({ fake: () => inner }, () => (text) => text.replaceAll('key', '***')).get('fake');
+  const engine = new EngineRegistry(
+    { fake: () => inner },
+    { masker: () => (text) => text.replaceAll('key', '***') },
+  ).get('fake');
   const args: Record<string, unknown> = { a: [{ b: { c: 'key' } }], n: 1 };
   args.self = args;
   const image = { type: 'image', mime: 'image/png', dataBase64: 'key' } as const;
@@ -87,7 +90,10 @@ test('every text on its way into an engine is masked, and the engine is otherwis
 test('the words of an engine’s failure are masked', async () => {
   const error = { code: 'bad_request', message: 'Refused: key' } as const;
   const inner = new FakeEngine(() => ({ text: '', stop: 'error', error }));
-  const engine = new EngineRegistry({ fake: () => inner }, () => (text) => text.replaceAll('key', '***')).get('fake');
+  const engine = new EngineRegistry(
+    { fake: () => inner },
+    { masker: () => (text) => text.replaceAll('key', '***') },
+  ).get('fake');
   expect((await engine.run(request('Hi'))).error).toEqual({ code: 'bad_request', message: 'Refused: ***' });
 });
 

@@ -1,23 +1,32 @@
+import type { ErrorData } from '../../common/errors.ts';
 import { type Masker, maskStrings } from '../../common/redaction/mask-strings.ts';
 import type { ToolCallResult } from '../tools/tool-result.ts';
 import type { Engine } from './contract/engine.ts';
 import type { EngineRequest, EngineResult, InputItem, PastMessage, TraceCall } from './contract/engine-request.ts';
 import type { HistoryItem } from './contract/session-requests.ts';
 
-/** Asked at each use, so that a masker set up later is used from then on. */
-export type MaskerProvider = () => Masker | undefined;
+export interface Surroundings {
+  /** Asked at each use, so that a masker set up later is used from then on. */
+  masker(): Masker | undefined;
+  /** Hears of every failure, whatever the model was asked for. */
+  failed?(request: Pick<EngineRequest, 'account' | 'model'>, error: ErrorData): void;
+}
 
 type Mask = <T>(value: T) => T;
 
 /** The engine, with every text on its way in masked. All else reads through, and absent operations stay absent. */
-export function redactingEngine(engine: Engine, masker: MaskerProvider): Engine {
+export function redactingEngine(engine: Engine, { masker, failed }: Surroundings): Engine {
   const mask: Mask = (value) => {
     const current = masker();
     return current ? maskStrings(value, current) : value;
   };
   const { steer, tell, keepOpen, rebuild } = engine;
   const masked: Partial<Engine> = {
-    run: async (request) => maskError(await engine.run(maskRequest(request, mask)), mask),
+    async run(request) {
+      const result = maskError(await engine.run(maskRequest(request, mask)), mask);
+      if (result.error) failed?.(request, result.error);
+      return result;
+    },
     steer: steer && ((runId, text, ...how) => steer.call(engine, runId, mask(text), ...how)),
     tell: tell && ((runId, call) => tell.call(engine, runId, maskCall(call, mask))),
     keepOpen: keepOpen && ((request) => keepOpen.call(engine, { ...request, system: mask(request.system) })),

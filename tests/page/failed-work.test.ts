@@ -37,6 +37,19 @@ test('a task whose turn failed says why, and when it is tried again', async () =
     .waitFor();
 });
 
+test('"Retry" names the model that was picked since, and asks it', async () => {
+  const { runtime, chatId, agentId, model, page } = await refusedCompany();
+  model.respond = () => ({ status: 400, message: 'No.' });
+  await runtime.call('messages.send', { conversationId: chatId, body: 'Hello' });
+  await page.goto(page.url().replace(/#.*/, `#/chat/${chatId}`));
+  await page.getByRole('button', { name: 'Retry', exact: true }).waitFor();
+  model.respond = () => 'Here.';
+  // A name by which the list doesn't have it.
+  await runtime.call('chats.update', { id: chatId, settings: { modelHints: { [agentId]: 'compatible:gpt-5' } } });
+  await page.getByRole('button', { name: /^Retry with gpt-5$/i }).click();
+  await page.getByRole('region', { name: 'Messages' }).getByText('Here.').waitFor();
+});
+
 test('a refused key leads to the field for a new one', async () => {
   const { runtime, chatId, model, page } = await refusedCompany();
   model.keys = ['another-key'];

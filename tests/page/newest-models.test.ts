@@ -26,4 +26,5 @@ test('the menu of models offers what a server got a moment ago, and Settings nam
   const row = settings.locator('.account-row', { hasText: model.baseUrl });
   await row.getByText(/^GPT-5: its server no longer has it/).waitFor();
   await settings.getByText('It runs, but has no model yet. Download or load one there.').waitFor();
+  await settings.getByText('No model yet', { exact: true }).waitFor();
 });

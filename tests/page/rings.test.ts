@@ -50,6 +50,11 @@ test("an agent's ring sounds in every window, until one of them takes it", async
   await first.waitForTimeout(500);
   await accept.click();
   await first.getByRole('button', { name: 'End voice' }).waitFor();
+  // Nothing turns speech into text here, and the person learns it before they speak.
+  await first
+    .getByText(/so no agent could hear you/)
+    .first()
+    .waitFor();
   await card(second).waitFor({ state: 'detached' });
   await expect.poll(() => second.evaluate('stillOpen()')).toEqual([]);
 

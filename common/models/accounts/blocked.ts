@@ -8,6 +8,9 @@ export function accountReady({ enabled, state }: Account): boolean {
   return enabled && (state === 'ok' || state === 'unknown' || state === 'cooling');
 }
 
+/** What the check of a server of the person's own says while there is nothing to ask. */
+export const noModelYet = 'It runs, but has no model yet. Download or load one there.';
+
 /** Its service on the web did not answer: most likely this PC has no network for a moment. */
 export function isOutOfReach(account: Account): boolean {
   return account.enabled && account.state === 'unreachable' && !isLocalAccount(account);
@@ -17,9 +20,9 @@ function planExtraUsage(account: Account): boolean {
   return account.extraUsage === true && billingClass(account) === 'plan';
 }
 
-/** Its credit is used up, as far as anybody knows: only its next answer can tell otherwise. */
+/** It may spend nothing more, as far as anybody knows: only its next answer can tell otherwise. */
 export function lacksCredit({ enabled, hold }: Account): boolean {
-  return enabled && hold?.reason === 'credit';
+  return enabled && (hold?.reason === 'credit' || hold?.reason === 'cap');
 }
 
 /** The plan runs on paid extra usage now. */

@@ -1,4 +1,5 @@
 import { lacksCredit, usableNow } from '../../../common/models/accounts/blocked.ts';
+import { creditWords } from '../../../common/models/accounts/credit-words.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isPlanProvider } from '../../../common/models/providers.ts';
 import { isManager } from '../../../common/org/agent-role.ts';
@@ -47,9 +48,12 @@ function stateOf({ accounts, clock }: Needs, account: Account): Connection['stat
 function workOf(services: Needs, account: Account, before: EarlierWork): ConnectionWork {
   const label = cleanName(account.label);
   if (lacksCredit(account)) {
-    const why = `The credit of ${label} is used up, so agents work on other models, or wait`;
-    const remedy = 'Top it up with the provider, then write to an agent: that tries it at once.';
-    return personTodo({ title: `Top up ${label}`, why, remedy });
+    const { todo, why, remedy } = creditWords(account, label);
+    return personTodo({
+      title: todo,
+      why: `${why}, so agents work on other models, or wait`,
+      remedy: `${remedy}, then write to an agent: that tries it at once.`,
+    });
   }
   if (!account.enabled && account.hold) {
     const remedy = `Agents no longer use it. After fixing the payment with the provider, switch it on again in ${place}.`;

@@ -1,5 +1,5 @@
-import type { ErrorData } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { noModelYet } from '../../../common/models/accounts/blocked.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { isLocalProvider, staysNearby } from '../../../common/models/providers.ts';
@@ -31,8 +31,6 @@ export interface ApiEngineOptions {
   apiKey(account: Account): Promise<string | undefined>;
   fetch: ModelFetch;
   clock: Clock;
-  /** Hears of every failure, whatever the model was asked for. */
-  failed(request: Pick<EngineRequest, 'account' | 'model'>, error: ErrorData): void;
 }
 
 export type ListingEntry = JsonObject & { id: string };
@@ -69,7 +67,6 @@ export abstract class ApiEngine implements Engine {
       const result = await loop.run(() => this.startConversation(asked, connection));
       // An attempt that was given up may end after the next attempt of its run has begun.
       if (this.#running.get(runId) === loop) this.#running.delete(runId);
-      if (result.error) this.options.failed(request, result.error);
       return result;
     });
   }
@@ -107,9 +104,7 @@ export abstract class ApiEngine implements Engine {
     try {
       const models = await this.listModels(account);
       if (models.length > 0) return { state: 'ok', plan: isLocalProvider(account.provider) ? 'local' : 'api' };
-      const message = staysNearby(account)
-        ? 'It runs, but has no model yet. Download or load one there.'
-        : 'The server is reachable, but no models are available.';
+      const message = staysNearby(account) ? noModelYet : 'The server is reachable, but no models are available.';
       return { state: 'error', message };
     } catch (thrown) {
       return failedCheck(thrown);

@@ -1,4 +1,3 @@
-import { vi } from 'vitest';
 import type { Account } from '../../../common/records/account.ts';
 import type { ModelServerOptions } from '../../../fakes/model-server/model-server.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
@@ -28,8 +27,7 @@ export async function apiTurns(provider: Account['provider'], serverOptions?: Mo
   const state = { key: server.key, now: 0 };
   const host = hostOfService[serverOptions?.service ?? ''];
   const hosts = { ...readAddresses({ OSTREL_TEST_DATA: '1' }), ...(host && { [host]: server.origin }) };
-  const failed = vi.fn();
-  const options = { apiKey: async () => state.key, fetch: streamFetch, clock: { now: () => state.now }, failed };
+  const options = { apiKey: async () => state.key, fetch: streamFetch, clock: { now: () => state.now } };
   const engine =
     provider === 'anthropic'
       ? new AnthropicEngine(options)
@@ -61,5 +59,5 @@ export async function apiTurns(provider: Account['provider'], serverOptions?: Mo
     });
   const streamed = (type: 'text' | 'reasoning' = 'text') =>
     events.map((event) => (event.type === type ? event.delta : '')).join('');
-  return { server, account, state, engine, failed, events, called, run, streamed, stop: () => stopper.abort() };
+  return { server, account, state, engine, events, called, run, streamed, stop: () => stopper.abort() };
 }

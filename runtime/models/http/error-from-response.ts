@@ -11,6 +11,7 @@ import { readErrorBody } from './read-body.ts';
 import { statusError } from './status-error.ts';
 
 const maxWords = 200;
+const serverSaid = ' Its server said: ';
 const overflowStatuses = [400, 413, 422, 500];
 /** Some providers answer a bad key with 400. */
 const badKey =
@@ -66,7 +67,12 @@ function errorOfStatus(
 }
 
 function withWords(error: ErrorData, own: OwnServer | undefined): ErrorData {
-  return own?.words ? { ...error, message: `${error.message} Its server said: “${own.words}”.` } : error;
+  return own?.words ? { ...error, message: `${error.message}${serverSaid}“${own.words}”.` } : error;
+}
+
+/** The message without what its server said, which may quote anything. */
+export function withoutServersWords({ message }: Pick<ErrorData, 'message'>): string {
+  return message.split(serverSaid, 1)[0] ?? '';
 }
 
 function withDetails(error: ErrorData, more: JsonObject): ErrorData {

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { accountErrorKind } from '../accounts/marks/account-error-kind.ts';
 import { contextSizeError, type LocalServerKind, localServerKind } from './context-size-error.ts';
 import { errorFromResponse, errorInAnswer } from './error-from-response.ts';
 import { unreachableError } from './post-model-json.ts';
 import { quotaDetails, rateLimitError } from './rate-limit-error.ts';
+import { refusalByPlan } from './refused-model.ts';
+import { statusError } from './status-error.ts';
 
 /** Noon in Los Angeles. */
 const now = Date.parse('2026-01-15T20:00:00Z');
@@ -47,7 +50,12 @@ test.each<[number, unknown, Record<string, string>, object]>([
     { code: 'rate_limited', retryAfterMs: 3 * hourMs },
   ],
   [400, { error: { message: capped } }, {}, { code: 'rate_limited', retryAfterMs: dayMs }],
-  [403, { error: { message: 'Key limit exceeded (total limit).' } }, {}, { code: 'rate_limited', retryAfterMs: dayMs }],
+  [
+    403,
+    { error: { message: 'Key limit exceeded (total limit).' } },
+    {},
+    { retryAfterMs: dayMs, details: { unpaid: 'cap' } },
+  ],
   [
     413,
     { error: { message: tooLarge } },
@@ -75,6 +83,31 @@ test.each<[number, unknown, string]>([
   expect(await read(true)).toContain(words);
   expect((await read(true)).length).toBeLessThan(400);
   expect(await read(false)).not.toContain(words);
+});
+
+test.each<[number, string]>([
+  [400, "Invalid 'messages[2].content': The model gpt-5 does not exist."],
+  [400, "Unsupported parameter: 'temperature' is not supported with this model, and the model file is not found."],
+  [400, 'Cannot parse "Your team has used all available credits or reached its monthly spending limit"'],
+  [404, 'No endpoints found that can handle the requested parameters.'],
+  [500, 'Failed to parse tool call arguments as JSON: "failed to load model: out of memory"'],
+  [503, 'Busy with "Sign in with your API key"'],
+])('with %i, %j decides nothing about a model or an account', async (status, message) => {
+  const error = await errorFromResponse(Response.json({ error: { message } }, { status }), { isOwn: true });
+  const { code, details } = statusError(status);
+  expect(error).toMatchObject({ code, message: expect.stringContaining('Its server said') });
+  expect(error.details).toEqual(details);
+  expect(accountErrorKind({ stop: 'error', error })).toBe(status === 503 ? 'overload' : undefined);
+});
+
+test('coding agents word what a plan does not offer in ways of their own', () => {
+  const refused = { details: { refused: expect.any(String) } };
+  expect(refusalByPlan('model_not_found', '')).toMatchObject(refused);
+  expect(refusalByPlan("There's an issue with the selected model (opus). It may not exist.")).toMatchObject(refused);
+  expect(refusalByPlan("The 'gpt-6' model is not supported when using Codex with a ChatGPT account.")).toMatchObject(
+    refused,
+  );
+  expect(refusalByPlan(undefined, 'API Error: "model: gpt-6" was in the prompt')).toBeUndefined();
 });
 
 test('a server that cannot prove who it is is named, and not taken for one that is off', () => {

@@ -25,7 +25,7 @@ const loadAgainMs = 10 * minuteMs;
 const refusals: [RegExp, (match: RegExpExecArray, told: Told) => ErrorData][] = [
   [/^(?:insufficient_quota|credit_balance_exhausted|Arrearage)$/, creditUsedUpError],
   [/^Your credit balance is too low/, creditUsedUpError],
-  [/used all available credits or reached its monthly spending limit/, creditUsedUpError],
+  [/^Your team\b.*used all available credits or reached its monthly spending limit/, creditUsedUpError],
   [
     /^Key limit exceeded|^You have reached your specified API usage limits\.(?: You will regain access on (\d{4}-\d\d-\d\d) at (\d\d:\d\d) UTC)?/,
     ([, day, time], { now }) => ({
@@ -33,6 +33,7 @@ const refusals: [RegExp, (match: RegExpExecArray, told: Told) => ErrorData][] = 
       message: `This key has reached the spending limit that is set for it at its provider${day ? `, until ${day}` : ''}. Raise the limit there; until then another model goes on, where there is one.`,
       // The person may raise the limit before.
       retryAfterMs: day ? clamp(Date.parse(`${day}T${time}Z`) - now, 0, dayMs) : dayMs,
+      details: { unpaid: 'cap' },
     }),
   ],
   [

@@ -14,7 +14,7 @@ export function statusError(status: number): ErrorData {
         message:
           'The credit of this key is used up (HTTP 402). Top it up; until then another model goes on, where there is one.',
         retryAfterMs: 6 * hourMs,
-        details: { credit: true },
+        details: { unpaid: 'credit' },
       };
     case 403:
       return {
@@ -41,6 +41,6 @@ export function creditUsedUpError(): ErrorData {
     code: 'rate_limited',
     message: 'The credit of this key is used up. Top it up; until then another model goes on, where there is one.',
     retryAfterMs: dayMs,
-    details: { credit: true },
+    details: { unpaid: 'credit' },
   };
 }

@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { admitColleague } from '../../../tests/support/test-server.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
+import { aModel } from '../../models/catalog/catalog.test-support.ts';
 import { nextModelChoice } from '../../models/next-model.ts';
 
 async function demoCompany() {
@@ -87,4 +89,20 @@ test('spending is booked when it is sound, and listed newest first', async () =>
   expect(last).toMatchObject({ currency: 'USD', ref: 'r'.repeat(300) });
   expect(await callMethod(services, 'spend.list', { agentId: ben })).toEqual([last, first]);
   expect(await callMethod(services, 'spend.list', { since: last?.createdAt })).toEqual([last]);
+});
+
+test('a colleague who picks a model for dictation learns nothing of the accounts', async () => {
+  const { services } = await demoCompany();
+  const refused = { acc_owner: 'its server says “no”' };
+  const model = aModel('openai:whisper', { functions: ['stt'], accounts: ['acc_owner'], refused });
+  vi.spyOn(services.catalog, 'list').mockReturnValue([model]);
+  const { personId, tokenId, deviceId } = admitColleague(services, 'Ann');
+  const listed = await callMethod(
+    services,
+    'models.list',
+    {},
+    callers.colleague(personId, 'member', { deviceId, tokenId }),
+  );
+  expect(listed).toMatchObject([{ id: 'openai:whisper' }]);
+  expect(JSON.stringify(listed)).not.toMatch(/acc_owner|its server/);
 });

@@ -30,7 +30,7 @@ export const listModelsForColleague: Handler<'models.list'> = (_, context) => {
   return catalog
     .list()
     .filter(({ functions }) => functions?.includes('stt'))
-    .map((model) => ({ ...model, accounts: [], strengths: {}, functions: ['stt'] }));
+    .map(({ refused: _, ...model }) => ({ ...model, accounts: [], strengths: {}, functions: ['stt'] }));
 };
 
 export const previewRoute: Handler<'routing.preview'> = (

@@ -26,7 +26,7 @@ export function tellHeld(
     );
   if (bound ? last?.meta.status : last?.authorKind !== 'human') return;
   const end =
-    cause.cause === 'noCredit'
+    cause.cause === 'noCredit' || cause.cause === 'atCap'
       ? ' Then write again: that tries it at once.'
       : ' Your message waits until a model can run it.';
   const waits = bound ? '' : end;

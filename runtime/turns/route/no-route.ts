@@ -42,7 +42,7 @@ function causeOf(error: ErrorData, runnable: readonly Account[], now: number): P
   const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
   if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };
   const unpaid = runnable.find(lacksCredit);
-  if (unpaid) return { cause: 'noCredit', name: unpaid.label };
+  if (unpaid) return { cause: unpaid.hold?.reason === 'cap' ? 'atCap' : 'noCredit', name: unpaid.label };
   const refused = runnable.find(({ state, auth }) => state === 'needs_login' && auth !== 'cli');
   return refused ? { cause: 'keyRefused', name: refused.label } : { cause: 'noModel' };
 }

@@ -175,6 +175,8 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
   const pick = await pickVoice(conversationId).catch(() => undefined);
   if (!pick || pick.kind === 'free') {
     closeMeans(means);
+    // Whoever was rung learns it before they speak.
+    if (pick?.deaf) showToast({ title: 'Agents cannot hear you', body: sttDownloadProblem() ?? pick.deaf });
     return speakFree(place, pick?.miss);
   }
   const { kind, engine } = pick;

@@ -66,6 +66,10 @@ function heldTrouble({ cause, name, until = 0 }: HeldWork, now: number): HeldNot
       text: `Work is waiting: the credit of ${name} is used up. Top it up with the provider, then write again.`,
       wayOut: 'Use another account',
     },
+    atCap: {
+      text: `Work is waiting: ${name} has reached its spending limit. Raise it at the provider, then write again.`,
+      wayOut: 'Use another account',
+    },
     paid: { text: `Work is waiting: only paid use could run it, and paid use is off.${nextTry}`, wayOut: 'Allow' },
     noModel: {
       text: `Work is waiting: no AI model can run it.${nextTry || ' It starts by itself when one can.'}`,

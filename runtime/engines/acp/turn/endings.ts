@@ -1,5 +1,6 @@
 import { isAcpOverload, overloadedText } from '../../../models/accounts/marks/overloads.ts';
 import { rateLimitError } from '../../../models/http/rate-limit-error.ts';
+import { refusalByPlan } from '../../../models/http/refused-model.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { EngineResult } from '../../contract/engine-request.ts';
 import { AcpRpcError, isAcpAuthRequired, isAcpLimit } from '../connection/acp-errors.ts';
@@ -41,6 +42,8 @@ export function acpFailure(error: unknown, name: string, continued: boolean, now
   if (error.kind === 'closed') return { stop: 'error', error: engineErrors.died(name) };
   if (error.kind === 'timeout') return { stop: 'error', error: engineErrors.timeout() };
   if (continued && sessionGone.test(error.message)) return sessionLost(name);
+  const refusal = refusalByPlan(error.message);
+  if (refusal) return { stop: 'error', error: refusal };
   if (overloadCodes.includes(error.rpcCode) || isAcpOverload(error.message)) return unavailable(overloadedText(name));
   return { stop: 'error', error: engineErrors.failed() };
 }

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isClaudeOverload, overloadedText } from '../../../models/accounts/marks/overloads.ts';
+import { refusalByPlan } from '../../../models/http/refused-model.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { EngineRequest, EngineResult } from '../../contract/engine-request.ts';
 import { billingError } from '../../shared/billing-error.ts';
@@ -31,6 +32,8 @@ export function accountFailure(state: ClaudeTurnState, now: number): Ending | un
 /** How a turn ends whose result line says nothing of its account or its session. */
 export function plainEnding({ isError, assistantError, errorText = '' }: ClaudeTurnState): Ending {
   if (!isError) return { stop: 'done' };
+  const refusal = refusalByPlan(assistantError, errorText);
+  if (refusal) return failedWith(refusal);
   const isOverload = isClaudeOverload(assistantError, errorText);
   return failedWith(isOverload ? engineErrors.unavailable(overloadedText('Anthropic')) : engineErrors.failed());
 }

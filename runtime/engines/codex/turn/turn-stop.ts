@@ -1,8 +1,10 @@
 import type { ErrorData } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asText } from '../../../../common/json.ts';
+import { asObject, asText, tryParseJson } from '../../../../common/json.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { isCodexOverload, overloadedText } from '../../../models/accounts/marks/overloads.ts';
+import { readProviderError } from '../../../models/http/provider-error.ts';
+import { refusalByPlan } from '../../../models/http/refused-model.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { EngineResult } from '../../contract/engine-request.ts';
 import { billingError, isBillingText } from '../../shared/billing-error.ts';
@@ -68,6 +70,9 @@ function modelFailure(info: unknown, message: string): Stop {
   if (isBillingText(message) || /payment|billing/i.test(asText(info)))
     return failedWith(billingError('OpenAI', message));
   if (info === 'contextWindowExceeded') return lostSession('The conversation is too long for this session.');
+  // It hands on the body of the answer.
+  const refusal = refusalByPlan(readProviderError(tryParseJson(message))?.message ?? message);
+  if (refusal) return failedWith(refusal);
   return isCodexOverload(info) ? unavailable(overloadedText('OpenAI')) : failedWith(engineErrors.failed());
 }
 

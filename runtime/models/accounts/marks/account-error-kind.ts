@@ -2,6 +2,7 @@ import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.t
 import { isLocalAccount } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
+import { withoutServersWords } from '../../http/error-from-response.ts';
 
 export type AccountErrorKind = 'limit' | 'overload' | 'billing' | 'signed_out' | 'missing';
 
@@ -13,8 +14,9 @@ export function accountErrorKind({ stop, error }: StoppedRun): AccountErrorKind 
   if (stop !== 'error' || error?.code !== 'unavailable') return undefined;
   if (isPaidUseOffError(error)) return 'overload';
   if (error.details?.billing === true) return 'billing';
-  if (/not signed in|not logged in|sign in|api key/i.test(error.message)) return 'signed_out';
-  return /is not installed\.?$/.test(error.message) ? 'missing' : 'overload';
+  const message = withoutServersWords(error);
+  if (/not signed in|not logged in|sign in|api key/i.test(message)) return 'signed_out';
+  return /is not installed\.?$/.test(message) ? 'missing' : 'overload';
 }
 
 /** Lets a time-out and a server's bare failure fail over. Marked `local`, they never cool the account. */

@@ -3,7 +3,7 @@ import { trimmed } from '../../../../common/json.ts';
 import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import { scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
 import { isPlanProvider } from '../../../../common/models/providers.ts';
-import type { Account, UsageLimits } from '../../../../common/records/account.ts';
+import type { Account, AccountHold, UsageLimits } from '../../../../common/records/account.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
@@ -65,7 +65,9 @@ function cool(
   if (kind === 'limit' && scopedLimitOnly(accounts.get(id)?.limits, now, model)) return;
   const daily = kind === 'limit' ? dailyQuotaLimits(quotaDetails(run.error), model, now) : undefined;
   const waitMs = run.error?.retryAfterMs ?? (kind === 'limit' ? limitWaitMs : failureWaitMs);
-  const hold = run.error?.details?.credit ? ({ reason: 'credit', since: now } as const) : undefined;
+  const unpaid = run.error?.details?.unpaid;
+  const hold: AccountHold | undefined =
+    unpaid === 'credit' || unpaid === 'cap' ? { reason: unpaid, since: now } : undefined;
   if (daily && scopedLimitOnly(daily, now, model)) accounts.updateLimits(id, daily);
   else accounts.markLimited(id, now + Math.max(shortestWaitMs, waitMs), { reading: daily, hold });
 }

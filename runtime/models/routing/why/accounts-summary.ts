@@ -1,4 +1,5 @@
-import { coolingState, isOutOfReach } from '../../../../common/models/accounts/blocked.ts';
+import { coolingState, isOutOfReach, lacksCredit } from '../../../../common/models/accounts/blocked.ts';
+import { creditWords } from '../../../../common/models/accounts/credit-words.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../common/records/catalog-model.ts';
@@ -9,7 +10,15 @@ import { earliestBlock, shortPause } from './waits.ts';
 
 const maxGroups = 4;
 const maxLabels = 3;
-const problemOrder = ['not reachable', 'signed out', 'failing', 'not running', 'switched off'];
+const problemOrder = [
+  'not reachable',
+  'signed out',
+  'without credit',
+  'at its spending limit',
+  'failing',
+  'not running',
+  'switched off',
+];
 
 /** `place` sorts: waits by their end, and after them the problems. */
 interface Trouble {
@@ -50,6 +59,7 @@ function problemOf(account: Account): Trouble | undefined {
   if (state === 'needs_login') return problem('signed out');
   if (state === 'error') return problem('failing', checkMessage?.replace(/\.$/, ''));
   if (isOutOfReach(account)) return problem('not reachable');
+  if (state === 'cooling' && lacksCredit(account)) return problem(creditWords(account, '').state);
   return state === 'unreachable' ? problem('not running') : undefined;
 }
 

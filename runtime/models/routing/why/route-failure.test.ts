@@ -31,6 +31,9 @@ const failures: [string, RouteCase, object][] = [
     { message: paidOff, retryAfterMs: undefined, details: { cause: 'extra_usage_unverified', quotaWait: true } }],
   ['only a paid key left', { accounts: { plan: { limits: week(100) }, pc: null } },
     { message: expect.stringContaining('now (Plan used up until 14:00). '), retryAfterMs: 5 * hourMs, details: { cause: 'pay_per_use' } }],
+  ['a key without credit', { accounts: { plan: null, pc: null,
+      key: { state: 'cooling', coolingUntil: now + hourMs, hold: { reason: 'credit', since: now } } } },
+    { message: 'Key without credit', retryAfterMs: hourMs }],
   ['many troubles', { accounts: {
       plan: { coolingUntil: now + 10 * minuteMs }, key: { enabled: false }, pc: { state: 'unreachable' },
       a: { state: 'error', checkMessage: 'No credit.' }, ...Object.fromEntries([...'bcde'].map((id) => [id, { state: 'needs_login' }])) } },

@@ -1,11 +1,12 @@
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
 import { isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
+import { creditWords } from '../../../../../common/models/accounts/credit-words.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account, AccountHold } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
-import { countOf } from '../../../../../common/text/cut-text.ts';
+import { capitalized, countOf } from '../../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
 import { comingTime } from '../../../controls/time-texts.ts';
@@ -46,8 +47,7 @@ export function accountLines(account: Account, facts: LineFacts): string[] {
     email && `Login: ${email}`,
     hintLine(account, service, facts),
     !enabled && hold?.reason === 'billing' && billingText(hold),
-    lacksCredit(account) &&
-      'Its credit is used up. Top it up with the provider, then write to an agent: that tries it at once.',
+    lacksCredit(account) && unpaidText(account),
     state === 'needs_login' && facts.signInFailure,
     mayBeOwnServer(account) &&
       account.ownServer &&
@@ -101,6 +101,11 @@ function keyProblem({ enabled, state, provider, auth, envVar }: Account): string
   return auth === 'local'
     ? 'The server rejected this connection – fix its access settings, then remove it and add it again'
     : 'The key is missing or was rejected. Enter a new one below';
+}
+
+function unpaidText(account: Account): string {
+  const { why, remedy } = creditWords(account, 'this key');
+  return `${capitalized(why)}. ${remedy}, then write to an agent: that tries it at once.`;
 }
 
 function billingText({ message }: AccountHold): string {

@@ -1,4 +1,4 @@
-import { accountReady, isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
+import { accountReady, isOutOfReach, lacksCredit, noModelYet } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
@@ -20,8 +20,9 @@ const stateLooks: Record<AccountState, { label: string; tone: Tone }> = {
 
 export function stateLabel(account: Account, now = Date.now()): string {
   if (!account.enabled) return account.hold?.reason === 'billing' ? 'Off: payment problem' : 'Switched off';
+  if (lacksModel(account)) return 'No model yet';
   if (isFreeClaudePlan(account)) return 'Needs Pro or Max';
-  if (lacksCredit(account)) return 'No credit';
+  if (lacksCredit(account)) return account.hold?.reason === 'cap' ? 'At its spending limit' : 'No credit';
   const reset = accountReady(account) && resetText(account.limits, now);
   if (reset) return reset;
   const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);
@@ -32,8 +33,13 @@ export function stateLabel(account: Account, now = Date.now()): string {
 
 export function stateTone(account: Account, now: number): Tone {
   if (!account.enabled) return account.hold?.reason === 'billing' ? 'error' : 'default';
+  if (lacksModel(account)) return 'warn';
   const held = accountReady(account) && fullWindowsReset(account.limits, now) !== undefined;
   return stateLooks[held ? 'cooling' : account.state].tone;
+}
+
+function lacksModel({ state, checkMessage }: Account): boolean {
+  return state === 'error' && checkMessage === noModelYet;
 }
 
 export function notAnsweringText(account: Account): string | undefined {

@@ -8,7 +8,7 @@ import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { mayCall } from '../../../../data/may-change.ts';
-import { modelList } from '../../../../data/models.ts';
+import { modelName } from '../../../../data/models.ts';
 import { activeAgentsById } from '../../../../data/organisation.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
@@ -59,7 +59,7 @@ function RetryButton({ message }: { message: Line }) {
   const [retrying, run] = useBusyAction();
   if (!canCall('messages.retry')) return null;
   const model = newlyPicked(message);
-  const name = model && (modelList.value.find(({ id }) => id === model)?.name ?? 'Auto');
+  const name = model && (model === 'auto' ? 'Auto' : modelName(model));
   return (
     <Button
       disabled={retrying}
