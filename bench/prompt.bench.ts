@@ -1,7 +1,7 @@
 import { humanId } from '../common/ids.ts';
 import type { Agent } from '../common/records/agent.ts';
 import type { Services } from '../runtime/services.ts';
-import { ownerReads } from '../runtime/visibility/readers.ts';
+import { TurnReader } from '../runtime/turns/reader/turn-reader.ts';
 import { medianTime, report } from './measure.ts';
 import { fillWithWork } from './much-work.ts';
 import { withFolder } from './with-runtime.ts';
@@ -23,7 +23,7 @@ async function measure(services: Services): Promise<void> {
       route,
       conversationId,
       thread: 'main',
-      reader: ownerReads,
+      reader: new TurnReader(services, agent.id, undefined),
     };
     return medianTime(41, async () => services.prompts.prompt(request));
   };

@@ -35,7 +35,11 @@ test('a paid model in the cloud gets no word of an agent whose model is at home,
   await connectScriptedModel(runtime, cloud, 'openai');
   const [home] = (await runtime.call('models.list')).filter(({ model: name }) => name === 'home-model');
   await runtime.call('models.setPolicy', { agentId, policy: { pin: home?.id } });
-  model.respond = ({ raw, input }) => (isLook(raw) ? keepIt(input) : 'Zanzibar it is.');
+  model.respond = ({ raw, input }) => {
+    if (!isLook(raw)) return 'Zanzibar it is.';
+    // It also looks for agents that work elsewhere.
+    return secret.test(input) ? keepIt(input) : '{}';
+  };
   cloud.respond = ({ raw }) => (isLook(raw) ? '{}' : 'Fine.');
   const attach = async (bytes: Buffer, name: string) => {
     const path = join(tempFolder(), name);
@@ -65,6 +69,11 @@ test('a paid model in the cloud gets no word of an agent whose model is at home,
   const looksUp = [
     { tool: 'memory.browse', args: { folder: 'company' } },
     { tool: 'knowledge.find', args: { query: 'person moves' } },
+    { tool: 'tasks.list', args: { who: 'all' } },
+    { tool: 'tasks.list', args: { search: 'book the flight' } },
+    { tool: 'tasks.add', args: { title: 'Book the flight', for: 'me', quest: 'none' } },
+    { tool: 'agents.log', args: { agentId } },
+    { tool: 'files.read', args: { path: join(runtime.data, 'agents', agentId, 'last-run.md') } },
   ];
   cloud.respond = ({ raw }) => (isLook(raw) ? '{}' : (looksUp.shift() ?? 'I do not know.'));
   const room = await page.call('chats.create', { title: 'Trips', agentIds: [cleo.id] });

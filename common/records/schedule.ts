@@ -14,6 +14,8 @@ export interface SchedulePayload {
   ultra?: true;
   /** A script wrote it: the message goes out marked as a script's. */
   byScript?: true;
+  /** The model at home that the person had picked for the words it is from: no other is told of it, or woken by it. */
+  toldAtHome?: string;
   /** The colleagues for whom an agent set it. */
   behind?: string[];
   /** An agent set it in a turn that no person, colleague or customer had a word in. */

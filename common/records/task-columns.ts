@@ -36,6 +36,7 @@ const ledgerFields = {
   had: single,
   left: single,
   released: single,
+  toldAtHome: single,
   behind: single,
   answers: single,
   notedBy: read,

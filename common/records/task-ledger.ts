@@ -37,6 +37,8 @@ export interface TaskLedger {
    * is still with whom it went `to`: a PC of a version before 0.3.47 gives it on and leaves this as it is. 0.3.47 names nobody.
    */
   left?: { by: string; to?: string; waitingOn?: WaitingOn }[];
+  /** The model at home that the person had picked for the words it is from: no other is told of it, or works on it. */
+  toldAtHome?: string;
   /** The colleagues for whose words an agent made it or gave it on. */
   behind?: string[];
   /** The lines of turns for others that the owner had answered, when an agent made it or gave it on. */

@@ -3,6 +3,7 @@ import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
+import { TurnReader } from '../turns/reader/turn-reader.ts';
 import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { approveStep } from './approve-step.ts';
 import type { StepFacts } from './step-facts.ts';
@@ -31,7 +32,12 @@ async function asked(money: 'ask' | 'yes', facts: (reading: number) => Partial<S
       services.security.answer(request.id, 'decline');
     }
   }, 20);
-  const context: ToolContext = { services, ...turn, callId: 'call_1' };
+  const context: ToolContext = {
+    services,
+    ...turn,
+    callId: 'call_1',
+    reader: new TurnReader(services, turn.agent.id, turn.runId),
+  };
   await approveStep(context, { action: 'click' }, reading).catch(() => {});
   clearInterval(answering);
   return { summary, readings };

@@ -23,6 +23,19 @@ test('a failing inner transaction undoes only its own writes and announcements',
   expect([names(), announced]).toEqual([['outer'], ['outer']]);
 });
 
+test('a step after the commit that fails takes no other step along', () => {
+  const { db, names } = open();
+  const announced: string[] = [];
+  const write = () =>
+    db.tx(() => {
+      db.run("INSERT INTO t (name) VALUES ('kept')");
+      db.afterCommit(() => JSON.parse('{'));
+      db.afterCommit(() => announced.push('kept'));
+    });
+  expect(write).toThrow(SyntaxError);
+  expect([names(), announced]).toEqual([['kept'], ['kept']]);
+});
+
 test('what waits for the end of a transaction is written with it, or undone with the part that wanted it', () => {
   const { db, names } = open();
   const later = (name: string) => db.beforeCommit(() => db.run('INSERT INTO t (name) VALUES (?)', [name]));

@@ -123,7 +123,7 @@ export class Database {
       this.#depth--;
       if (!savepoint) this.#beforeCommit = [];
     }
-    if (!savepoint) for (const step of this.#afterCommit.splice(0)) step();
+    if (!savepoint) runAll(this.#afterCommit.splice(0));
     return result;
   }
 
@@ -177,4 +177,17 @@ export class Database {
       // SQLite has rolled back by itself (a full disk, say); the caller needs the first error.
     }
   }
+}
+
+/** What was written stands, so each of them must hear of it, whatever another one does. */
+function runAll(steps: readonly (() => void)[]): void {
+  const failures: unknown[] = [];
+  for (const step of steps) {
+    try {
+      step();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
 }

@@ -4,6 +4,7 @@ import type { SplitFacts } from '../../common/records/split-facts.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
+import type { TurnReader } from '../turns/reader/turn-reader.ts';
 import type { Need } from './tool-definition.ts';
 
 /** The turn a tool is called from. */
@@ -37,6 +38,8 @@ export interface ToolCaller {
 export interface ToolContext extends ToolCaller {
   services: Services;
   callId: string;
+  /** Who is told what the call gives. */
+  reader: TurnReader;
   /** When the engine gives up on the call, on the clock of `performance.now()`. */
   answerBy?: number;
   /** The PC the call was sent to, when it is another one. */

@@ -8,6 +8,7 @@ import type { EngineCaps } from '../engines/contract/engine.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import { inTurnOf } from '../turns/input/in-turn-of.ts';
+import { TurnReader } from '../turns/reader/turn-reader.ts';
 import { CallsAtHand } from './calls-at-hand.ts';
 import { callAsGuest, type GuestCaller, type GuestRequest, type GuestRights } from './guest-call.ts';
 import { isToolAvailable } from './offer/availability.ts';
@@ -86,7 +87,8 @@ export class ToolRegistry {
   async call(name: string, args: unknown, caller: ToolCaller, callId: string): Promise<ToolCallResult> {
     const { longestCallMs } = caller;
     const answerBy = longestCallMs && performance.now() + longestCallMs - answerMarginMs;
-    const context: ToolContext = { ...caller, services: this.services, callId, answerBy };
+    const reader = new TurnReader(this.services, caller.agent.id, caller.runId);
+    const context: ToolContext = { ...caller, services: this.services, callId, answerBy, reader };
     const tool = this.get(name);
     // `tools.call` is no step of its own: the call it carries is checked, gated and journalled in its place.
     const carried = name === 'tools.call' && tool && attempt(() => checkArguments(tool, args));

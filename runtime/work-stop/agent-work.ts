@@ -18,6 +18,7 @@ type Needs = Pick<
   | 'chats'
   | 'tasks'
   | 'ownership'
+  | 'scheduler'
   | 'engines'
   | 'turns'
   | 'workStop'

@@ -22,6 +22,7 @@ export type EndStoppedLinesNeeds = Pick<
   | 'chats'
   | 'tasks'
   | 'ownership'
+  | 'scheduler'
   | 'turns'
 >;
 

@@ -7,6 +7,7 @@ import { Yes } from '../../security/gate/yes.ts';
 import type { RecordedBox } from '../../security/secrets/input-recording.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { resultText } from '../../tools/tool-result.ts';
+import { TurnReader } from '../../turns/reader/turn-reader.ts';
 import { checkReplay } from './check-replay.ts';
 import type { RawRecording } from './make-recording.ts';
 import { makeRecording } from './make-recording.ts';
@@ -92,7 +93,13 @@ test('a window with thousands of equal boxes does not hold up everything else', 
 async function keypadPc(enter: () => void | Promise<void>) {
   const { services, mara, chat } = await testCompany();
   const { turn } = toolsOf(services, mara, { conversationId: chat([mara]) });
-  const context: ToolRun = { ...turn, services, callId: 'call', yes: Yes.to(mara) };
+  const context: ToolRun = {
+    ...turn,
+    services,
+    callId: 'call',
+    yes: Yes.to(mara),
+    reader: new TurnReader(services, mara, turn.runId),
+  };
   const given = { name: 'Bank PIN', description: 'The number pad of the bank.' };
   const on = { surface: 'windows', device: 'pc', deviceName: 'Desk' } as const;
   const made = await storeRecording(context, pressed(), on, given);

@@ -149,9 +149,9 @@ test('turns for others read an agent’s instructions without what it added from
   expect(texts()).toEqual([instructions.split('\n'), ['I sell tours.', 'Never a discount.']]);
   expect(await waiting()).toEqual(["Mara's own instructions"]);
   const prompts = [true, false].map((isOwner) =>
-    stableTexts(services, promptRequest(services, mara, { reader: { ...ownerReads, isOwner } }))['system-md']!.includes(
-      'Paul',
-    ),
+    stableTexts(services, { ...promptRequest(services, mara), reader: { ...ownerReads, isOwner } } as never)[
+      'system-md'
+    ]!.includes('Paul'),
   );
   expect(prompts).toEqual([true, false]);
 

@@ -21,9 +21,14 @@ export function homeNoteReader(services: HomeNeeds, reader: NoteReader): (path: 
   let isHome: boolean | undefined;
   return (path) => {
     if (!isHomePath(path)) return true;
-    isHome ??= placesOfWords(services, reader).every(Boolean) || !modelsAway(services);
+    isHome ??= hearsHomeWords(services, reader);
     return isHome;
   };
+}
+
+/** Whether the agent may be told what is for models at home alone: its context goes nowhere else, nor does anything else here. */
+export function hearsHomeWords(services: HomeNeeds, reader: NoteReader): boolean {
+  return placesOfWords(services, reader).every(Boolean) || !modelsAway(services);
 }
 
 /** The same for a note that may be an older version, which lies in no folder. */

@@ -2,14 +2,21 @@ import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
-import { ownerReads } from '../../visibility/readers.ts';
+import { TurnReader } from '../../turns/reader/turn-reader.ts';
 import type { PromptRequest } from './prompt.ts';
 
 /** A request for the main turn of an agent on an HTTP engine. */
 export function promptRequest(services: Services, agentId: string, more: Partial<PromptRequest> = {}): PromptRequest {
   const agent = services.agents.require(agentId);
   const route = { engine: 'compatible', modelId: '', effort: 'medium' } as const;
-  return { agent, mode: services.modes.get(agent.mode), route, thread: 'main', reader: ownerReads, ...more };
+  return {
+    agent,
+    mode: services.modes.get(agent.mode),
+    route,
+    thread: 'main',
+    reader: new TurnReader(services, agent.id, undefined),
+    ...more,
+  };
 }
 
 export function stableTexts(services: Services, request: PromptRequest): Record<string, string> {

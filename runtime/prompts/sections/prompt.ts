@@ -1,6 +1,7 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import type { Route } from '../../../common/records/route.ts';
+import type { TurnReader } from '../../turns/reader/turn-reader.ts';
 import type { Reader } from '../../visibility/readers.ts';
 
 /** A named piece of a system prompt: Markdown whose first line is as a rule its heading. */
@@ -23,6 +24,7 @@ export interface StableRequest {
 }
 
 export interface PromptRequest extends StableRequest {
+  reader: TurnReader;
   route: Pick<Route, 'engine' | 'modelId' | 'effort'>;
   conversationId?: string;
   taskId?: string;

@@ -7,6 +7,7 @@ import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import { type GuestRequest, guestAgent } from '../../tools/guest-call.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
+import { TurnReader } from '../../turns/reader/turn-reader.ts';
 
 const maxChars = 200;
 const maxNameChars = 60;
@@ -22,7 +23,18 @@ export function serveToolCalls(services: Services): void {
     const request = readRequest(params);
     const name = pcs.store.get(deviceId)?.name ?? '';
     const agent = guestAgent(services, request, { kind: 'pc', id: deviceId, name });
-    const context = { services, agent, runId: '', callId: '', mode: agent.mode, fromPc: name, signal, status() {} };
+    const reader = new TurnReader(services, agent.id, undefined);
+    const context = {
+      services,
+      agent,
+      runId: '',
+      callId: '',
+      mode: agent.mode,
+      fromPc: name,
+      signal,
+      status() {},
+      reader,
+    };
     return touchedPrograms(toolNameOf(tools, request.name), request.args, context);
   });
   devices.register('tools.call', async (params, deviceId, signal) => {

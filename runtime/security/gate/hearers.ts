@@ -3,10 +3,13 @@
 import { basename } from 'node:path';
 import { isFileId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import { listText, presentTexts } from '../../../common/text/present-texts.ts';
 import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { fileIdOfRef } from '../../media/blocks/agent-attachments.ts';
 import { openToTurn } from '../../media/blocks/files-of-turn.ts';
+import { worksAtHome } from '../../models/home/home-chats.ts';
+import { modelsAway } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 import { baseFolder } from '../../tools/files/workspace-paths.ts';
 import { inNames } from '../../tools/pipeline/in-names.ts';
@@ -15,6 +18,7 @@ import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { othersIn, type Reach, strangersReached } from '../../visibility/whom-it-reaches.ts';
+import { isHomeTurn, isNearbyTurn } from '../../visibility/words-nearby.ts';
 
 const mostNamed = 3;
 
@@ -32,6 +36,12 @@ export function hearerNeeds(
   if (reaches === 'nobody') return [];
   const reach = reaches(args, context);
   const strangers = strangersReached(services, runId, reach);
+  const away = agentsFurtherAway(context, reach);
+  if (away.length > 0) {
+    const whom = listText(away.map(({ name }) => name));
+    const about = `${summary}\nWhat is said here stays on models at home, and ${whom} may work on one elsewhere.`;
+    return [{ capability: 'message', eachTime: true, wish: `hand this on to ${whom}`, about }];
+  }
   // The owner may show anything to anybody: what goes outside follows their settings, as a letter does.
   if (!view) return strangers.length > 0 ? [{ capability: 'message', ...toldOf(strangers) }] : [];
   const files = filesIn(reach, context);
@@ -47,6 +57,14 @@ export function hearerNeeds(
     hearer: { id, name: namesOfColleagues(services, [id]) },
     ...told,
   }));
+}
+
+/** Whom an agent at home hands work to that may take it to a model elsewhere. What a model was picked for goes on there. */
+function agentsFurtherAway({ services, agent, runId }: ToolContext, { people = [] }: Reach): Agent[] {
+  const run = services.runs.get(runId);
+  if (!isHomeTurn(run) || isNearbyTurn(run) || !modelsAway(services)) return [];
+  const others = [...new Set(people)].flatMap((id) => (id === agent.id ? [] : (services.agents.get(id) ?? [])));
+  return others.filter((other) => !worksAtHome(services, other));
 }
 
 /** Who gets it now: somebody may join a chat while a question waits. */

@@ -64,6 +64,14 @@ test('an agent has the same context on another PC, also of what it has folded si
   expect(text(away)).not.toContain('300');
 });
 
+test('a turn that was told something at home is known for one on another PC', async () => {
+  const { home, away, send } = await twoPcs();
+  const { runId } = home.past('I have gout.', 'No offal.');
+  home.services.runs.update(runId, { route: { bound: 'model', apart: true, reason: 'Picked' } });
+  send(home, away);
+  expect(away.services.runs.get(runId)?.route).toEqual({ home: true, apart: true });
+});
+
 test('a row is the same one on both PCs, wherever its thread had room for it', async () => {
   const { home, away, send, mara } = await twoPcs();
   const add = ({ services }: Thread, text: string) =>

@@ -3,6 +3,7 @@ import { newId } from '../../../common/ids.ts';
 import { asObjects, type JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
+import { isHomeTurn } from '../../visibility/words-nearby.ts';
 
 const runColumns = ['id', 'agent_id', 'conversation_id', 'trigger', 'status', 'started_at', 'ended_at'];
 const itemColumns = ['id', 'run_id', 'seq', 'kind', 'name', 'data', 'effect_status', 'idem_key', 'created_at'];
@@ -27,8 +28,15 @@ export function runRecords(db: Database, itemIds: readonly string[]): RunRecords
        ON w.kind = 'tool_result' AND c.idem_key = w.run_id || ':' || (w.data ->> '$.callId')`,
     { ids: toJson(itemIds) },
   );
-  const sql = `SELECT ${named(runColumns, 'r')} FROM runs r WHERE id IN (SELECT value FROM json_each(?))`;
-  return { items, runs: db.all(sql, [toJson([...new Set(items.map((item) => item.run_id))])]) };
+  const sql = `SELECT ${named(runColumns, 'r')}, route FROM runs r WHERE id IN (SELECT value FROM json_each(?))`;
+  const runs = db.all(sql, [toJson([...new Set(items.map((item) => item.run_id))])]);
+  return { items, runs: runs.map((run) => ({ ...run, route: placeOf(run) })) };
+}
+
+/** Of why it ran where it did, other PCs need to know no more than that its words stay at home. */
+function placeOf({ route }: JsonObject): string | null {
+  const fields = jsonObject<JsonObject>(route);
+  return isHomeTurn({ route: fields }) ? toJson({ home: true, apart: fields?.apart === true }) : null;
 }
 
 /**
@@ -58,11 +66,16 @@ export function importRunRecords(
 function importRun(db: Database, run: JsonObject, from: string): void {
   // A run of this PC's own keeps what it says here.
   db.run(
-    `INSERT INTO runs (${quoted(runColumns)}, device_id) VALUES (${runColumns.map((name) => `:${name}`)}, :from)
+    `INSERT INTO runs (${quoted(runColumns)}, route, device_id) VALUES (${runColumns.map((name) => `:${name}`)}, :route, :from)
      ON CONFLICT (id) DO UPDATE SET status = excluded.status, ended_at = excluded.ended_at
      WHERE device_id IS NOT NULL AND status = 'unknown' AND excluded.status IN ('${finished.join("','")}')`,
     // It does not run here: a start would take it for one that this PC had left open.
-    { ...cells(run, runColumns), from, status: finished.includes(String(run.status)) ? String(run.status) : 'unknown' },
+    {
+      ...cells(run, runColumns),
+      route: placeOf(run),
+      from,
+      status: finished.includes(String(run.status)) ? String(run.status) : 'unknown',
+    },
   );
 }
 

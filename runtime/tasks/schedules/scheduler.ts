@@ -6,7 +6,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
-import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
+import { answersNow, colleaguesNow, homeNow } from '../../visibility/turn-now.ts';
 import { draftSchedule, type NewSchedule, patchedSchedule, type SchedulePatch } from './schedule-edits.ts';
 import type { ScheduleFilter } from './schedule-store.ts';
 import { type LoopOptions, SchedulerLoop } from './scheduler-loop.ts';
@@ -29,7 +29,13 @@ const defaults: SchedulerOptions = {
 function withWhoseWords(payload: SchedulePayload = {}, old: SchedulePayload = {}): SchedulePayload {
   const behind = [...new Set([...(old.behind ?? []), ...colleaguesNow()])];
   const answers = [...new Set([...(old.answers ?? []), ...answersNow()])];
-  return { ...payload, ...(behind.length > 0 && { behind }), ...(answers.length > 0 && { answers }) };
+  const toldAtHome = homeNow() ?? ('toldAtHome' in payload ? payload.toldAtHome : old.toldAtHome);
+  return {
+    ...payload,
+    ...(behind.length > 0 && { behind }),
+    ...(answers.length > 0 && { answers }),
+    ...(toldAtHome && { toldAtHome }),
+  };
 }
 
 /** The life of reminders and scheduled messages, on top of the loop that fires them. */

@@ -10,10 +10,11 @@ import { SimilarWorkIndex } from './similar-work-index.ts';
 const leastOverlap = 1 / 3;
 const indexes = new WeakMap<Database, SimilarWorkIndex>();
 
-/** An open task of the same owner or quest whose title says much the same as a new one's. Never a private one. */
+/** An open task of the same owner or quest whose title says much the same as a new one's, of those that may be named. Never a private one. */
 export function possibleDuplicate(
   { db }: Services,
   task: Pick<Task, 'id' | 'title' | 'assigneeKind' | 'assigneeId' | 'parentId'>,
+  mayName: (id: string) => boolean,
 ): Pick<Task, 'id' | 'title' | 'assigneeId'> | undefined {
   const open = workOutlines(db).filter((outline) => !isClosedStatus(outline.status) && !outline.private);
   const index = indexes.get(db) ?? new SimilarWorkIndex();
@@ -23,7 +24,8 @@ export function possibleDuplicate(
   const isNear = (other: WorkOutline) =>
     ownerOf(other) === ownerOf(task) || (Boolean(task.parentId) && other.parentId === task.parentId);
   const near = new Map(open.filter((other) => other.id !== task.id && isNear(other)).map((other) => [other.id, other]));
-  const [hit] = index.search(task.title, 1, (id) => wordOverlap(near.get(id)?.title ?? '', task.title) >= leastOverlap);
+  const isAlike = (id: string) => wordOverlap(near.get(id)?.title ?? '', task.title) >= leastOverlap;
+  const [hit] = index.search(task.title, 1, (id) => isAlike(id) && mayName(id));
   const found = hit && near.get(hit.id);
   return found && { id: found.id, title: found.title, assigneeId: ownerOf(found) };
 }

@@ -81,7 +81,7 @@ test('a duplicate has a close title and the same owner or quest, and is never pr
     [{ title: 'See the doctor' }, undefined],
   ];
   for (const [fields, expected] of cases) {
-    const found = possibleDuplicate(services, sampleTask('new', fields));
+    const found = possibleDuplicate(services, sampleTask('new', fields), () => true);
     expect(found && `${found.id} of ${found.assigneeId}`, JSON.stringify(fields)).toBe(expected);
   }
 });

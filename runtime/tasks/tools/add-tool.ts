@@ -81,7 +81,7 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
     room: input.widget && postAskLine(services, task.id, agent.id, context.runId)?.conversationId,
     followUp,
     notHandedOver: await handOverPoints(context, task.id, plan),
-    similar: similarLine(services, task.id),
+    similar: similarLine(context, task.id),
   });
 }
 
@@ -164,8 +164,9 @@ function standsInRoom({ chats }: Services, line: Message, roomId: string): boole
   return line.conversationId === roomId || chats.messages(roomId, { limit: linesRead }).some(quotesIt);
 }
 
-function similarLine(services: Services, taskId: string): string | undefined {
-  const similar = lookUp(services, () => possibleDuplicate(services, services.tasks.require(taskId)));
+function similarLine({ services, reader }: ToolContext, taskId: string): string | undefined {
+  const find = () => possibleDuplicate(services, services.tasks.require(taskId), (id) => reader.seesTaskOf(id));
+  const similar = lookUp(services, find);
   if (!similar) return undefined;
   const owner = similar.assigneeId ? memberDisplayName(services, similar.assigneeId) : 'unassigned';
   return `Similar open: ${similar.id} ‘${brief(similar.title, 120)}’ (${owner}). Consider adding a checklist point there if it is the same work.`;

@@ -3,16 +3,16 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 
 const maxNamed = 5;
 
-export function findTask(context: ToolContext, given: string | undefined): TaskView {
+export function findTask(context: ToolContext, given: string | undefined): Shown<TaskView> {
   const id = given?.trim();
   const task = id && context.services.tasks.get(id);
-  const view = task ? colleagueView(context.services, context.runId) : undefined;
-  if (task && view && !view.sees(task)) throw new OstrelError('forbidden', `${view.why}. Not ${task.id}.`);
-  if (task) return task;
+  const seen = context.reader.task(task || undefined);
+  if (seen) return seen;
+  if (task) throw new OstrelError('forbidden', `${context.reader.why}. Not ${task.id}.`);
   throw new OstrelError('not_found', `${missingText(context, id)} ${openWorkLine(context)}`);
 }
 
@@ -50,12 +50,8 @@ export function questTarget(context: ToolContext, given: string | undefined): st
   return task && rootTaskId(task);
 }
 
-function openWorkLine({ services, agent, runId }: ToolContext): string {
-  const view = colleagueView(services, runId);
-  const open = services.tasks.repo
-    .openFor(agent.id)
-    .filter((task) => !view || view.sees(task))
-    .slice(0, maxNamed);
+function openWorkLine({ services, agent, reader }: ToolContext): string {
+  const open = reader.tasks(services.tasks.repo.openFor(agent.id)).slice(0, maxNamed);
   if (open.length === 0) return 'I have nothing open (tasks.list shows the work).';
   return `My open work: ${open.map(({ id, title }) => `${id} ${quoted(title, 60)}`).join(', ')} (tasks.list has all).`;
 }

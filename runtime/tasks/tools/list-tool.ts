@@ -7,16 +7,21 @@ import { asLines, dotted, joined, section } from '../../../common/text/wording.t
 import { dayMs } from '../../../common/time/durations.ts';
 import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.ts';
 import { nextReminder, questLine } from '../../org/agent-texts/tasks/quest-line.ts';
-import type { TaskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import { plannedText, planProgress, taskAgeText, taskStatusText } from '../../org/agent-texts/tasks/task-words.ts';
+import {
+  plannedText,
+  planProgress,
+  type TaskWords,
+  taskAgeText,
+  taskStatusText,
+  taskWords,
+} from '../../org/agent-texts/tasks/task-words.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
-import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
-import { similarOpenWork } from '../similar/similar-open-work.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
+import { type OpenWork, similarOpenWork } from '../similar/similar-open-work.ts';
 import { ownQuestIds } from '../store/own-work.ts';
 import type { TaskFilter } from '../store/task-filter.ts';
 import { holderOf, teamWord } from '../work/giving/work-target.ts';
@@ -51,91 +56,97 @@ export const listTasksTool = defineTool({
   run({ id, who, search = '', done, given }, context) {
     if (id?.trim()) return taskCardView(context, findTask(context, id));
     const { services, agent } = context;
-    const reader = taskReader(services, agent.id, personZone(services));
-    const view = colleagueView(services, context.runId);
-    if (given && !view)
-      return workLines(services, reader, givenAway(context)) || 'I gave away nothing that is still open.';
+    const wording = taskWords(services, agent.id, personZone(services));
+    const { isOwner } = context.reader;
+    if (given && isOwner)
+      return workLines(services, wording, givenAway(context)) || 'I gave away nothing that is still open.';
 
     const words = search.trim();
     const whose = who?.trim() || (words ? 'all' : 'me');
     const heldBy = whose.toLowerCase() === 'all' ? undefined : readOwner(context, whose);
     if (heldBy === teamWord) throwBadRequest('Name me, a colleague, a person, "person" or "all".');
-    if (view) {
+    if (!isOwner) {
       const ended = { completedSince: services.clock.now() - endedDays * dayMs };
       const which = given ? { givenBy: agent.id } : { heldBy: whose.toLowerCase() === 'me' ? agent.id : heldBy };
-      return seenWork(context, view, { ...which, search: words, ...(done ? ended : { status: openStatuses }) });
+      return seenWork(context, { ...which, search: words, ...(done ? ended : { status: openStatuses }) });
     }
-    if (done) return endedWork(services, reader, heldBy, words) || 'Nothing ended in that time.';
+    if (done) return endedWork(context, wording, heldBy, words) || 'Nothing ended in that time.';
     if (words)
-      return workLines(services, reader, foundWork(services, heldBy, words)) || 'No open work fits these words.';
-    if (whose.toLowerCase() === 'me') return myQuestsSection(services, agent.id, reader.zone, true);
-    return openWork(services, reader, heldBy) || 'Nothing open there.';
+      return workLines(services, wording, foundWork(context, heldBy, words)) || 'No open work fits these words.';
+    if (whose.toLowerCase() === 'me') return myQuestsSection(services, context.reader, wording.zone, true);
+    return openWork(context, wording, heldBy) || 'Nothing open there.';
   },
 });
 
 /** One line for each task: a quest's own line would tell of all that is in it. */
-function seenWork({ services, agent }: ToolContext, view: ColleagueView, filter: TaskFilter): string {
-  const reader = taskReader(services, agent.id, personZone(services));
-  const seen = services.tasks.list({ ...filter, includeSteps: true, limit: maxOpen }).filter((task) => view.sees(task));
+function seenWork({ services, agent, reader }: ToolContext, filter: TaskFilter): string {
+  const wording = taskWords(services, agent.id, personZone(services));
+  const seen = reader.tasks(services.tasks.list({ ...filter, includeSteps: true, limit: maxOpen }));
   return (
-    asLines(seen.map((task) => taskLine(task, { ...reader, whoseWords: () => '' }))) || `Nothing there. ${view.why}.`
+    asLines(seen.map((task) => taskLine(task, { ...wording, whoseWords: () => '' }))) || `Nothing there. ${reader.why}.`
   );
 }
 
-function givenAway({ services, agent }: ToolContext): TaskView[] {
+function givenAway({ services, agent, reader }: ToolContext): Shown<TaskView>[] {
   const ownQuests = new Set(ownQuestIds(services.db, agent.id));
-  const given = services.tasks.list({ givenBy: agent.id, includeSteps: true, limit: maxOpen });
+  const given = reader.tasks(services.tasks.list({ givenBy: agent.id, includeSteps: true, limit: maxOpen }));
   return given.filter((task) => !ownQuests.has(rootTaskId(task)));
 }
 
-function foundWork(services: Services, heldBy: string | undefined, words: string): TaskView[] {
-  const found = similarOpenWork(services, words, maxFound, (work) => heldBy !== undefined && holderOf(work) !== heldBy);
-  return found.flatMap(({ id }) => services.tasks.get(id) ?? []);
+function foundWork({ services, reader }: ToolContext, heldBy: string | undefined, words: string): Shown<TaskView>[] {
+  const isOthers = (work: OpenWork) => heldBy !== undefined && holderOf(work) !== heldBy;
+  const found = similarOpenWork(services, words, maxFound, (work) => isOthers(work) || !reader.seesTaskOf(work.id));
+  return reader.tasks(found.flatMap(({ id }) => services.tasks.get(id) ?? []));
 }
 
-function endedWork({ tasks, clock }: Services, reader: TaskReader, heldBy: string | undefined, search: string): string {
+function endedWork(
+  { services: { tasks, clock }, reader }: ToolContext,
+  wording: TaskWords,
+  heldBy: string | undefined,
+  search: string,
+): string {
   const completedSince = clock.now() - endedDays * dayMs;
-  const ended = tasks.repo.list({ heldBy, search, completedSince, includeSteps: true, limit: maxEnded });
+  const ended = reader.tasks(tasks.repo.list({ heldBy, search, completedSince, includeSteps: true, limit: maxEnded }));
   return asLines(
     ended.map((task) => {
-      const line = joined(' – ', [taskLine(task, reader, false), brief(task.result?.summary ?? '', 160)]);
-      return dotted([line, taskAgeText(task, reader)]);
+      const line = joined(' – ', [taskLine(task, wording, false), brief(task.result?.summary ?? '', 160)]);
+      return dotted([line, taskAgeText(task, wording)]);
     }),
   );
 }
 
-function openWork(services: Services, reader: TaskReader, heldBy: string | undefined): string {
-  const open = services.tasks.list({ heldBy, status: openStatuses, includeSteps: true, limit: maxOpen });
+function openWork({ services, reader }: ToolContext, wording: TaskWords, heldBy: string | undefined): string {
+  const open = reader.tasks(services.tasks.list({ heldBy, status: openStatuses, includeSteps: true, limit: maxOpen }));
   const isLoose = (task: TaskView) => !isQuest(task) && !task.parentId;
   const questIds = new Set(open.filter((task) => !isLoose(task)).map(rootTaskId));
-  const quests = [...questIds].flatMap((id) => services.tasks.get(id) ?? []).filter(isOpenTask);
+  const quests = reader.tasks([...questIds].flatMap((id) => services.tasks.get(id) ?? []).filter(isOpenTask));
   const other = open.filter(isLoose);
-  const otherLines = other.slice(0, maxOther).map((todo) => taskLine(todo, reader));
+  const otherLines = other.slice(0, maxOther).map((todo) => taskLine(todo, wording));
   return asLines([
-    workLines(services, reader, quests),
+    workLines(services, wording, quests),
     section('Other:', otherLines),
     other.length > maxOther && `(+${other.length - maxOther} more)`,
   ]);
 }
 
-function workLines(services: Services, reader: TaskReader, work: TaskView[]): string {
+function workLines(services: Services, wording: TaskWords, work: Shown<TaskView>[]): string {
   return asLines(
     work.map((task) =>
-      isQuest(task) ? questLine(task, reader, nextReminder(services, task), true) : taskLine(task, reader),
+      isQuest(task) ? questLine(task, wording, nextReminder(services, task), true) : taskLine(task, wording),
     ),
   );
 }
 
-function taskLine(task: Task, reader: TaskReader, withAge = true): string {
+function taskLine(task: Shown<Task>, wording: TaskWords, withAge = true): string {
   return `- ${dotted([
     task.id,
-    holderOf(task) === reader.agentId ? 'me' : reader.ownerOf(task),
-    taskStatusText(task, reader),
-    isOpenTask(task) && plannedText(task, reader),
+    holderOf(task) === wording.agentId ? 'me' : wording.ownerOf(task),
+    taskStatusText(task, wording),
+    isOpenTask(task) && plannedText(task, wording),
     brief(task.title, 120),
     task.parentId && `in ${task.parentId}`,
-    isOpenTask(task) && reader.whoseWords(task),
-    withAge && taskAgeText(task, reader),
+    isOpenTask(task) && wording.whoseWords(task),
+    withAge && taskAgeText(task, wording),
     planProgress(task),
   ])}`;
 }

@@ -6,7 +6,7 @@ import { quoted } from '../../../common/text/wording.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { TimePhrase } from '../../../common/time/phrases/parse-time-phrases.ts';
 import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
-import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
+import { taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { assistantOf } from '../../org/agents/assistant-of.ts';
 import type { Services } from '../../services.ts';
@@ -36,12 +36,12 @@ export function personTimeCheck(context: ToolContext, placing: Placing): void {
   }
   if (assistantOf(services, owner)?.id === agent.id) return;
 
-  const reader = taskReader(services, agent.id, personZone(services));
-  const phrases = phrasesOf(context, owner, reader.zone);
+  const wording = taskWords(services, agent.id, personZone(services));
+  const phrases = phrasesOf(context, owner, wording.zone);
   const match = phrases.find((phrase) => Math.abs(phrase.at - at) <= minuteMs);
   if (!match) {
     const named = phrases.map(
-      ({ text, at, allDay }) => `"${text}" = ${allDay ? `${reader.day(at)} (the day)` : reader.time(at)}`,
+      ({ text, at, allDay }) => `"${text}" = ${allDay ? `${wording.day(at)} (the day)` : wording.time(at)}`,
     );
     const theirWords = named.length > 0 ? ` Their words name ${named.join(', ')}.` : '';
     throwBadRequest(
@@ -51,7 +51,7 @@ export function personTimeCheck(context: ToolContext, placing: Placing): void {
   const taken = todoAtSameTime(context, placing);
   if (!taken) return;
   throwBadRequest(
-    `${match.allDay ? reader.day(at) : reader.time(at)} already stands on ${quoted(taken.title, 80)}; the steps before it carry no time unless their words give one – my suggestion goes into the notes.`,
+    `${match.allDay ? wording.day(at) : wording.time(at)} already stands on ${quoted(taken.title, 80)}; the steps before it carry no time unless their words give one – my suggestion goes into the notes.`,
   );
 }
 

@@ -15,6 +15,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
@@ -76,7 +77,8 @@ export const remindTool = defineTool({
 });
 
 function listNotes(context: ToolContext, all = false): string {
-  const notes = context.services.scheduler.list({ active: !all }).filter((note) => mayTouch(context, note));
+  const { services, reader } = context;
+  const notes = reader.schedules(services.scheduler.list({ active: !all })).filter((note) => mayTouch(context, note));
   return (
     asLines(notes.map((note) => reminderLine(context, note))) || `No notes or posts${all ? '' : ' that still run'}.`
   );
@@ -149,7 +151,7 @@ function mayTouch({ services, agent, runId }: ToolContext, { ownerId, payload }:
   return isTheirs && (ownerId === agent.id || services.agents.canManage(agent.id, ownerId));
 }
 
-function reminderLine({ services, agent }: ToolContext, note: Schedule): string {
+function reminderLine({ services, agent }: ToolContext, note: Shown<Schedule>): string {
   const { id, kind, spec, active, nextAt, pausedBy, ownerId, taskId, payload, title } = note;
   return `- ${dotted([
     id,

@@ -7,38 +7,41 @@ import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { nextNoteText, nextReminder } from '../../org/agent-texts/tasks/quest-line.ts';
 import { taskCard } from '../../org/agent-texts/tasks/task-card.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
-import type { TaskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
+import { type TaskWords, taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 
 const threadLength = 30;
 
 /** One quest or to-do whole: its card, where its quest stands, and the thread. */
-export function taskCardView({ services, agent }: ToolContext, task: TaskView): string {
+export function taskCardView({ services, agent, reader }: ToolContext, task: Shown<TaskView>): string {
   const zone = personZone(services);
-  const reader = taskReader(services, agent.id, zone);
-  const quest = task.parentId ? services.tasks.get(task.parentId) : undefined;
+  const wording = taskWords(services, agent.id, zone);
+  const quest = task.parentId ? reader.task(services.tasks.get(task.parentId)) : undefined;
   const root = quest ?? task;
   const linesOf = (roomId: string) =>
-    messageLines(lineContext(services, agent.id), services.chats.messages(roomId, { limit: threadLength })).lines;
+    messageLines(
+      lineContext(services, agent.id, reader),
+      reader.linesOfRoom(services.chats.messages(roomId, { limit: threadLength })),
+    ).lines;
   const thread = linesOf(root.id);
   const threadName = quest ? `Thread of its quest ${quest.id}` : 'Thread';
   const howToWrite = `(<chat to="${task.id}"> writes there)`;
   const note = nextReminder(services, root);
-  const ended = task.steps.filter((step) => !isOpenTask(step)).map((step) => endedLine(step, reader));
+  const ended = task.steps.filter((step) => !isOpenTask(step)).map((step) => endedLine(step, wording));
   return asLines([
     taskCard(services, task, zone, isQuest(task) ? '## Quest' : '## To-do'),
     quest ? 'Its quest now:' : 'Now:',
-    ...taskFocusLines(services, task, agent.id, zone, { withAge: true }),
-    `${capitalized(nextNoteText(note, reader))}${quest && note ? ` (on ${quest.id})` : ''}.`,
+    ...taskFocusLines(services, task, reader, zone, { withAge: true }),
+    `${capitalized(nextNoteText(note, wording))}${quest && note ? ` (on ${quest.id})` : ''}.`,
     section('Ended:', ended),
     section(`${threadName} ${howToWrite}:`, thread) || `${threadName}: nothing yet ${howToWrite}.`,
     quest && section('Earlier lines (its own thread before one log):', linesOf(task.id)),
   ]);
 }
 
-function endedLine(step: Task, reader: TaskReader): string {
-  const end = `${step.status} ${reader.time(step.completedAt ?? step.updatedAt)}`;
-  return `  - ${dotted([quoted(step.title, 100), step.id, reader.ownerOf(step), end])}`;
+function endedLine(step: Task, wording: TaskWords): string {
+  const end = `${step.status} ${wording.time(step.completedAt ?? step.updatedAt)}`;
+  return `  - ${dotted([quoted(step.title, 100), step.id, wording.ownerOf(step), end])}`;
 }

@@ -7,10 +7,11 @@ import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { questSteps } from '../../org/agent-texts/tasks/quest-steps.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
-import { othersBehind } from '../../org/agent-texts/tasks/task-reader.ts';
+import { othersBehind } from '../../org/agent-texts/tasks/task-words.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { byPeople } from '../../turns/input/words-of.ts';
+import { TurnReader } from '../../turns/reader/turn-reader.ts';
 import { DueTimer } from '../due-timer.ts';
 import { hasTried, newsOf, statesOf, tellStuck, turnsThatGotOn } from './gets-on.ts';
 
@@ -75,9 +76,9 @@ export class MorningPass {
       services.kv.set(ns, markKey(agentId), today, now);
       const read = () => morningNotes(services, agentId, today, zone);
       const notes = guarded(services.log, 'morning pass: tasks not read', read, { agentId }) ?? [];
-      for (const { note, key, wokenBy } of notes) {
+      for (const { note, key, wokenBy, taskId } of notes) {
         const coalesceKey = key ? `morning:${key}` : 'morning';
-        services.wakes.wake({ agentId, reason: 'schedule', coalesceKey, dueAt: now, note, wokenBy });
+        services.wakes.wake({ agentId, reason: 'schedule', coalesceKey, dueAt: now, note, wokenBy, taskId });
       }
       if (notes.length > 0) woken++;
       yield;
@@ -142,9 +143,11 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
     if (!told.has(stuck)) tellStuck(services, task, agentId);
     return false;
   };
-  const section = (head: string, unplanned: Task[]) => {
-    const older = services.tasks.views(unplanned.filter(({ createdAt }) => createdAt < midnight)).filter(isNews);
-    const lines = older.slice(0, maxListed).flatMap((task) => ['', ...taskFocusLines(services, task, agentId, zone)]);
+  const section = (reader: TurnReader, head: string, unplanned: Task[]) => {
+    const older = reader
+      .tasks(services.tasks.views(unplanned.filter(({ createdAt }) => createdAt < midnight)))
+      .filter(isNews);
+    const lines = older.slice(0, maxListed).flatMap((task) => ['', ...taskFocusLines(services, task, reader, zone)]);
     if (older.length > maxListed) lines.push('', `… and ${older.length - maxListed} more (tasks.list).`);
     return lines.length > 0 ? [[head, ...lines].join('\n')] : [];
   };
@@ -154,14 +157,29 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
   const apart = services.tasks
     .views(quests)
     .flatMap((quest) => questSteps(quest, agentId).mine.filter((step) => isApart(step, quest)));
-  const notes = byPeople([...quests, ...todos, ...apart]).map(({ key, wokenBy, tasks }) => {
+  const unplanned = [...quests, ...todos, ...apart];
+  const open = { taskId: undefined, reader: new TurnReader(services, agentId) };
+  // What was told to a model at home alone is brought up there, each in a turn of its own.
+  const isHome = ({ ledger }: Task) => ledger.toldAtHome !== undefined;
+  const groups = [
+    ...byPeople(unplanned.filter((task) => !isHome(task))).map((group) => ({ ...group, ...open })),
+    ...unplanned.filter(isHome).flatMap((task) => {
+      const home = { taskId: task.id, reader: TurnReader.atHome(services, agentId) };
+      return byPeople([task]).map((group) => ({ ...group, ...home, key: `${group.key}:${task.id}` }));
+    }),
+  ];
+  const notes = groups.map(({ key, wokenBy, tasks, taskId, reader }) => {
     const isTheirs = (task: Task) => tasks.includes(task);
     const note = [
-      ...section('These quests of mine have no next note:', quests.filter(isTheirs)),
-      ...section('These to-dos of mine have no quest and no next note:', todos.filter(isTheirs)),
-      ...section('These to-dos of mine, which others put into a quest, have no next note:', apart.filter(isTheirs)),
+      ...section(reader, 'These quests of mine have no next note:', quests.filter(isTheirs)),
+      ...section(reader, 'These to-dos of mine have no quest and no next note:', todos.filter(isTheirs)),
+      ...section(
+        reader,
+        'These to-dos of mine, which others put into a quest, have no next note:',
+        apart.filter(isTheirs),
+      ),
     ].join('\n\n');
-    return { note, key, wokenBy };
+    return { note, key, wokenBy, taskId };
   });
   services.kv.set(ns, toldKey(agentId), states, services.clock.now());
   return notes.filter(({ note }) => note);

@@ -5,7 +5,7 @@ import { wordings } from '../../../common/methods/task-fields.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesNow } from '../../visibility/turn-now.ts';
+import { colleaguesNow, homeNow } from '../../visibility/turn-now.ts';
 import { markRungWhenPast } from '../schedules/timer-todos.ts';
 
 const maxHad = 20;
@@ -41,9 +41,10 @@ function noteWhoseWords(before: Task, draft: Task): void {
     setFields(waitingOn, { behind: behind.length > 0 ? behind : undefined });
   }
   const known = wordsOf(before);
-  const people = wordsOf(draft).some((text) => text && !known.includes(text)) ? colleaguesNow() : [];
-  if (people.length === 0) return;
-  draft.ledger.behind = [...new Set([...(draft.ledger.behind ?? []), ...people])];
+  if (!wordsOf(draft).some((text) => text && !known.includes(text))) return;
+  const [people, toldAtHome] = [colleaguesNow(), homeNow()];
+  if (people.length > 0) draft.ledger.behind = [...new Set([...(draft.ledger.behind ?? []), ...people])];
+  if (toldAtHome) draft.ledger.toldAtHome = toldAtHome;
 }
 
 /** For good: a colleague's PC may be off for months before it says that they have done the task. */

@@ -5,7 +5,8 @@ import { is } from '../../../common/fields/is.ts';
 import { brief, wholeChars } from '../../../common/text/cut-text.ts';
 import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { resolveRealPath } from '../../../machine/files/real-path.ts';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
+import { mayRead } from '../../memory/finder/note-reader.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -58,10 +59,13 @@ export const searchFilesTool = defineTool({
 
     const hits: string[] = [];
     const until = performance.now() + maxSearchMs;
-    const isOpen = (path: string) => verdictFor(context, { capability: 'read', path }) === 'open';
+    const reader = { agentId: context.agent.id, runId: context.runId };
+    const isOpen = (path: string) => mayRead(context.services, reader, path);
+    const data = resolveRealPath(context.services.paths.data);
     for await (const entry of entriesUnder(roots, context)) {
-      // Hidden files keep keys and settings, so a yes to their folder is none to what they hold.
-      if (content && entry.isHidden && !isOpen(entry.path)) continue;
+      // Hidden files keep keys and settings, and those of the app what agents were told, so a yes to their folder is none to what
+      // they hold.
+      if (content && (entry.isHidden || realPathWithin(data, entry.path)) && !isOpen(entry.path)) continue;
       if (content && entry.isFile) hits.push(...(await matchingLines(entry.path, wanted, context)));
       else if (!content && nameFits(relative(entry.root, entry.path), wanted))
         hits.push(shownPath(context, entry.path) + (entry.isFile ? '' : '/'));

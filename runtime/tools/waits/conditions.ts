@@ -36,13 +36,13 @@ export function processEnd(nameOrPid: string): WaitCondition {
   return { everyMs: isPid ? 200 : 1000, check: async () => ((await runs()) ? undefined : `${nameOrPid} ended`) };
 }
 
-export function replyIn(chatId: string, { services, agent }: ToolContext): WaitCondition {
+export function replyIn(chatId: string, { services, agent, reader }: ToolContext): WaitCondition {
   const seqBefore = services.chats.get(chatId)?.lastSeq ?? 0;
   return {
     everyMs: 250,
     check() {
-      const reply = services.chats
-        .messages(chatId, { afterSeq: seqBefore })
+      const reply = reader
+        .lines(services.chats.messages(chatId, { afterSeq: seqBefore }))
         .find(({ authorId, authorKind }) => authorId !== agent.id && authorKind !== 'system');
       return reply && `${memberDisplayName(services, reply.authorId)}: "${brief(reply.body, 500)}"`;
     },

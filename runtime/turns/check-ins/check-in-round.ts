@@ -19,24 +19,23 @@ interface EndedTurn {
 
 /**
  * An agent has one check-in at a time, and a turn has the rights of the least of those whose work it names: so it names that
- * of the same people alone. After the turn's own comes the others', and after a check-in theirs first.
+ * of the same people alone. After the turn's own comes the others', and after a check-in theirs first. Work that was told to a
+ * model at home alone is brought up apart, since it goes on there.
  */
 export function checkInRound(services: Services, loops: readonly OpenLoop[], turn?: EndedTurn): Round {
-  const wordsOf = (loop: OpenLoop) => {
-    if (loop.kind === 'line') return joinedWords(turn?.wokenBy ?? loop.wokenBy, loop.wokenBy);
-    const task = services.tasks.repo.get(loop.id);
-    return task ? wordsOfTasks(task) : wordsFor([]);
-  };
+  const keyOf = (words: WhoseWords, home = '') => [colleaguesIn(words).join(), home].join('\n');
   const rounds = new Map<string, Round>();
   for (const loop of loops) {
-    const wokenBy = wordsOf(loop);
-    const key = colleaguesIn(wokenBy).join();
+    const task = loop.kind === 'task' ? services.tasks.repo.get(loop.id) : undefined;
+    const told = loop.kind === 'line' && joinedWords(turn?.wokenBy ?? loop.wokenBy, loop.wokenBy);
+    const wokenBy = told || (task ? wordsOfTasks(task) : wordsFor([]));
+    const key = keyOf(wokenBy, task?.ledger.toldAtHome);
     const known = rounds.get(key);
     if (known) known.loops.push(loop);
     else rounds.set(key, { loops: [loop], wokenBy, isTurns: false });
   }
   if (!turn) return [...rounds.values()][0] ?? { loops: [], wokenBy: wordsFor([]), isTurns: false };
-  const own = colleaguesIn(turn.wokenBy).join();
+  const own = keyOf(turn.wokenBy);
   const ofTurn = { loops: rounds.get(own)?.loops ?? [], wokenBy: turn.wokenBy, isTurns: true };
   const others = [...rounds].flatMap(([key, round]) => (key === own ? [] : round));
   const isTurnsNext = turn.outcome === 'failed' || (ofTurn.loops.length > 0 && !turn.wasCheckIn);

@@ -10,6 +10,7 @@ import { isNewMail } from '../../tasks/wakes/mail-wake-key.ts';
 import { type ClaimedWake, reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { peopleOfWake } from '../input/speakers.ts';
+import { homeOfWork } from '../route/home-of-work.ts';
 import { takeHome } from './homeless-reminders.ts';
 import { dueReminders, isReminder } from './reminders-first.ts';
 
@@ -65,7 +66,9 @@ export function nextWork(
   // They are other wakes then, about another chat.
   takeHome(services, dueWakes(services, agent.id));
   const isAside = (wake: Wake) => aside.includes(subjectOf(services, wake));
-  const waiting = dueWakes(services, agent.id).filter((wake) => !isAside(wake) || isReminder(wake));
+  const waiting = dueWakes(services, agent.id).filter(
+    (wake) => !isAside(wake) || (isReminder(wake) && !homeOfWork(services, wake)),
+  );
   const spent = waiting.filter((wake) => isSpent(services, wake));
   if (spent.length > 0) services.wakes.done(idsOf(spent));
 
@@ -122,14 +125,15 @@ export function idsOf(wakes: readonly Wake[]): string[] {
 
 /**
  * Work that may touch certain mail only never shares a turn, nor does work for different people, or one's order would be
- * done with another's rights. Only letters that came within a minute are one matter: else each mail of a flood would cost
+ * done with another's rights; nor does what was told to a model at home alone. Only letters that came within a minute are one matter: else each mail of a flood would cost
  * a turn.
  */
-export function subjectOf(services: Pick<Services, 'db' | 'chats' | 'tasks'>, wake: Wake): string {
+export function subjectOf(services: Pick<Services, 'db' | 'chats' | 'tasks' | 'scheduler'>, wake: Wake): string {
   const { conversationId, taskId, origin } = wake;
   if (isNewMail(wake)) return [wake.coalesceKey, wake.dueAt].join('\n');
   const mail = origin?.mailScope && mailOriginKey(origin);
-  return [conversationId, taskId, mail, peopleOfWake(services, wake).join(' ')].join('\n');
+  const people = peopleOfWake(services, wake).join(' ');
+  return [conversationId, taskId, mail, people, homeOfWork(services, wake)].join('\n');
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */

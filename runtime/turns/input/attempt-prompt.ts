@@ -5,8 +5,8 @@ import type { Prompt } from '../../prompts/sections/prompt.ts';
 import { othersFolder } from '../../security/gate/others-files.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { ownerReads } from '../../visibility/readers.ts';
 import { hearersText } from '../answer/words-place.ts';
+import { TurnReader } from '../reader/turn-reader.ts';
 import type { Turn } from '../run/turn.ts';
 
 const prompts = new SerialQueue();
@@ -34,7 +34,7 @@ export function* attemptPrompt(services: Services, turn: Turn, direct: readonly 
     thread,
     runId,
     newFiles: colleagues && othersFolder(services, colleagues.people),
-    reader: colleagues ?? ownerReads,
+    reader: new TurnReader(services, agent.id, runId),
     withoutNotes: colleagues && keepsForOwner(services, colleagues),
     hearers,
     direct,

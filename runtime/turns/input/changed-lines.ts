@@ -12,6 +12,7 @@ import type { Services } from '../../services.ts';
 import { type ContextItem, refTarget } from '../ledger/context-item.ts';
 import { readEntry } from '../ledger/read-entry.ts';
 import { headerOf } from '../ledger/record/input-pieces.ts';
+import { saidToTurn, TurnReader } from '../reader/turn-reader.ts';
 import type { Turn } from '../run/turn.ts';
 import { belongToTurn, speakersOf } from './speakers.ts';
 
@@ -74,7 +75,11 @@ export function changedLineText(
   const agentId = work.agent.id;
   const note = noteOfChange(services, line);
   if (!note || !belongToTurn(services, runId, speakersOf(services, agentId, [line]))) return '';
-  return messageLines({ ...lineContext(services, agentId), isApart: () => isApart }, [note]).lines.join('\n');
+  const context = {
+    ...lineContext(services, agentId, new TurnReader(services, agentId, runId)),
+    isApart: () => isApart,
+  };
+  return messageLines(context, saidToTurn([note])).lines.join('\n');
 }
 
 function noteOfChange({ chats }: Services, { id, conversationId }: Message): Message | undefined {
@@ -82,7 +87,7 @@ function noteOfChange({ chats }: Services, { id, conversationId }: Message): Mes
 }
 
 function wordsOf(services: Services, agentId: string, line: Message): string {
-  const [text = ''] = messageLines(lineContext(services, agentId), [line], { suggestions: true }).lines;
+  const [text = ''] = messageLines(lineContext(services, agentId), saidToTurn([line]), { suggestions: true }).lines;
   return services.secrets.redact(text.slice(headerOf(text).length));
 }
 

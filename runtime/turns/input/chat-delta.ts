@@ -6,6 +6,7 @@ import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { isNewsFor, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { saidToTurn, TurnReader } from '../reader/turn-reader.ts';
 import { answeredBy } from './answered-line.ts';
 import { belongToTurn, type Speakers, speakersOf } from './speakers.ts';
 import { linesForOthers } from './whose-lines.ts';
@@ -64,11 +65,11 @@ export function chatDelta(
   const gap =
     skipped > 0 ? [`(${countOf(skipped, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
   const isApart = (line: Message) => !belongToTurn(services, runId, speakersOf(services, agentId, [line]));
-  const context = { ...lineContext(services, agentId), knows, isApart };
+  const context = { ...lineContext(services, agentId, new TurnReader(services, agentId, runId)), knows, isApart };
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
   // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
   const said = lines.filter(({ state, body }) => state !== 'failed' || body);
-  const { lines: rendered, images, pendingSeq } = messageLines(context, said, options);
+  const { lines: rendered, images, pendingSeq } = messageLines(context, saidToTurn(said), options);
   const along = said.filter((line) => line.authorId !== agentId && !unread.includes(line));
   return {
     text: [...readAlongText(chatId, readSeq, along), ...gap, ...rendered].join('\n'),

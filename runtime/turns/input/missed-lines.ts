@@ -1,4 +1,4 @@
-import { isPersonId } from '../../../common/ids.ts';
+import { isOtherHuman } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { isNearbyLine } from '../../models/home/nearby-line.ts';
 import type { Services } from '../../services.ts';
@@ -15,7 +15,7 @@ const linesLookedAt = 30;
 export function lastKnownSeq(services: Services, turn: Turn, chatId: string, readSeq: number): number {
   const { chats, ledger, runs } = services;
   const { thread, work, runId, route } = turn;
-  const mayHaveRead = route.apart || chats.members(chatId).some(({ memberId }) => isPersonId(memberId));
+  const mayHaveRead = route.apart || chats.members(chatId).some(({ memberId }) => isOtherHuman(memberId));
   const store = ledger.store(work.agent.id, thread);
   const isKnown = ({ id, authorId, runId: writer }: Message) => {
     if (!mayHaveRead && (!writer || authorId !== work.agent.id)) return true;

@@ -5,6 +5,7 @@ import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import type { Services } from '../../services.ts';
 import { RunItemStore } from '../../storage/runs/run-item-store.ts';
+import { saidToTurn } from '../reader/turn-reader.ts';
 import { type ContextItem, refTarget } from './context-item.ts';
 import type { ThreadStore, Wording } from './thread-store.ts';
 
@@ -60,5 +61,5 @@ export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCal
 /** For a row that came without its wording. */
 function lineText(services: Services, agentId: string, item: ContextItem): string {
   const line = services.chats.message(refTarget(item, 'msg') ?? '');
-  return line ? messageLines(lineContext(services, agentId), [line]).lines.join('\n') : '';
+  return line ? messageLines(lineContext(services, agentId), saidToTurn([line])).lines.join('\n') : '';
 }

@@ -94,6 +94,30 @@ test('a hosted model reads nothing of what was said to one nearby, which knows t
   expect(await read('A little.')).toMatch(/gout.*offal.*Yes, by train.*At nine.*fish/);
 });
 
+test('what waits for a model at home, or was said to it, is for no turn whose context may go on elsewhere', async () => {
+  const { services, say, room, chat, ben, next, server } = await withTwoServers();
+  const side = chat([ben]);
+  await server('off');
+  say(side, 'I have gout.', { model: near });
+  say(room, 'Hello');
+  const hosted = await next();
+  expect(hosted.model).toBe('cloud');
+  expect(hosted.system.volatile).toContain(`${side} · `);
+  expect(hosted.system.volatile).not.toContain('gout');
+  await hosted.end('Hi');
+  await server('on');
+  await (await next()).end('Eat no offal.');
+
+  // Only now does it work at home, while "cloud" is away, which then goes on from what this turn reads.
+  services.accounts.markUnavailable('cloud', 'unreachable');
+  say(chat([ben]), 'And here?');
+  const { runId, model } = await next();
+  expect(model).toBe('llama');
+  const read = await toolsOf(services, ben, { runId, conversationId: side })('chat.read');
+  expect(read.text).toContain('2 lines left out');
+  expect(read.text).not.toContain('gout');
+});
+
 test('a line for another model is not handed to the turn that runs, nor one that comes as the turn begins', async () => {
   const { services, say, room, next, asked } = await withTwoServers();
   const steer = vi.spyOn(services.engines.get('fake'), 'steer').mockResolvedValue(true);

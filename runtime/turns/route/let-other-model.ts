@@ -3,6 +3,7 @@ import { allowStandIn, ownBond } from '../../models/routing/policy/bond.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfChat } from '../input/words-of.ts';
+import { homeOfWork, letWorkLeaveHome } from './home-of-work.ts';
 import { linesToAnswer, pickFor } from './repick-lines.ts';
 
 /**
@@ -15,10 +16,14 @@ export function letOtherModel(services: Services, agentId: string, conversationI
   const waiting = conversationId
     ? linesToAnswer(services, agentId, conversationId).filter((line) => messageModelHint(services, line, agentId)?.pin)
     : [];
+  const told = wakes
+    .waiting([agentId])
+    .filter((wake) => [wake.conversationId, undefined].includes(conversationId) && homeOfWork(services, wake));
   const bond = ownBond(services, agent);
   db.tx(() => {
     for (const line of waiting) pickFor(services, line, { ...line.meta.modelHint, free: true });
-    if (waiting.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
+    for (const wake of told) letWorkLeaveHome(services, wake);
+    if (waiting.length + told.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
     // After a failure the work may rest for a while, which ends with this.
     if (!conversationId) return;
     const wokenBy = wordsOfChat(services, agentId, conversationId);

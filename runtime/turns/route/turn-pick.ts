@@ -6,6 +6,7 @@ import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 import type { WakeReason } from '../../tasks/wakes/wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
+import { homeOfWork } from './home-of-work.ts';
 import { linesToRead } from './lines-to-read.ts';
 
 const linesLookedAt = 200;
@@ -18,6 +19,8 @@ const follows: readonly WakeReason[] = ['answer', 'message', 'manual', 'child', 
  */
 export function turnPick(services: Services, work: TurnWork): PickedModel {
   const { agent, conversationId, reason, split, linesWait } = work;
+  const home = split ? undefined : work.wakes.flatMap((wake) => homeOfWork(services, wake) ?? [])[0];
+  if (home) return { pin: home };
   if (!conversationId || split || linesWait) return {};
   const unread = linesToRead(services, work, linesLookedAt).flatMap(
     (line) => messageModelHint(services, line, agent.id) ?? [],

@@ -193,7 +193,8 @@ export class Turn {
 
   switchTo(route: TurnRoute): void {
     this.route = route;
-    this.services.runs.update(this.runId, runRouteFields(route));
+    const { runs } = this.services;
+    runs.update(this.runId, runRouteFields(route, runs.get(this.runId)));
     this.show(shownRoute(route, this.plan));
   }
 }

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { gate } from '../../../../fakes/model-server/steps.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { companyWithModels } from '../../../models/helper-calls/helper-calls.test-support.ts';
+import { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { soundFile } from '../../audio/wav-file.ts';
 import { mp3Seconds } from '../../facts/probe-mp3.ts';
 import { MediaRepo } from '../../media-repo.ts';
@@ -35,7 +36,12 @@ test('a paid model listens only while paid use is on, and its cost is the agentâ
   expect(server.requests).toEqual([]);
 
   allowPaid(true);
-  const effect = services.tools.get('media.listen')?.describe({ fileId }, { ...call.turn, services, callId: 'a' });
+  const effect = services.tools
+    .get('media.listen')
+    ?.describe(
+      { fileId },
+      { ...call.turn, services, callId: 'a', reader: new TurnReader(services, call.turn.agent.id, call.turn.runId) },
+    );
   expect(effect).toMatchObject({
     summary: expect.stringContaining('(about 0.02 USD)'),
     reversible: false,

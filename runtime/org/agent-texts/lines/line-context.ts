@@ -1,6 +1,7 @@
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { lookUp } from '../look-up.ts';
 
 /** Who reads, and when. Made anew for each reading, since it remembers titles. */
@@ -14,6 +15,8 @@ export interface LineContext {
   chatTitles: Map<string, string>;
   /** Whether the reader was shown that message before, and may know it in an older wording. */
   knows?(messageId: string): boolean;
+  /** Tells what was said to a model at home alone, and is not for this reader. */
+  isKeptHome?(line: Message): boolean;
   /** Whether these words are for another turn than the reader's. */
   isApart?(line: Message): boolean;
 }
@@ -23,18 +26,20 @@ export type Batch = ReadonlyMap<string, Message>;
 
 export const unnamedOwner = 'CEO';
 
-export function lineContext(services: Services, agentId = ''): LineContext {
+export function lineContext(services: Services, agentId = '', reader?: TurnReader): LineContext {
   const humanName = lookUp(services, () => services.people.ownerName()) ?? unnamedOwner;
-  return { services, agentId, humanName, zone: personZone(services), now: services.clock.now(), chatTitles: new Map() };
+  const context = { services, agentId, humanName, zone: personZone(services), now: services.clock.now() };
+  return { ...context, chatTitles: new Map(), isKeptHome: reader && ((line) => reader.isKeptHome(line)) };
 }
 
-/** The message that a line refers to. One of another chat stays hidden: the reader may not be in that chat. */
+/** The message that a line quotes. One of another chat stays hidden: the reader may not be in that chat. */
 export function referredMessage(
-  { services }: LineContext,
+  { services, isKeptHome }: LineContext,
   from: Message,
   id: string,
   batch: Batch,
 ): Message | undefined {
   const found = batch.get(id) ?? lookUp(services, () => services.chats.message(id));
-  return found?.conversationId === from.conversationId ? found : undefined;
+  if (found?.conversationId !== from.conversationId) return undefined;
+  return isKeptHome?.(found) ? { ...found, body: 'said to a model at home alone', attachments: [] } : found;
 }

@@ -8,6 +8,7 @@ import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { aModel } from '../../../models/catalog/catalog.test-support.ts';
 import { CatalogIndex } from '../../../models/catalog/catalog-index.ts';
+import { saidToTurn } from '../../../turns/reader/turn-reader.ts';
 import { escapeLines } from './escape-lines.ts';
 import { lineContext } from './line-context.ts';
 import { type LineOptions, messageLines } from './message-lines.ts';
@@ -17,7 +18,8 @@ async function launchChat(standIns: Parameters<typeof danasCompany>[0] = {}) {
   const company = await danasCompany(standIns);
   const { services, mara, ben, ann } = company;
   const chatId = company.chat([mara, ben], { people: [ann], lead: mara });
-  const render = (lines: Message[], options?: LineOptions) => messageLines(lineContext(services, mara), lines, options);
+  const render = (lines: Message[], options?: LineOptions) =>
+    messageLines(lineContext(services, mara), saidToTurn(lines), options);
   const read = (lines: Message[], options?: LineOptions) =>
     render(lines, options).lines.map((line) => line.replace(`${chatId} "Launch" · `, ''));
   const first = company.say(chatId, 'Hi');

@@ -10,6 +10,7 @@ import type { AttachmentText } from '../../../media/attachment-text.ts';
 import type { ImageFile } from '../../../media/vision/image-info.ts';
 import { messageModelHint } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
+import type { Shown } from '../../../turns/reader/turn-reader.ts';
 import { lookUp } from '../look-up.ts';
 import { secretAttachmentLines } from '../secrets/secret-lines.ts';
 import { attachmentLines } from './attachment-lines.ts';
@@ -46,7 +47,7 @@ const maxStatusChars = 300;
 /** Chat messages as an agent reads them, in the given order. */
 export function messageLines(
   context: LineContext,
-  messages: readonly Message[],
+  messages: readonly Shown<Message>[],
   options: LineOptions = {},
 ): MessageLines {
   const batch = new Map(messages.map((line) => [line.id, line]));

@@ -6,6 +6,7 @@ import { joined, section } from '../../../../common/text/wording.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { nextCheckIn } from '../../../turns/check-ins/check-in-wake.ts';
+import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { lookUp } from '../look-up.ts';
 
 interface Entry {
@@ -18,9 +19,9 @@ const checkInText =
   'my check-in: the last resort after a turn of mine ended without <idle/> or with work open and nothing else brings me back (a turn that ends with <idle/> and nothing open ends it)';
 
 /** What will bring the agent back, and what will be posted in its name. */
-export function myCalendarSection(services: Services, agentId: string, zone: string): string {
+export function myCalendarSection(services: Services, reader: TurnReader, zone: string): string {
   const lines = [checkInEntries, scheduleEntries]
-    .flatMap((entriesOf) => lookUp(services, () => entriesOf(services, agentId)) ?? [])
+    .flatMap((entriesOf) => lookUp(services, () => entriesOf(services, reader)) ?? [])
     .sort((a, b) => a.at - b.at)
     .map(({ at, text }) => `- ${dayAndTime(at, zone, services.clock.now())} · ${text}`);
   if (lines.length > maxLines) {
@@ -30,14 +31,14 @@ export function myCalendarSection(services: Services, agentId: string, zone: str
   return section('## My calendar', lines);
 }
 
-function checkInEntries(services: Services, agentId: string): Entry[] {
+function checkInEntries(services: Services, { agentId }: TurnReader): Entry[] {
   const wake = nextCheckIn(services, agentId);
   return wake ? [{ at: wake.dueAt, text: checkInText }] : [];
 }
 
-function scheduleEntries({ scheduler }: Services, ownerId: string): Entry[] {
-  return scheduler
-    .list({ ownerId, active: true })
+function scheduleEntries({ scheduler }: Services, reader: TurnReader): Entry[] {
+  return reader
+    .schedules(scheduler.list({ ownerId: reader.agentId, active: true }))
     .flatMap((schedule) =>
       schedule.nextAt === undefined ? [] : { at: schedule.nextAt, text: scheduleText(schedule) },
     );

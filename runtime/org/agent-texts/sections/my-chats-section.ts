@@ -4,6 +4,7 @@ import { dotted, quoted, section } from '../../../../common/text/wording.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { memberChats } from '../../chats/stores/member-chats.ts';
 import { lookUp } from '../look-up.ts';
@@ -19,27 +20,31 @@ const linesRead = 2 * maxCounted;
  * Ordered by id, so that the list stays the same from turn to turn. When not all fit, chats with news go first. Over the
  * years an agent comes to be in thousands of chats, so only those shown are read.
  */
-export function myChatsSection(services: Services, agentId: string, currentChatId?: string): string {
+export function myChatsSection(services: Services, reader: TurnReader, currentChatId?: string): string {
+  const { agentId } = reader;
   const chats = (lookUp(services, () => memberChats(services.db, agentId)) ?? [])
     .map((chat) => ({ ...chat, key: sortKey(chat.id) }))
     .sort((a, b) => compareText(b.key, a.key));
   const news = new Map<string, string>();
   for (const { id, hasNews } of chats) {
     if (news.size === maxChats) break;
-    const unread = hasNews && id !== currentChatId && lookUp(services, () => unreadPart(services, id, agentId));
+    const unread = hasNews && id !== currentChatId && lookUp(services, () => unreadPart(services, id, reader));
     if (unread) news.set(id, unread);
   }
   const others = chats.filter(({ id }) => !news.has(id)).slice(0, maxChats - news.size);
   const shown = new Set([...news.keys(), ...others.map(({ id }) => id)]);
   const ids = chats.flatMap(({ id }) => (shown.has(id) ? id : []));
-  const lines = (lookUp(services, () => services.chats.summaries(ids)) ?? []).map((chat) =>
-    dotted([
-      chat.id,
-      chatLabel(services, chat, agentId),
-      chat.archivedAt !== undefined && 'archived',
-      news.get(chat.id),
-    ]),
-  );
+  const found = lookUp(services, () => reader.chats(services.chats.summaries(ids))) ?? [];
+  const lines = reader
+    .chats(found)
+    .map((chat) =>
+      dotted([
+        chat.id,
+        chatLabel(services, chat, agentId),
+        chat.archivedAt !== undefined && 'archived',
+        news.get(chat.id),
+      ]),
+    );
   if (chats.length > maxChats) lines.push(`(+${chats.length - maxChats} more – chat.list)`);
   return section('## My chats', lines);
 }
@@ -49,8 +54,9 @@ function sortKey(id: string): string {
   return id.replace(/\d+/g, (digits) => (isStamp(id) ? digits.padStart(16, '0') : digits));
 }
 
-function unreadPart(services: Services, chatId: string, agentId: string): string {
-  const last = services.chats.messages(chatId, { limit: linesRead });
+function unreadPart(services: Services, chatId: string, reader: TurnReader): string {
+  const { agentId } = reader;
+  const last = reader.lines(services.chats.messages(chatId, { limit: linesRead }));
   const news = last.filter((line) => isNewsFor(agentId, line)).filter(unreadTest(services, agentId, chatId));
   const newest = news.at(-1);
   if (!newest) return '';

@@ -7,6 +7,7 @@ import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { storedSource } from '../../../memory/words/said-by.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
+import { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
 import { markReadBut } from '../unread.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
@@ -67,7 +68,7 @@ test('my chats: each with its kind, its members and what is new outside the curr
   const crowd = ['A', 'B', 'C', 'D', 'E', 'F', 'G'].map(
     (name) => services.agents.create({ name, createdBy: 'human' }).id,
   );
-  expect(myChatsSection(services, '9.9.9')).toBe('');
+  expect(myChatsSection(services, new TurnReader(services, '9.9.9', undefined))).toBe('');
   const current = chat([ida], { title: 'Taxes' });
   const group = chat([ida, ben], { people: [ann], lead: ben });
   const busy = chat([ida, mara], { title: '', humans: false });
@@ -79,7 +80,7 @@ test('my chats: each with its kind, its members and what is new outside the curr
   for (let count = 0; count < 60; count++) say(busy, count < 59 ? 'Earlier' : '', { authorId: mara });
   services.chats.archive(big);
 
-  expect(myChatsSection(services, ida, current).split('\n')).toEqual([
+  expect(myChatsSection(services, new TurnReader(services, ida, undefined), current).split('\n')).toEqual([
     '## My chats',
     expect.stringMatching(/ · agents only "Launch": (\w, ){6}me – leads, \+1 more · archived$/),
     `${busy} · 1:1 with Mara · 50+ new · newest Mara Mon 2 Mar 10:00: "(no text)"`,
@@ -87,21 +88,25 @@ test('my chats: each with its kind, its members and what is new outside the curr
     `${current} · 1:1 with Dana (person) "Taxes"`,
   ]);
   markReadBut(services, ida, group, second, [first]);
-  expect(myChatsSection(services, ida)).toContain('1 new · newest Dana Mon 2 Mar 10:00: "First"');
+  expect(myChatsSection(services, new TurnReader(services, ida, undefined))).toContain(
+    '1 new · newest Dana Mon 2 Mar 10:00: "First"',
+  );
 });
 
 test('the thread of a closed task has no news', async () => {
   const { services, mara, ben, chat, say } = await danasCompany();
   services.tasks.repo.insert(sampleTask('cake', { title: 'Bake', assigneeId: ben, status: 'done' }));
   say(chat([mara, ben], { id: 'cake', title: '' }), 'In the fridge', { authorId: ben });
-  expect(myChatsSection(services, mara)).toMatch(/cake · task thread "Bake": Dana \(person\), .*me[^·]*$/);
+  expect(myChatsSection(services, new TurnReader(services, mara, undefined))).toMatch(
+    /cake · task thread "Bake": Dana \(person\), .*me[^·]*$/,
+  );
 });
 
 test('of 45 chats, those with news and the newest others are shown', async () => {
   const { services, mara, ben, chat, say } = await danasCompany();
   const ids = Array.from({ length: 45 }, () => chat([mara, ben]));
   for (const id of ids.slice(0, 3)) say(id, 'News');
-  const lines = myChatsSection(services, ben).split('\n');
+  const lines = myChatsSection(services, new TurnReader(services, ben, undefined)).split('\n');
   expect(lines.slice(1, -1).map((line) => line.split(' ')[0])).toEqual(ids.toSpliced(3, 5).reverse());
   expect(lines.at(-1)).toBe('(+5 more – chat.list)');
 });
@@ -183,7 +188,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     }).id;
   remind(1, { ownerId: ben });
   remind(1, { active: false });
-  expect(myCalendarSection(services, mara, zone)).toBe('');
+  expect(myCalendarSection(services, new TurnReader(services, mara), zone)).toBe('');
 
   const post = remind(0, {
     kind: 'message',
@@ -201,7 +206,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
   });
   remind(4);
   remind(5);
-  expect(myCalendarSection(services, mara, zone).split('\n')).toEqual([
+  expect(myCalendarSection(services, new TurnReader(services, mara), zone).split('\n')).toEqual([
     '## My calendar',
     `- Mon 2 Mar 11:00 · my note ${note}: Call`,
     expect.stringContaining('- Mon 2 Mar 12:00 · my check-in: the last resort'),
@@ -210,5 +215,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     expect.stringContaining('15:00'),
   ]);
   remind(6);
-  expect(myCalendarSection(services, mara, zone).split('\n').slice(5)).toEqual(['- (+2 more – tasks.remind list)']);
+  expect(myCalendarSection(services, new TurnReader(services, mara), zone).split('\n').slice(5)).toEqual([
+    '- (+2 more – tasks.remind list)',
+  ]);
 });

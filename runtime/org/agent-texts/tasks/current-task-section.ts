@@ -1,6 +1,7 @@
 import { isQuest } from '../../../../common/tasks/task-state.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
+import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { taskCard } from './task-card.ts';
 import { taskFocusLines } from './task-focus-lines.ts';
 
@@ -8,13 +9,13 @@ import { taskFocusLines } from './task-focus-lines.ts';
 export function currentTaskSection(
   services: Services,
   taskId: string,
-  agentId: string,
+  reader: TurnReader,
   zone: string,
   currentChatId?: string,
 ): string {
-  const task = services.tasks.get(taskId);
+  const task = reader.task(services.tasks.get(taskId));
   if (!task) return '';
   const card = taskCard(services, task, zone, isQuest(task) ? '## Current quest' : '## Current to-do');
   const now = task.parentId && !isQuest(task) ? 'Its quest now:' : 'Now:';
-  return asLines([card, now, ...taskFocusLines(services, task, agentId, zone, { currentChatId })]);
+  return asLines([card, now, ...taskFocusLines(services, task, reader, zone, { currentChatId })]);
 }

@@ -5,47 +5,57 @@ import { asLines, dotted, quoted, section } from '../../../../common/text/wordin
 import type { Services } from '../../../services.ts';
 import { looseTodos, ownQuestIds } from '../../../tasks/store/own-work.ts';
 import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
+import type { Shown, TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { nextReminder, questLine } from './quest-line.ts';
-import { type TaskReader, taskReader } from './task-reader.ts';
-import { giverText, planProgress, taskAgeText, todoStatus } from './task-words.ts';
+import { giverText, planProgress, type TaskWords, taskAgeText, taskWords, todoStatus } from './task-words.ts';
 
 const maxOther = 5;
+/** Some of them may be for models at home alone. */
+const maxLookedThrough = 100;
 const maxGiven = 500;
 const maxStuck = 3;
 
-export function myQuestsSection(services: Services, agentId: string, zone: string, withAge = false): string {
-  const reader = taskReader(services, agentId, zone);
-  const quests = ownQuestIds(services.db, agentId)
-    .flatMap((id) => services.tasks.get(id) ?? [])
+export function myQuestsSection(services: Services, reader: TurnReader, zone: string, withAge = false): string {
+  const { agentId } = reader;
+  const wording = taskWords(services, agentId, zone);
+  const quests = reader
+    .tasks(ownQuestIds(services.db, agentId).flatMap((id) => services.tasks.get(id) ?? []))
     .filter(isOpenTask)
     .sort((a, b) => b.priority - a.priority || a.createdAt - b.createdAt);
-  const other = looseTodos(services.db, agentId, maxOther);
-  const otherLines = other.first.map((todo) => todoLine(todo, reader, withAge));
+  const loose = looseTodos(services.db, agentId, reader.seesAll ? maxOther : maxLookedThrough);
+  const open = reader.tasks(loose.first);
+  const count = loose.count - (loose.first.length - open.length);
+  const otherLines = open.slice(0, maxOther).map((todo) => todoLine(todo, wording, withAge));
   return asLines([
     '## My quests',
-    ...quests.map((quest) => questLine(quest, reader, nextReminder(services, quest), withAge)),
-    quests.length + other.count === 0 && 'Nothing open of mine.',
+    ...quests.map((quest) => questLine(quest, wording, nextReminder(services, quest), withAge)),
+    quests.length + count === 0 && 'Nothing open of mine.',
     section('Other:', otherLines),
-    other.count > maxOther && `(+${other.count - maxOther} more – tasks.list)`,
-    givenAway(services, reader, new Set(quests.map(({ id }) => id))),
+    count > maxOther && `(+${count - maxOther} more – tasks.list)`,
+    givenAway(services, reader, wording, new Set(quests.map(({ id }) => id))),
   ]);
 }
 
-function todoLine(todo: Task, reader: TaskReader, withAge: boolean): string {
+function todoLine(todo: Shown<Task>, wording: TaskWords, withAge: boolean): string {
   return `- ${dotted([
     todo.id,
-    todoStatus(todo, reader),
+    todoStatus(todo, wording),
     brief(todo.title, 100),
-    giverText(todo, reader),
-    reader.whoseWords(todo),
-    withAge && taskAgeText(todo, reader),
+    giverText(todo, wording),
+    wording.whoseWords(todo),
+    withAge && taskAgeText(todo, wording),
     planProgress(todo),
   ])}`;
 }
 
 /** Without the quests that are shown already, and their steps. */
-function givenAway({ tasks, clock }: Services, reader: TaskReader, shownQuests: ReadonlySet<string>): string {
-  const all = tasks.repo.list({ givenBy: reader.agentId, includeSteps: true, limit: maxGiven });
+function givenAway(
+  { tasks, clock }: Services,
+  reader: TurnReader,
+  wording: TaskWords,
+  shownQuests: ReadonlySet<string>,
+): string {
+  const all = reader.tasks(tasks.repo.list({ givenBy: wording.agentId, includeSteps: true, limit: maxGiven }));
   const given = all.filter(({ id, parentId = id }) => !shownQuests.has(id) && !shownQuests.has(parentId));
   if (given.length === 0) return '';
   const stuck = given
@@ -59,7 +69,7 @@ function givenAway({ tasks, clock }: Services, reader: TaskReader, shownQuests: 
     `Given away: ${given.length}${all.length >= maxGiven ? '+' : ''} open (tasks.list {given: true}).`,
     ...stuck.map(
       ({ task, since }) =>
-        `- ${task.id} ${quoted(task.title, 80)} – ${reader.ownerOf(task)}, stuck since ${reader.day(since)}`,
+        `- ${task.id} ${quoted(task.title, 80)} – ${wording.ownerOf(task)}, stuck since ${wording.day(since)}`,
     ),
   ]);
 }

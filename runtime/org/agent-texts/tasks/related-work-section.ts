@@ -4,14 +4,16 @@ import { section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
 import { ownQuestIds } from '../../../tasks/store/own-work.ts';
+import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { readSeqOf } from '../unread.ts';
-import { taskReader } from './task-reader.ts';
+import { taskWords } from './task-words.ts';
 
 const linesRead = 200;
 const maxRelated = 3;
 
 /** Others' open work on what a person has just asked for, so that it is not started twice. */
-export function relatedWorkSection(services: Services, agentId: string, chatId: string, zone: string): string {
+export function relatedWorkSection(services: Services, reader: TurnReader, chatId: string, zone: string): string {
+  const { agentId } = reader;
   const request = services.chats
     .messages(chatId, { afterSeq: readSeqOf(services, agentId, chatId), limit: linesRead })
     .findLast((line) => isPersonTextLine(line) && line.state !== 'streaming' && line.body.trim());
@@ -22,11 +24,12 @@ export function relatedWorkSection(services: Services, agentId: string, chatId: 
     services,
     request.body,
     maxRelated,
-    (work) => work.assigneeId === agentId || ownQuests.has(work.id),
+    (work) => work.assigneeId === agentId || ownQuests.has(work.id) || !reader.seesTaskOf(work.id),
   );
-  const reader = taskReader(services, agentId, zone);
-  const lines = hits.map(
-    (work) => `- ${brief(work.title, 100)} · ${work.id} · ${work.kind} of ${reader.ownerOf(work)}`,
+  const wording = taskWords(services, agentId, zone);
+  const found = reader.tasks(hits.flatMap(({ id }) => services.tasks.repo.get(id) ?? []));
+  const lines = found.map(
+    (work) => `- ${brief(work.title, 100)} · ${work.id} · ${work.kind} of ${wording.ownerOf(work)}`,
   );
   return section('## Related open work', lines);
 }

@@ -7,11 +7,19 @@ import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines, dotted, joined, section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { resultText } from '../../../tasks/work/announcements/result-text.ts';
+import type { Shown } from '../../../turns/reader/turn-reader.ts';
 import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
-import { othersBehind, type TaskReader, taskReader } from './task-reader.ts';
-import { plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
+import {
+  othersBehind,
+  plannedText,
+  planProgress,
+  type TaskWords,
+  taskAgeText,
+  taskStatusText,
+  taskWords,
+} from './task-words.ts';
 
 const maxEntryChars = 300;
 const maxChecklistItems = 20;
@@ -20,8 +28,8 @@ const maxEvidence = 6;
 const urgent = 2;
 
 /** Everything about one task, below a heading. */
-export function taskCard(services: Services, task: Task, zone: string, heading: string): string {
-  const reader = taskReader(services, '', zone);
+export function taskCard(services: Services, task: Shown<Task>, zone: string, heading: string): string {
+  const wording = taskWords(services, '', zone);
   const giver = assignerOf(task);
   const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();
@@ -29,40 +37,40 @@ export function taskCard(services: Services, task: Task, zone: string, heading: 
   const facts = (task.ledger.facts ?? []).slice(-maxFacts).map((fact) => `- ${brief(fact, maxEntryChars)}`);
   return asLines([
     heading,
-    factsLine(task, reader),
+    factsLine(task, wording),
     `Title: ${task.title}`,
-    `Owner: ${reader.ownerOf(task)}`,
-    taskAgeText(task, reader),
-    giver !== assigneeOf(task) && `Given by: ${reader.nameOf(giver)}`,
+    `Owner: ${wording.ownerOf(task)}`,
+    taskAgeText(task, wording),
+    giver !== assigneeOf(task) && `Given by: ${wording.nameOf(giver)}`,
     others.length > 0 && `In the words of: ${namesOfColleagues(services, others)}`,
     doneWhen && `Done when: ${doneWhen}`,
-    task.status === 'waiting' && waitLines(task, reader),
+    task.status === 'waiting' && waitLines(task, wording),
     Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
     notes && `Notes:\n${notes}`,
     section('Files:', fileLines(services, task)),
-    section(`Checklist: ${planProgress(task, maxEntryChars)}`, checklistLines(task, reader)),
+    section(`Checklist: ${planProgress(task, maxEntryChars)}`, checklistLines(task, wording)),
     section('Facts:', facts),
     task.result && resultLine(task.result, resultText(services, task, maxEntryChars)),
   ]);
 }
 
-function factsLine(task: Task, reader: TaskReader): string {
-  const planned = plannedText(task, reader);
+function factsLine(task: Task, wording: TaskWords): string {
+  const planned = plannedText(task, wording);
   const originChat = originChatId(task.origin);
   return dotted([
     task.id,
-    taskStatusText(task, reader),
+    taskStatusText(task, wording),
     task.priority === urgent ? 'urgent' : task.priority > 0 && 'high priority',
     planned && task.minutes ? `${planned} for ${task.minutes} min` : planned,
     task.conversationId ? `asked in ${task.conversationId}` : originChat && `started from chat ${originChat}`,
   ]);
 }
 
-function waitLines(task: Task, reader: TaskReader): string {
+function waitLines(task: Task, wording: TaskWords): string {
   const { until, followedUp } = task.waitingOn ?? {};
   return asLines([
-    taskStatusText(task, reader, true).replace(/^./, (first) => first.toUpperCase()),
-    until !== undefined && `Follow-up: ${reader.time(until)}${followedUp ? ' (sent)' : ''}`,
+    taskStatusText(task, wording, true).replace(/^./, (first) => first.toUpperCase()),
+    until !== undefined && `Follow-up: ${wording.time(until)}${followedUp ? ' (sent)' : ''}`,
   ]);
 }
 
@@ -71,9 +79,9 @@ function fileLines(services: Services, { files = [] }: Task): string[] {
   return lookUp(services, () => attachmentLines({ services }, files).lines) ?? bare();
 }
 
-function checklistLines({ ledger }: Task, reader: TaskReader): string[] {
+function checklistLines({ ledger }: Task, wording: TaskWords): string[] {
   const holder = ({ owner, taskId }: ChecklistItem) =>
-    joined(', ', [owner ? `${reader.nameOf(owner)}'s` : taskId && 'handed over', taskId]);
+    joined(', ', [owner ? `${wording.nameOf(owner)}'s` : taskId && 'handed over', taskId]);
   return checklistOf(ledger)
     .slice(0, maxChecklistItems)
     .map((item) => dotted([`${item.id} ${item.done ? '✓' : '☐'} ${brief(item.text, maxEntryChars)}`, holder(item)]));

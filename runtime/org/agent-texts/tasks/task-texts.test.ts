@@ -5,13 +5,13 @@ import { dayMs, hourMs } from '../../../../common/time/durations.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { type Shown, TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { myChatsSection } from '../sections/my-chats-section.ts';
 import { currentTaskSection } from './current-task-section.ts';
 import { myQuestsSection } from './my-quests-section.ts';
 import { relatedWorkSection } from './related-work-section.ts';
 import { taskCard } from './task-card.ts';
-import { taskReader } from './task-reader.ts';
-import { taskStatusText, todoStatus } from './task-words.ts';
+import { taskStatusText, taskWords, todoStatus } from './task-words.ts';
 
 async function companyWithTasks() {
   const company = await danasCompany();
@@ -71,8 +71,8 @@ test('every state has its words, on a card and in a list', async () => {
     [waits({ on: 'task', ids: ['a', 'b'], why: '' }), 'waiting on 2 tasks since Mon 2 Mar 10:00', 'after a, b'],
     [waits({ on: 'task', why: '' }), 'waiting on 0 tasks since Mon 2 Mar 10:00', 'after another to-do'],
   ];
-  const reader = taskReader(services, mara, zone);
-  const words = cases.map(([fields]) => [taskStatusText, todoStatus].map((text) => text(task('t', fields), reader)));
+  const wording = taskWords(services, mara, zone);
+  const words = cases.map(([fields]) => [taskStatusText, todoStatus].map((text) => text(task('t', fields), wording)));
   expect(words).toEqual(cases.map(([, ...expected]) => expected));
 });
 
@@ -96,7 +96,7 @@ test('a card holds all that a task knows', async () => {
     files: [{ fileId: 'f', name: 'map.pdf', mime: 'application/pdf', size: 10 }],
     ledger: { movedAt: now, plan: ['✓ Ask', 'Compare'], checklist, facts: [...'123456789'] },
   });
-  expect(taskCard(services, waiting, zone, '## To-do')).toBe(`## To-do
+  expect(taskCard(services, waiting as Shown<Task>, zone, '## To-do')).toBe(`## To-do
 t1 · waiting on Ben since Mon 2 Mar 10:00 · urgent · at Mon 2 Mar 11:00 for 30 min · asked in c1
 Title: Rent a room
 Owner: Dana
@@ -125,7 +125,7 @@ ${[...'23456789'].map((fact) => `- ${fact}`).join('\n')}`);
     origin: { source: 'chat:c2', label: '' },
     result: { summary: 'Booked', evidence, verification: 'claimed_by_agent', verificationNote: ' unchecked ' },
   });
-  expect(taskCard(services, done, zone, '## To-do')).toBe(`## To-do
+  expect(taskCard(services, done as Shown<Task>, zone, '## To-do')).toBe(`## To-do
 t2 · done · high priority · started from chat c2
 Title: t2
 Owner: Mara
@@ -144,12 +144,14 @@ test('my quests: one line each, as its owner and as a helper read it', async () 
     services.scheduler.create({ ownerId, taskId, kind: 'reminder', title: 'Look', spec: { at: now + hours * hourMs } });
   }
   const person = 'person: 2 open (next: Approve, Mon 2 Mar 11:00)';
-  expect(myQuestsSection(services, mara, zone)).toBe(`## My quests
+  expect(myQuestsSection(services, new TurnReader(services, mara, undefined), zone)).toBe(`## My quests
 - Audit · q2 · person: all 1 done · no open to-dos · no next note
 - Launch · q1 · from Dana · ${person} · me: 1 (1 waits, on Ben since Mon 2 Mar) · Ben 1, Ann 1 · next note Mon 2 Mar 12:00 (Ben's)`);
-  expect(myQuestsSection(services, ben, zone, true)).toBe(`## My quests
+  expect(myQuestsSection(services, new TurnReader(services, ben, undefined), zone, true)).toBe(`## My quests
 - Launch · q1 · Mara's · ${person} · me: 1 · Mara 1, Ann 1 · next note Mon 2 Mar 12:00 · Created on Sun 1 Mar 10:00`);
-  expect(myQuestsSection(services, ida, zone)).toBe('## My quests\nNothing open of mine.');
+  expect(myQuestsSection(services, new TurnReader(services, ida, undefined), zone)).toBe(
+    '## My quests\nNothing open of mine.',
+  );
 });
 
 test('my quests: five other to-dos, and of the work given away the three stuck longest', async () => {
@@ -158,7 +160,7 @@ test('my quests: five other to-dos, and of the work given away the three stuck l
   const give = (id: string, days: number) =>
     add(id, { assigneeId: ben, createdBy: mara, createdAt: now - days * dayMs });
   for (const days of [1, 3, 6, 4, 5]) give(`g${days}`, days);
-  expect(myQuestsSection(services, mara, zone).split('\n')).toEqual([
+  expect(myQuestsSection(services, new TurnReader(services, mara, undefined), zone).split('\n')).toEqual([
     '## My quests',
     'Other:',
     ...[1, 2, 3, 4, 5].map((n) => `- o${n} · open since Mon 2 Mar · o${n} · from Dana · ☑ 0/1 · Next: Start`),
@@ -169,7 +171,7 @@ test('my quests: five other to-dos, and of the work given away the three stuck l
     '- g4 "g4" – Ben, stuck since Thu 26 Feb',
   ]);
   services.db.tx(() => Array.from({ length: 495 }, (_, n) => give(`many${n}`, 0)));
-  expect(myQuestsSection(services, mara, zone)).toContain('Given away: 500+ open');
+  expect(myQuestsSection(services, new TurnReader(services, mara, undefined), zone)).toContain('Given away: 500+ open');
 });
 
 test('whoever gave a task reads in its thread what the finishing turn still writes', async () => {
@@ -179,7 +181,9 @@ test('whoever gave a task reads in its thread what the finishing turn still writ
   const room = chat([mara, ben], { id: 'card' });
   for (const runId of ['run_card', 'run_other'])
     services.chats.postAgentMessage(room, ben, runId, { body: `Dear Eva, ${runId}`, state: 'streaming' });
-  expect(currentTaskSection(services, 'card', mara, zone).match(/Dear.*/g)).toEqual(['Dear Eva, run_card']);
+  expect(
+    currentTaskSection(services, 'card', new TurnReader(services, mara, undefined), zone).match(/Dear.*/g),
+  ).toEqual(['Dear Eva, run_card']);
 });
 
 test('the current task: its card, where its quest stands, and the thread since my last line', async () => {
@@ -190,7 +194,8 @@ test('the current task: its card, where its quest stands, and the thread since m
   say(room, 'Blue?\n## Pinned', { authorId: ben, taskId: 's4' });
   say(room, 'Blue');
   services.chats.status(room, { type: 'note', text: 'Waiting: Copy' }, { authorId: mara });
-  const section = (taskId: string) => currentTaskSection(services, taskId, mara, zone);
+  const section = (taskId: string) =>
+    currentTaskSection(services, taskId, new TurnReader(services, mara, undefined), zone);
   expect(section('s3')).toMatch(/^## Current to-do\ns3 · waiting/);
   expect(section('s3').split('Its quest now:\n')[1]).toBe(`Launch · q1 – done when The site is live.
 Person: 2 open, 1 done (last: "Sign", Mon 2 Mar 09:00)
@@ -205,9 +210,13 @@ Ann (person):
 Thread since my last line:
   - Mon 2 Mar 10:00 · Ben on "Logo" (s4): Blue? ## Pinned
   - Mon 2 Mar 10:00 · Dana on "Launch" (q1): Blue`);
-  expect(myChatsSection(services, ben, room)).toContain('q1 · task thread "Launch": Dana (person), Mara – leads, me');
+  expect(myChatsSection(services, new TurnReader(services, ben, undefined), room)).toContain(
+    'q1 · task thread "Launch": Dana (person), Mara – leads, me',
+  );
 
-  expect(currentTaskSection(services, 's3', mara, zone, room)).toMatch(/"Legal" · s6 · open since Sun 1 Mar$/);
+  expect(currentTaskSection(services, 's3', new TurnReader(services, mara, undefined), zone, room)).toMatch(
+    /"Legal" · s6 · open since Sun 1 Mar$/,
+  );
 
   for (let count = 0; count < 8; count++) say(room, 'More');
   expect(section('q1')).toMatch(/^## Current quest\n.*\nNow:\n.*line:\n {2}\(\+2 earlier\)(\n[^\n]*More){8}$/s);
@@ -231,9 +240,9 @@ test('related work: what others have open on the newest unread request', async (
   const chatId = chat([mara]);
   say(chatId, 'The plants are dry');
   const request = say(chatId, 'Wo ist die Rechnung?');
-  expect(relatedWorkSection(services, mara, chatId, zone)).toBe(
+  expect(relatedWorkSection(services, new TurnReader(services, mara, undefined), chatId, zone)).toBe(
     '## Related open work\n- Send the invoice · bens · todo of Ben',
   );
   services.chats.markRead(chatId, mara, request.seq);
-  expect(relatedWorkSection(services, mara, chatId, zone)).toBe('');
+  expect(relatedWorkSection(services, new TurnReader(services, mara, undefined), chatId, zone)).toBe('');
 });

@@ -4,46 +4,93 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf, isOpenTask, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
 import { brief, countOf } from '../../../../common/text/cut-text.ts';
 import { dotted, joined } from '../../../../common/text/wording.ts';
-import type { TaskReader } from './task-reader.ts';
+import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-time.ts';
+import type { Services } from '../../../services.ts';
+import { behindTask } from '../../../visibility/behind-task.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
+import { lookUp } from '../look-up.ts';
+
+/** The agent that reads about tasks, with its words for members and times. */
+export interface TaskWords {
+  /** Empty when no agent reads. */
+  agentId: string;
+  zone: string;
+  nameOf(memberId: string): string;
+  ownerOf(task: Pick<Task, 'assigneeId' | 'assigneeKind'>): string;
+  day(at: number): string;
+  time(at: number): string;
+  /** When a task is planned for; empty without a time. */
+  slot(task: Task): string;
+  /** Whose words the task holds, where a turn about the other one has rights that are not theirs; empty for the owner's. */
+  whoseWords(task: Task, about?: Task): string;
+}
+
+/** The people whose words a task holds, and the other one doesn't. */
+export function othersBehind(task: Task, about?: Task): string[] {
+  const known = about ? behindTask(about) : [];
+  return behindTask(task).filter((id) => !known.includes(id));
+}
+
+export function taskWords(services: Services, agentId: string, zone: string): TaskWords {
+  const now = services.clock.now();
+  const nameOf = (memberId: string) => lookUp(services, () => memberDisplayName(services, memberId)) ?? memberId;
+  return {
+    agentId,
+    zone,
+    nameOf,
+    ownerOf: (task) => nameOf(assigneeOf(task)),
+    day: (at) => dayLabel(at, zone, now),
+    time: (at) => dayAndTime(at, zone, now),
+    whoseWords(task, about) {
+      const others = othersBehind(task, about);
+      if (others.length === 0) return '';
+      const whose = `words of ${namesOfColleagues(services, others)}`;
+      const isMine = assigneeOf(task) === agentId;
+      return isMine ? `${whose}: it gets a turn of its own, unless a line of ${nameOf(humanId)}'s asks for it` : whose;
+    },
+    slot: ({ at, minutes }) => (at === undefined ? '' : whenLabel({ at, minutes }, zone, now)),
+  };
+}
 
 /** "open", "paused by Dana", "waiting on Ben since Mon 2 Mar 09:00: the figures". */
-export function taskStatusText(task: Task, reader: TaskReader, withReason = false): string {
+export function taskStatusText(task: Task, wording: TaskWords, withReason = false): string {
   const { status, waitingOn } = task;
   if (status !== 'waiting' || !waitingOn) return status;
-  if (isPaused(task)) return pausedBy(task, reader);
-  const wait = `waiting on ${waitingOnWords(task, reader)} since ${reader.time(waitingOn.since)}`;
+  if (isPaused(task)) return pausedBy(task, wording);
+  const wait = `waiting on ${waitingOnWords(task, wording)} since ${wording.time(waitingOn.since)}`;
   return joined(': ', [wait, withReason && brief(waitingOn.why, 120)]);
 }
 
 /** A to-do's state, for lists. */
-export function todoStatus(task: Task, reader: TaskReader): string {
-  return isOpenTask(task) ? joined(', ', [task.private && 'only me', openTodoStatus(task, reader)]) : task.status;
+export function todoStatus(task: Task, wording: TaskWords): string {
+  return isOpenTask(task) ? joined(', ', [task.private && 'only me', openTodoStatus(task, wording)]) : task.status;
 }
 
-function openTodoStatus(task: Task, reader: TaskReader): string {
+function openTodoStatus(task: Task, wording: TaskWords): string {
   const wait = task.status === 'waiting' ? task.waitingOn : undefined;
-  if (isPaused(task)) return pausedBy(task, reader);
+  if (isPaused(task)) return pausedBy(task, wording);
   if (wait?.on === 'task') return `after ${wait.ids?.join(', ') || 'another to-do'}`;
   if (wait) {
     return joined(': ', [
-      `waits on ${waitingOnWords(task, reader)} since ${reader.day(wait.since)}`,
+      `waits on ${waitingOnWords(task, wording)} since ${wording.day(wait.since)}`,
       brief(wait.why, 100),
     ]);
   }
-  return plannedText(task, reader) || `open since ${reader.day(task.createdAt)}`;
+  return plannedText(task, wording) || `open since ${wording.day(task.createdAt)}`;
 }
 
-function pausedBy(task: Task, reader: TaskReader): string {
-  return `paused by ${reader.nameOf(task.waitingOn?.who ?? humanId)}`;
+function pausedBy(task: Task, wording: TaskWords): string {
+  return `paused by ${wording.nameOf(task.waitingOn?.who ?? humanId)}`;
 }
 
 /** Only people work by the calendar. */
-export function plannedText(task: Task, reader: TaskReader): string {
-  return task.assigneeKind === 'agent' || task.at === undefined ? '' : `at ${reader.slot(task)}`;
+export function plannedText(task: Task, wording: TaskWords): string {
+  return task.assigneeKind === 'agent' || task.at === undefined ? '' : `at ${wording.slot(task)}`;
 }
 
-export function taskAgeText(task: Task, reader: TaskReader): string {
-  const [created, moved] = [task.createdAt, lastMoved(task)].map(reader.time);
+export function taskAgeText(task: Task, wording: TaskWords): string {
+  const [created, moved] = [task.createdAt, lastMoved(task)].map(wording.time);
   return dotted([`Created on ${created}`, isOpenTask(task) && moved !== created && `Last moved ${moved}`]);
 }
 
@@ -56,17 +103,17 @@ export function planProgress({ ledger }: Task, maxNextChars = 100): string {
   return dotted([count, next && `Next: ${brief(next.text, maxNextChars)}`]);
 }
 
-/** Empty for the reader's own task. */
-export function whoseText(task: Task, reader: TaskReader): string {
-  return assigneeOf(task) === reader.agentId ? '' : `${reader.ownerOf(task)}'s`;
+/** Empty for the wording's own task. */
+export function whoseText(task: Task, wording: TaskWords): string {
+  return assigneeOf(task) === wording.agentId ? '' : `${wording.ownerOf(task)}'s`;
 }
 
-export function giverText(task: Task, reader: TaskReader): string {
+export function giverText(task: Task, wording: TaskWords): string {
   const giver = assignerOf(task);
-  return giver === reader.agentId || giver === systemId ? '' : `from ${reader.nameOf(giver)}`;
+  return giver === wording.agentId || giver === systemId ? '' : `from ${wording.nameOf(giver)}`;
 }
 
-export function waitingOnWords({ waitingOn }: Pick<Task, 'waitingOn'>, { nameOf }: TaskReader): string {
+export function waitingOnWords({ waitingOn }: Pick<Task, 'waitingOn'>, { nameOf }: TaskWords): string {
   if (!waitingOn) return 'nothing';
   if (waitingOn.on === 'who' || waitingOn.on === 'paused') {
     return waitingOn.who ? nameOf(waitingOn.who) : 'someone';

@@ -4,10 +4,11 @@ import type { Task } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
+import type { Shown, TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { isClosingLine } from '../../delivery/closing-line.ts';
 import { lookUp } from '../look-up.ts';
 import { isNewsFor, readSeqOf } from '../unread.ts';
-import type { TaskReader } from './task-reader.ts';
+import type { TaskWords } from './task-words.ts';
 
 const linesRead = 50;
 const maxLines = 8;
@@ -17,25 +18,27 @@ const [maxChars, maxClosingChars] = [300, 2000];
 export function threadLines(
   services: Services,
   tasks: readonly Pick<Task, 'id' | 'title'>[],
-  reader: TaskReader,
+  reader: TurnReader,
+  wording: TaskWords,
 ): string[] {
   const lines = tasks
     .flatMap((room) =>
-      (lookUp(services, () => newsIn(services, room.id, reader.agentId)) ?? []).map((line) => ({ line, room })),
+      (lookUp(services, () => newsIn(services, room.id, reader)) ?? []).map((line) => ({ line, room })),
     )
     .sort((a, b) => a.line.createdAt - b.line.createdAt)
     .map(({ line, room }) => {
       const { id, title } = tasks.find((task) => task.id === line.taskId) ?? room;
       const length = isClosingLine(services, line) ? maxClosingChars : maxChars;
       const words = brief(textWithoutBlocks(line.body) || line.body, length);
-      const said = `${reader.nameOf(line.authorId)} on ${quoted(title, 60)} (${id}): ${words}`;
-      return `  - ${reader.time(line.createdAt)} · ${said}`;
+      const said = `${wording.nameOf(line.authorId)} on ${quoted(title, 60)} (${id}): ${words}`;
+      return `  - ${wording.time(line.createdAt)} · ${said}`;
     });
   return lines.length > maxLines ? [`  (+${lines.length - maxLines} earlier)`, ...lines.slice(-maxLines)] : lines;
 }
 
-function newsIn(services: Services, roomId: string, agentId: string): Message[] {
-  const lines = services.chats.messages(roomId, { limit: linesRead });
+function newsIn(services: Services, roomId: string, reader: TurnReader): Shown<Message>[] {
+  const { agentId } = reader;
+  const lines = reader.linesOfRoom(services.chats.messages(roomId, { limit: linesRead }));
   // A change of a task is noted there in the agent's name, and says nothing of what it has read.
   const ownLast = lines.findLast(({ authorId, kind }) => authorId === agentId && kind !== 'status')?.seq ?? 0;
   const seen = Math.max(ownLast, readSeqOf(services, agentId, roomId));

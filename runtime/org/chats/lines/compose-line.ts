@@ -9,6 +9,7 @@ import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { callerScopeNow } from '../../../visibility/caller.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
+import { pickedHome } from '../../../visibility/words-nearby.ts';
 import { mentionsOf } from './line-mentions.ts';
 import { maskAgentBody } from './mask-agent-body.ts';
 import { messageIdFor } from './message-id.ts';
@@ -46,6 +47,7 @@ export function composeLine(services: Services, members: readonly Member[], inpu
     // Another PC of the company has the line, but not the turn.
     const behind = colleaguesBehind(services, input.runId);
     if (behind.length > 0) line.meta.behind = behind;
+    if (pickedHome(services.runs.get(input.runId))) line.meta.toldAtHome = true;
   }
   if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
   return line;

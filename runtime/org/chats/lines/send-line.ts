@@ -6,6 +6,7 @@ import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
+import { isForHomeAlone } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { companyPcOf } from '../../../visibility/company-chats.ts';
@@ -43,7 +44,8 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
     if (!isMember && line.authorId === humanId) joinOwner(services, chat, line);
     if (line.authorKind === 'human' && line.kind === 'text') noteModelChoice(chat, line, members, input);
     appendLine(services, line);
-    if (deliver) titleFromFirstLine(services, line);
+    // A chat's title stands above all its lines, also where another model reads them.
+    if (deliver && !isForHomeAlone(services, line)) titleFromFirstLine(services, line);
   });
 
   publishLine(services, line, { deliver });

@@ -37,6 +37,7 @@ export const listChatsTool = defineTool({
       services.chats
         .list({ forMember: agent.id, includeHidden: true, search })
         .filter((chat) => reads(chat) || (!search && isFree(chat)))
+        .filter(({ id }) => context.reader.chats([{ id }]).length > 0)
         .slice(0, maxListed)
         // The agent may ask its colleagues there, whatever they talk about with the owner.
         .map((chat) => listedChat(context, reads(chat) ? chat : { ...chat, title: '' }))

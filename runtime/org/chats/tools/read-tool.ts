@@ -3,7 +3,6 @@ import type { Message } from '../../../../common/records/message.ts';
 import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
-import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -11,8 +10,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { keepWhole, textResult } from '../../../tools/tool-result.ts';
-import { colleagueView } from '../../../visibility/colleague-turn.ts';
-import { goesFurther } from '../../../visibility/words-nearby.ts';
+import type { Shown } from '../../../turns/reader/turn-reader.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
@@ -22,7 +20,7 @@ import { firstAtOrAfter, messageAt } from './find-message.ts';
 
 const windowDays = 2;
 const budgetChars = 12_000;
-const nearbyOnly = 'said to a model on this PC or in its network alone, and I run on another now';
+const nearbyOnly = 'said to a model on this PC or in its network alone, and what I read may go on to another';
 
 export const readChatTool = defineTool({
   name: 'chat.read',
@@ -46,21 +44,22 @@ export const readChatTool = defineTool({
   needs: {},
   describe: ({ chatId }, context) => reversibleEffect('Read chat', chatId ?? contextChatId(context)),
   run({ chatId: given, beforeSeq, afterSeq, from, limit = 30, seq }, context) {
-    const { services } = context;
+    const { services, reader } = context;
     const chatId = requireToolChat(context, given);
     if (seq !== undefined) return wholeMessage(context, chatId, seq);
 
     const start = from === undefined ? afterSeq : seqBefore(services, chatId, from);
     if (typeof start === 'string') return start;
-    const view = colleagueView(services, context.runId);
-    const found = services.chats
-      .messages(chatId, start === undefined ? { beforeSeq, limit } : { afterSeq: start, limit })
-      .filter((line) => !view || view.reads(line));
-    const page = found.filter((line) => !isClosedTo(context, line));
+    const found = services.chats.messages(
+      chatId,
+      start === undefined ? { beforeSeq, limit } : { afterSeq: start, limit },
+    );
+    const page = reader.lines(found);
+    const kept = found.filter((line) => reader.isKeptHome(line)).length;
     const recent = start === undefined && beforeSeq === undefined ? withinWindow(page) : page;
     const forward = start !== undefined && beforeSeq === undefined;
-    const reader = lineContext(services, context.agent.id);
-    const lines = recent.flatMap((message) => lineWithFiles(reader, message) || []);
+    const as = lineContext(services, context.agent.id, reader);
+    const lines = recent.flatMap((message) => lineWithFiles(as, message) || []);
     const shown = forward ? fitToBudget(lines) : fitToBudget(lines.toReversed()).reverse();
     const left = lines.length - shown.length;
 
@@ -69,7 +68,7 @@ export const readChatTool = defineTool({
       noteProgress(context, chatId, page, afterSeq ?? (page.length < limit ? 0 : (page[0]?.seq ?? 1) - 1));
     }
     const text = asLines([
-      page.length < found.length && `(${countOf(found.length - page.length, 'line')} left out: ${nearbyOnly})`,
+      kept > 0 && `(${countOf(kept, 'line')} left out: ${nearbyOnly})`,
       recent.length < page.length &&
         `(older lines before #${recent[0]?.seq} are past ${windowDays} days: chat.read with from (a date) or beforeSeq)`,
       left > 0 && !forward && `(${left} older lines left out for space: chat.read with beforeSeq or from)`,
@@ -80,21 +79,16 @@ export const readChatTool = defineTool({
   },
 });
 
-function isClosedTo({ services, agent, runId }: ToolContext, line: Message): boolean {
-  return goesFurther(services, runId) && isNearbyLine(services, agent.id, line);
-}
-
 function wholeMessage(context: ToolContext, chatId: string, seq: number): ToolCallResult {
-  const { services, agent, runId } = context;
+  const { services, agent, reader } = context;
   const message = messageAt(services, chatId, seq);
-  const view = colleagueView(services, runId);
-  const isOpen = message && (!view || view.reads(message));
-  if (isOpen && isClosedTo(context, message)) return textResult(`Message #${seq} is left out: ${nearbyOnly}.`);
-  const text = isOpen && lineWithFiles(lineContext(services, agent.id), message, true);
+  if (message && reader.isKeptHome(message)) return textResult(`Message #${seq} is left out: ${nearbyOnly}.`);
+  const text =
+    message && reader.seesLine(message) && lineWithFiles(lineContext(services, agent.id, reader), message, true);
   return text ? keepWhole(textResult(text)) : textResult(`No message #${seq} in this chat.`);
 }
 
-function lineWithFiles(reader: LineContext, message: Message, whole = false): string {
+function lineWithFiles(reader: LineContext, message: Shown<Message>, whole = false): string {
   const [line] = messageLines(reader, [message], { whole }).lines;
   const files = message.attachments.map(({ name, fileId }) => `${oneLine(name)} (${fileId})`).join(', ');
   return line ? asLines([line, files && `[files: ${files}]`]) : '';
@@ -108,7 +102,7 @@ function seqBefore(services: Services, chatId: string, from: string): number | s
   return first ? first.seq - 1 : `No messages from ${from} on.`;
 }
 
-function withinWindow(page: Message[]): Message[] {
+function withinWindow(page: Shown<Message>[]): Shown<Message>[] {
   const since = (page.at(-1)?.createdAt ?? 0) - windowDays * dayMs;
   return page.filter(({ createdAt }) => createdAt >= since);
 }

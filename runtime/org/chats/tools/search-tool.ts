@@ -2,13 +2,11 @@ import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
-import { isNearbyLine } from '../../../models/home/nearby-line.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
-import { colleagueView } from '../../../visibility/colleague-turn.ts';
-import { goesFurther } from '../../../visibility/words-nearby.ts';
+import type { Shown } from '../../../turns/reader/turn-reader.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
@@ -31,24 +29,22 @@ export const searchChatsTool = defineTool({
   needs: {},
   describe: ({ query }) => reversibleEffect(`Search chats for "${cutText(query, 60)}"`),
   run({ query, chatId, limit = 10 }, context) {
-    const { services, agent, runId } = context;
-    const view = colleagueView(services, runId);
+    const { services, agent, reader } = context;
     const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
-    const reader = lineContext(services, agent.id);
-    const isHosted = goesFurther(services, runId);
-    const mayRead = (line: Message) =>
-      (!view || view.reads(line)) && !(isHosted && isNearbyLine(services, agent.id, line));
+    const as = lineContext(services, agent.id, reader);
     const found = services.chats.search(query, {
       conversationId,
       memberId: agent.id,
-      limit: view || isHosted ? maxSearched : limit,
+      limit: reader.seesAll ? limit : maxSearched,
     });
-    const hits = found.filter(({ message }) => mayRead(message)).slice(0, limit);
-    return asLines(hits.map(({ message, snippet }) => hitLine(reader, message, snippet))) || 'No matches.';
+    const hits = found.flatMap(({ message, snippet }) =>
+      reader.seesLine(message) ? hitLine(as, message, snippet) : [],
+    );
+    return asLines(hits.slice(0, limit)) || 'No matches.';
   },
 });
 
-function hitLine(reader: LineContext, message: Message, snippet: string): string {
+function hitLine(reader: LineContext, message: Shown<Message>, snippet: string): string {
   const body = cutText(snippet, maxSnippetChars);
   const shown = { ...message, body, attachments: [], meta: { ...message.meta, marks: undefined } };
   return messageLines(reader, [shown]).lines[0] ?? `${message.conversationId} #${message.seq} ${oneLine(body)}`;

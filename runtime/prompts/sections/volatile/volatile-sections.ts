@@ -15,7 +15,7 @@ import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { teamNowSection } from '../../../turns/check-ins/team-now-section.ts';
 import { contextSizeSection } from '../../../turns/ledger/fold/context-size-section.ts';
-import type { Reader } from '../../../visibility/readers.ts';
+import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { homeSection } from '../../home/home-section.ts';
 import { liveEnvironment } from '../environment/live-environment.ts';
 import type { PromptRequest, SystemSection } from '../prompt.ts';
@@ -66,7 +66,8 @@ const mainTurnOnly: readonly SectionKey[] = [
  * What the owner and other agents are at is no business of the colleagues whom a turn works for. So each section says whether it
  * is for them as well, and is then told who reads it.
  */
-type Writer = { forOwner: () => string | undefined } | { forAll: (reader: Reader) => string | undefined };
+type Write = (reader: TurnReader) => string | undefined;
+type Writer = { forOwner: Write } | { forAll: Write };
 
 /** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
 export function* volatileSections(services: Services, request: PromptRequest): Turns<SystemSection[]> {
@@ -80,7 +81,7 @@ export function* volatileSections(services: Services, request: PromptRequest): T
     if (left.includes(name)) continue;
     const writer = writers[name];
     if ('forOwner' in writer && !request.reader.isOwner) continue;
-    const written = () => ('forOwner' in writer ? writer.forOwner() : writer.forAll(request.reader));
+    const written = () => ('forOwner' in writer ? writer.forOwner : writer.forAll)(request.reader);
     const write = () => services.secrets.redact(written() ?? '');
     const text = guarded(services.log, 'prompt section failed', write, { name, agentId: request.agent.id });
     if (text === undefined) sections.push({ name, text: '', failed: true });
@@ -105,7 +106,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     environment: { forAll: (reader) => liveEnvironment(services, agent, tools, reader) },
     models: { forAll: () => modelsSection(services, request, tools) },
     'work-nearby': { forOwner: () => workNearbySection(services, agent) },
-    chats: { forOwner: () => myChatsSection(services, agent.id, conversationId) },
+    chats: { forOwner: (reader) => myChatsSection(services, reader, conversationId) },
     told: { forOwner: () => toldLatelySection(services, agent.id) },
     splits: { forOwner: () => (reachesParts ? splitsSection(services, request) : '') },
     'part-lines': {
@@ -120,10 +121,10 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
         isOwner || readsHome(services, request) ? homeSection(services, agent, mode.key, hasOwnTools) : '',
     },
     pinned: { forAll: () => pinnedSection(services, request, zone) },
-    quests: { forOwner: () => myQuestsSection(services, agent.id, zone) },
-    calendar: { forOwner: () => myCalendarSection(services, agent.id, zone) },
-    task: { forAll: () => taskId && currentTaskSection(services, taskId, agent.id, zone, conversationId) },
-    related: { forOwner: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone) },
+    quests: { forOwner: (reader) => myQuestsSection(services, reader, zone) },
+    calendar: { forOwner: (reader) => myCalendarSection(services, reader, zone) },
+    task: { forAll: (reader) => taskId && currentTaskSection(services, taskId, reader, zone, conversationId) },
+    related: { forOwner: (reader) => conversationId && relatedWorkSection(services, reader, conversationId, zone) },
     memory: { forAll: () => fromMyMemorySection(services, agent.id, thread, request.runId) },
     context: { forAll: () => contextSizeSection(services, { agentId: agent.id, thread }) },
   };

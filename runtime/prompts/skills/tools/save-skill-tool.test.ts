@@ -6,6 +6,7 @@ import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts'
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
+import { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { carryLibraryFiles } from './carry-library-files.ts';
 import { saveSkillTool } from './save-skill-tool.ts';
 
@@ -24,7 +25,12 @@ test.each([
 
 test("a company skill, however new, and a stranger's scripts need the setup right", async () => {
   const { services, ben } = await testCompany();
-  const context = { ...toolsOf(services, ben).turn, services, callId: 'call' };
+  const context = {
+    ...toolsOf(services, ben).turn,
+    services,
+    callId: 'call',
+    reader: new TurnReader(services, ben, undefined),
+  };
   const needs = (args: object) => saveSkillTool.needs?.more?.({ name: 'ours', body: 'x', ...args }, context);
   expect([needs({}), needs({ from: 'pdf', scripts: true })]).toEqual([[], [{ capability: 'setup' }]]);
   const path = join(services.paths.workspace, 'skills/ours');

@@ -1,6 +1,6 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
-import { humanId, isPersonId } from '../../../../common/ids.ts';
+import { humanId, isOtherHuman } from '../../../../common/ids.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
@@ -48,7 +48,7 @@ function checkMessageEditRights(
     const access = caller.access(line.conversationId);
     if (!access?.member || !readsTime(access, line.createdAt)) throwNotFound('Message', { messageId });
     if (line.authorId !== caller.id || line.kind !== 'text') refuse('Only your own messages can be changed.');
-  } else if (isPersonId(line.authorId)) {
+  } else if (isOtherHuman(line.authorId)) {
     refuse('Only the person who wrote this message can change it.');
   } else if (scope.kind === 'device' && line.authorId !== humanId) {
     refuse('Only your own messages can be changed from this device.');

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -102,13 +103,16 @@ test('lines come in pages, the newest last', async () => {
 
 test("nobody changes another's words: no agent the owner's, no owner a colleague's, no device an agent's", async () => {
   const { services, conversationId, say, ben, ann } = await inChat();
-  const [owners, bens, anns] = ['human', ben, ann].map((authorId) => say(conversationId, 'Said', { authorId }).id);
+  const authors = [humanId, ben, ann, ownerEntryId];
+  const [owners, bens, anns, leaders] = authors.map((authorId) => say(conversationId, 'Said', { authorId }).id);
   const edit = (id?: string, scope?: CallerScope) =>
     callMethod(services, 'messages.edit', { id, body: 'Changed' }, scope);
   const remove = (id?: string, scope?: CallerScope) => callMethod(services, 'messages.delete', { id }, scope);
   await expect(edit(owners, callers.agent(ben))).rejects.toThrow('Only the author can edit this message.');
   await expect(remove(owners, callers.agent(ben))).rejects.toThrow('Only the author can delete this message.');
-  await expect(remove(anns)).rejects.toThrow('Only the person who wrote this message can change it.');
+  // On a member's PC the owner is one of the others.
+  for (const id of [anns, leaders])
+    await expect(remove(id)).rejects.toThrow('Only the person who wrote this message can change it.');
   await expect(remove(bens, callers.phone)).rejects.toThrow('can be changed from this device.');
 
   expect(await edit(bens, callers.agent(ben))).toMatchObject({ body: 'Changed' });

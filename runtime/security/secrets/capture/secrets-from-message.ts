@@ -1,5 +1,5 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
-import { isPersonId } from '../../../../common/ids.ts';
+import { isOtherHuman } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { findSecrets, insideSecretHandle } from '../../../../common/redaction/find-secrets.ts';
 import type { Services } from '../../../services.ts';
@@ -27,7 +27,8 @@ export function secretsFromMessage(
 }
 
 export function checkChangeableMessage({ authorId, authorKind, kind, state }: Message): void {
-  if (isPersonId(authorId)) throw new OstrelError('forbidden', 'Only the person who wrote this message can change it.');
+  if (isOtherHuman(authorId))
+    throw new OstrelError('forbidden', 'Only the person who wrote this message can change it.');
   if (state === 'streaming') throw new OstrelError('conflict', 'This message is still being written.');
   if (authorKind === 'human' && kind !== 'text') throwBadRequest('Only a text message can change.');
 }

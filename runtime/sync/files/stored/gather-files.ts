@@ -2,7 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { batchesOf } from '../../../../common/batches.ts';
 import { clamp } from '../../../../common/clamp.ts';
-import { OstrelError } from '../../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { asObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
@@ -68,10 +68,15 @@ export class FileGatherer {
 
   /** Asks that PC anew which files it has that are not here. */
   async ask(pcId: string, ids?: readonly string[]): Promise<void> {
-    const { elsewhere } = this.services.sync;
-    if (!ids) await elsewhere.lookThrough();
-    if (!ids)
-      await guardedAsync(this.services.log, 'library of another PC not read', () => noteLibraryOf(this.services, pcId));
+    const { log, sync } = this.services;
+    const { elsewhere } = sync;
+    if (!ids) {
+      await elsewhere.lookThrough();
+      // An older version of the app cannot tell.
+      await noteLibraryOf(this.services, pcId).catch((error: unknown) =>
+        log.info('library of another PC not read', { error: errorText(error) }),
+      );
+    }
     for (const batch of batchesOf(ids ?? elsewhere.all(), askedAtOnce))
       elsewhere.answered(pcId, batch, await heldThere(this.services, pcId, batch));
   }

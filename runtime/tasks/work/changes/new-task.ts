@@ -9,7 +9,7 @@ import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/s
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
-import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
+import { answersNow, colleaguesNow, homeNow } from '../../../visibility/turn-now.ts';
 import type { RepeatedWords } from '../giving/repeated-words.ts';
 
 type Content = Changeable | 'kind' | 'widget' | 'files' | 'dependsOn';
@@ -51,6 +51,8 @@ export function newLedger(input: NewTask, options: CreateOptions, kind: Assignee
   if (behind.length > 0) ledger.behind = behind;
   const answers = [...new Set([...(repeats?.answers ?? []), ...answersNow()])];
   if (answers.length > 0) ledger.answers = answers;
+  const toldAtHome = homeNow() ?? repeats?.toldAtHome;
+  if (toldAtHome) ledger.toldAtHome = toldAtHome;
   // An agent that gives a person's request to a colleague hears how it ends, as the person does.
   const { assignedBy, assigneeId, createdBy } = input;
   if (

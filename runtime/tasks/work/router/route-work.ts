@@ -36,7 +36,9 @@ export async function routeWork(services: Services, task: Task, giverId: string,
   const fallback = fallbackTarget(services, giverId, lead, targets);
   if (targets.length < 2 || !services.decisions.available()) return fallback;
 
-  const bound = isPersonId(giverId) ? boundAsWork(services) : boundWords(services, giverId);
+  // Work that nobody has any more still has the words of whoever made it.
+  const teller = [giverId, task.createdBy].find((id) => services.agents.get(id));
+  const bound = teller ? boundWords(services, teller) : boundAsWork(services);
   const isChosen = pinnedRouting(services.settings.get().routing, 'decision') !== undefined;
   const isLeftOut = bound.nearby || isChosen ? () => false : homeWork(services);
   const { picked, routed } = await pick(services, task, bound, targets, () =>

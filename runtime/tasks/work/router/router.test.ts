@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { testWork } from '../../../../tests/support/test-work.ts';
+import { anAccount } from '../../../models/accounts/account.test-support.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
 import type { DecisionService } from '../../../models/decisions/decision-service.ts';
 import type { NewTask } from '../changes/new-task.ts';
@@ -77,6 +78,15 @@ test('without a model the work goes to the one of its team, the lead of its spac
   expect((await place({ createdBy: ann }))?.assigneeId).toBe(ann);
   expect(decide).not.toHaveBeenCalled();
   expect(services.log.problems()).toEqual([]);
+});
+
+test("the owner's work for nobody stays where the company's work is done", async () => {
+  const { services, decide, place } = await routing();
+  decide.mockResolvedValue({ none: true, by: 'api', confidence: 1 });
+  services.accounts.save(anAccount({ id: 'home', provider: 'ollama', auth: 'local' }));
+  services.settings.update({ routing: { work: 'ollama:llama' } });
+  await place();
+  expect(decide.mock.lastCall?.[0].bound).toEqual({ nearby: true });
 });
 
 test('whoever takes the work while the router thinks keeps it; a pick that cannot take it leaves it with its giver', async () => {

@@ -6,6 +6,7 @@ import { secondMs } from '../../../../../common/time/durations.ts';
 import { clockTime } from '../../../../../common/time/format-time.ts';
 import type { Services } from '../../../../services.ts';
 import { personZone } from '../../../../storage/person-zone.ts';
+import type { Shown } from '../../../../turns/reader/turn-reader.ts';
 import { logItemText } from './log-item-text.ts';
 
 const triggerLabels = new Map([
@@ -32,7 +33,7 @@ const statusLabels: Record<Run['status'], string> = {
 };
 
 /** One run: what started it, its items, and how it ended. */
-export function logLines(services: Services, run: Run, items: RunItem[]): string[] {
+export function logLines(services: Services, run: Shown<Run>, items: RunItem[]): string[] {
   const timeZone = personZone(services);
   const results = new Map(items.filter(({ kind }) => kind === 'tool_result').map((item) => [item.data.callId, item]));
   const itemLines = items.flatMap((item) => {

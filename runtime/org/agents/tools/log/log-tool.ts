@@ -13,9 +13,7 @@ import { defineTool } from '../../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
-import { colleagueView } from '../../../../visibility/colleague-turn.ts';
-import { agentsFor, readerOfTurn } from '../../../../visibility/company-lists.ts';
-import { goesFurther, isNearbyTurn } from '../../../../visibility/words-nearby.ts';
+import { agentsFor } from '../../../../visibility/company-lists.ts';
 import { logLines } from './log-lines.ts';
 
 const maxItems = 300;
@@ -36,7 +34,7 @@ export const agentLogTool = defineTool({
   needs: {},
   describe: ({ agentId }) => reversibleEffect(`Read the activity log of ${agentId?.trim() || 'myself'}`),
   run({ agentId = '', before: beforeText, turns = 5 }, context) {
-    const { services } = context;
+    const { services, reader } = context;
     const { id, name, role } = loggedAgent(context, agentId.trim());
     const before = beforeText?.trim() ? readBefore(services, beforeText) : undefined;
     const page = agentActivityLog(services.db, id, { before, maxRuns: turns, maxItems, topLevel: false });
@@ -46,11 +44,9 @@ export const agentLogTool = defineTool({
 
     const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
     const isOthers = id !== context.agent.id;
-    const view = colleagueView(services, context.runId);
-    const isHosted = goesFurther(services, context.runId);
     const log = page.runs
       .flatMap((run) =>
-        (isOthers && isAlone(services, run)) || (view && !view.seesRun(run)) || (isHosted && isNearbyTurn(run))
+        (isOthers && isAlone(services, run)) || !reader.seesRun(run)
           ? 'A turn of which I see nothing here.'
           : logLines(services, run, itemsOf(run)),
       )
@@ -59,7 +55,7 @@ export const agentLogTool = defineTool({
       `Activity log of ${label}, oldest first:`,
       log.length > maxChars && '…',
       lastChars(log, maxChars),
-      !view && spentLine(services, { id, name }),
+      reader.isOwner && spentLine(services, { id, name }),
       page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
     ]);
   },
@@ -71,11 +67,10 @@ function isAlone({ chats }: Services, { conversationId }: Run): boolean {
   return chat !== undefined && isDirectChat(chat);
 }
 
-function loggedAgent({ services, agent, runId }: ToolContext, given: string): Agent {
+function loggedAgent({ services, agent, reader }: ToolContext, given: string): Agent {
   const word = given.toLowerCase();
   if (['', 'self', 'me'].includes(word)) return agent;
   const isNamed = ({ name }: Agent) => name.toLowerCase() === word;
-  const reader = readerOfTurn(services, runId);
   const all = agentsFor(services, reader, { includeArchived: true, untouched: true });
   const found = all.find(({ id }) => id === given) ?? agentsFor(services, reader).find(isNamed) ?? all.find(isNamed);
   return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);

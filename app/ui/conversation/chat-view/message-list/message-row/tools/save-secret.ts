@@ -1,4 +1,4 @@
-import { isPersonId } from '../../../../../../../common/ids.ts';
+import { isOtherHuman } from '../../../../../../../common/ids.ts';
 import { insideSecretHandle } from '../../../../../../../common/redaction/find-secrets.ts';
 import { runOrNotify, showToast } from '../../../../../controls/notices/toasts.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
@@ -6,7 +6,7 @@ import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../../foundation/link/session.ts';
 
 export function canSaveSecretFrom({ state, authorId, authorKind, kind }: Line): boolean {
-  const isChangeable = state === 'final' && !isPersonId(authorId) && (authorKind !== 'human' || kind === 'text');
+  const isChangeable = state === 'final' && !isOtherHuman(authorId) && (authorKind !== 'human' || kind === 'text');
   return isChangeable && canCall('secrets.fromMessage');
 }
 
