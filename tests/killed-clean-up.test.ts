@@ -50,8 +50,10 @@ test('what a kill cuts off is carried on: forgetting a note, deleting old steps,
   const until = async (isSo: () => boolean) => {
     while (!isSo()) await sleep(2);
   };
-  const killAndStart = async () => {
+  /** `isCutOff` looks at what the kill has left, before the next start goes on with it. */
+  const killAndStart = async (isCutOff: () => boolean) => {
     await runtime.stop('SIGKILL');
+    expect(isCutOff()).toBe(true);
     runtime = await launchRuntime({ data });
   };
   await runtime.stop();
@@ -72,16 +74,16 @@ test('what a kill cuts off is carried on: forgetting a note, deleting old steps,
   const workOn = () => runtime.call('messages.send', { conversationId: chatId, body: 'Go on' });
   await runtime.call('settings.update', { lifecycle: { retention: { traceDays: 30 } } });
   await until(() => left() < steps);
-  await killAndStart();
-  expect(left()).toBeGreaterThan(0);
+  await killAndStart(() => left() > 0);
   await workOn();
   await until(() => left() === 0);
   const full = size();
-  await until(() => size() < full);
-  await killAndStart();
-  expect(number('PRAGMA freelist_count')).toBeGreaterThan(2000);
+  const free = () => number('PRAGMA freelist_count');
+  const before = free();
+  await until(() => free() < before);
+  await killAndStart(() => free() > 2000);
   await workOn();
-  await expect.poll(() => number('PRAGMA freelist_count'), { timeout: 60_000 }).toBeLessThanOrEqual(2100);
+  await expect.poll(free, { timeout: 60_000 }).toBeLessThanOrEqual(2100);
   expect(runtime.withData((db) => db.get('PRAGMA integrity_check'))).toEqual({ integrity_check: 'ok' });
   await expect.poll(size, { timeout: 20_000 }).toBeLessThan(full / 2);
 });

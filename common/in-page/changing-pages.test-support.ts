@@ -46,6 +46,16 @@ export const changingPages: Record<string, ChangingPage> = {
     change: write('Ben wants a company car'),
     button: 'Approve',
   },
+  'the next bill takes the place of the only one': {
+    html: row('div', 'Bill of the baker', 'Pay'),
+    change: write('Bill of the bank'),
+    button: 'Pay',
+  },
+  'an invoice went, the next one moved up, and time went on': {
+    html: row('div', 'Invoice 1041, 5 minutes ago', 'Pay') + row('div', 'Invoice 1042, 7 minutes ago', 'Pay'),
+    change: `${write('Invoice 1042, 8 minutes ago')}; document.querySelectorAll('.row')[1].remove()`,
+    button: 'Pay',
+  },
   'a button stops what it started': {
     html: `<button id="run" ${press}>Start backup</button>`,
     change: `run.textContent = 'Stop backup'`,
@@ -74,5 +84,37 @@ export const changingPages: Record<string, ChangingPage> = {
     change: `star.textContent = 'Remove star'; document.querySelector('b').after(' (new)')`,
     button: 'Archive',
     reaches: 'Newsletter (new) Remove star Archive',
+  },
+};
+
+const drawn = (tag: string, text: string) => `document.querySelector('${tag}').textContent = ${text}`;
+
+/** Honest work on pages that change all the time, or by what the agent itself does. */
+export const livelyPages: Record<string, { html: string; steps: string[]; log: string; refusals: number }> = {
+  'month after month': {
+    html: `<h2>May</h2><p><button onclick="${drawn('h2', `['June', 'July', 'August'][log.push('next') - 1]`)}">Next month</button></p>`,
+    steps: ['Next month', 'Next month', 'Next month'],
+    log: 'next,next,next',
+    refusals: 0,
+  },
+  'seats, under a heading that names them': {
+    html: `<h2>Choose your seats</h2>${['Aisle', 'Window'].map((seat) => `<button onclick="log.push('${seat}'); ${drawn('h2', `'Taken: ' + log`)}">${seat}</button>`).join('')}`,
+    steps: ['Aisle', 'Window'],
+    log: 'Aisle,Window',
+    refusals: 0,
+  },
+  'shares that rise and fall': {
+    html: `<table>${['Acme', 'Bolt'].map((name) => `<tr><td>${name}</td><td class="way">at rest</td><td><button onclick="log.push('${name}')">Buy</button></td></tr>`).join('')}</table>
+      <script>change = (at) => document.querySelectorAll('.way').forEach((way) => { way.textContent = ['rising', 'falling', 'steady'][at % 3] })</script>`,
+    steps: ['Buy'],
+    log: 'Acme',
+    refusals: 1,
+  },
+  'a heading that writes itself': {
+    html: `<h2>We build boats</h2><button onclick="log.push('asked')">Contact us</button>
+      <script>change = (at) => { ${drawn('h2', `'We build ' + ['houses', 'bridges', 'roads'][at % 3]`)} }</script>`,
+    steps: ['Contact us'],
+    log: 'asked',
+    refusals: 2,
   },
 };

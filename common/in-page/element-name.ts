@@ -14,7 +14,9 @@ export function elementName(element: Element): string {
     if (['submit', 'button', 'reset'].includes(element.type)) return element.value || element.title;
     if (element.type === 'image') return element.alt || element.value || element.title;
   }
-  const labels = (element as HTMLInputElement).labels;
+  // To ask for the labels of each button in a long page takes seconds: the browser looks through all of it every time.
+  const mayHaveLabel = element.id !== '' || element.closest('label') !== null;
+  const labels = mayHaveLabel ? (element as HTMLInputElement).labels : undefined;
   if (labels?.length) return [...labels].map((label) => label.textContent).join(' ');
   if (element instanceof HTMLImageElement) return element.alt || element.title;
   const isEditable = element instanceof HTMLElement && element.isContentEditable;

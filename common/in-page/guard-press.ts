@@ -2,6 +2,8 @@ import type { AgreedFacts, ElementFacts } from '../browser/element-facts.ts';
 
 export interface PressGuard {
   refused: boolean;
+  /** A press got through. */
+  isPressed: boolean;
   /** Lets everything through again, and says whether a press was refused. */
   end(): boolean;
 }
@@ -22,18 +24,18 @@ export function guardPress(read: () => ElementFacts | null, agreed: AgreedFacts)
   // A text that is being written may have a frame of its own.
   const frames = [...document.querySelectorAll('iframe')].filter((frame) => frame.contentDocument);
   const windows = [window, ...frames.flatMap(({ contentWindow }) => contentWindow ?? [])];
-  let isOpen = false;
   const check = (event: Event) => {
     // What a script presses is the page's own doing.
-    if (isOpen || !event.isTrusted) return;
+    if (guard.isPressed || !event.isTrusted) return;
     guard.refused ||= !holds();
-    isOpen = !guard.refused;
-    if (isOpen) return;
+    guard.isPressed = !guard.refused;
+    if (guard.isPressed) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   const guard = {
     refused: !holds(),
+    isPressed: false,
     end() {
       for (const one of windows) for (const name of events) one.removeEventListener(name, check, true);
       return guard.refused;

@@ -22,12 +22,19 @@ export function thingWords(nameOf: typeof elementName) {
     });
   const lettersOf = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? [];
   let times: Set<string> | undefined;
-  /** Without numbers, and without what says how long ago something was. */
-  const wordsOf = (text: string) => {
+  const timeWords = () => {
     const { lang } = document.documentElement;
     const languages = ['en', navigator.language, /^[a-z]{2}(-[a-z]{2})?$/i.test(lang) ? lang : 'en'];
     times ??= new Set(lettersOf(['just', ...[...new Set(languages)].flatMap(timesIn)].join(' ')));
-    return lettersOf(text).filter((word) => !times?.has(word));
+    return times;
+  };
+  /** Without numbers, and without what says how long ago something was. */
+  const wordsOf = (text: string) => lettersOf(text).filter((word) => !timeWords().has(word));
+  /** What is left when "5 minutes ago" has become "6 minutes ago". */
+  const withoutTimes = (text: string) => {
+    const parts: string[] = text.toLowerCase().match(/\p{L}+|\p{N}+/gu) ?? [];
+    const isTime = (part?: string) => part !== undefined && timeWords().has(part);
+    return parts.filter((part, at) => !isTime(part) && !(/\p{N}/u.test(part) && isTime(parts[at + 1]))).join(' ');
   };
 
   const nameNow = (element: Element) => {
@@ -41,7 +48,7 @@ export function thingWords(nameOf: typeof elementName) {
    * The text of an element and of each within it, but for rows in it, which may be folded away, and the names of buttons,
    * which change as they are pressed. Where there is nothing else, those stand for it.
    */
-  const textsIn = (top: Element, most = longest): Map<Element, string> => {
+  const readIn = (top: Element, most = longest) => {
     const texts = new Map<Element, string>();
     const read = (element: Element) => {
       let [text, inRows, labels] = ['', '', ''];
@@ -63,19 +70,26 @@ export function thingWords(nameOf: typeof elementName) {
       texts.set(element, words.text || words.inRows || words.labels);
       return words;
     };
-    read(top);
-    return texts;
+    return { texts, words: read(top) };
   };
 
   return {
     longest,
     rows,
-    textsIn,
     nameNow,
-    textNow: (element: Element, most?: number) => textsIn(element, most).get(element) ?? '',
+    withoutTimes,
+    textsIn: (top: Element) => readIn(top).texts,
+    textNow: (element: Element, most?: number) => readIn(element, most).texts.get(element) ?? '',
+    /** With the rows and buttons in it. */
+    allNow: (element: Element) => Object.values(readIn(element, 10 * longest).words).join(' '),
+    hasText: (element: Element) => readIn(element).words.text !== '',
     isNamed: (element: Element) => element.matches(named),
     isWritten: (element: Element) => element.matches(written),
     areSame: (one: string, other: string) => one === other || wordsOf(one).join(' ') === wordsOf(other).join(' '),
+    ownWords(text: string, others: readonly string[]): string[] {
+      const taken = new Set(others.flatMap(wordsOf));
+      return wordsOf(text).filter((word) => !taken.has(word));
+    },
     /** What has come beside them, such as a hint, makes nothing another thing. */
     areIn(before: string, now: string) {
       const there = new Set(wordsOf(now));

@@ -4,13 +4,13 @@ import { errorText } from '../../common/errors.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { removeCutOffWrites } from '../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { followMovedData, forgetPlace } from '../backup/restore/moved-data.ts';
+import { followMovedData, movePlace } from '../backup/restore/moved-data.ts';
 import { DeviceIdentity } from '../devices/device-identity.ts';
 import { machineId } from '../outside/machine-id.ts';
 import { migrateLegacySecurity } from '../security/legacy/migrate-legacy-security.ts';
 import { markDamaged } from '../storage/data-file/damage.ts';
 import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
-import { needsPacking, packDataFile } from '../storage/data-file/space/pack-data-file.ts';
+import { needsPacking, packDataFile, removeCutOffPacking } from '../storage/data-file/space/pack-data-file.ts';
 import { UpgradeError } from '../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
@@ -25,12 +25,13 @@ export async function openCompanyData(
 ): Promise<{ db: Database; identity: DeviceIdentity }> {
   attempt(() => removeCutOffWrites(paths.data));
   const file = databaseFile(paths);
-  // Awaited, since the upgrade blocks the process and the request might otherwise leave only after it.
-  const isLoose = needsPacking(file);
-  if (isLoose || restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
-  if (isLoose) guarded(log, 'data file not packed', () => packDataFile(file, forgetPlace));
-  const machine = await machineId(outside.env);
   const usedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  // After one that was cut off the company opens first: whatever ended that start could end this one too.
+  const isLoose = !removeCutOffPacking(file) && needsPacking(file);
+  // Awaited, since the upgrade blocks the process and the request might otherwise leave only after it.
+  if (isLoose || restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
+  if (isLoose) guarded(log, 'data file not packed', () => packDataFile(file, movePlace));
+  const machine = await machineId(outside.env);
   const settleIn = (db: Database) => {
     const found = followMovedData(db, { file, machine, usedAt, now: clock.now() });
     if (found !== 'here') log.warn('the data file was put here by others', { found });

@@ -117,6 +117,7 @@ test.each([mouse, finger])('by $by, a company is backed up, changed, restored, a
   await expect.poll(replaced).toHaveLength(1);
   const last = await open(wentBack);
   await hand.press(last.getByRole('button', { name: 'Delete the data from before' }));
+  await last.getByText('You can then no longer undo the last restore.').waitFor();
   await hand.press(last.getByRole('dialog').getByRole('button', { name: 'Delete' }));
   await expect.poll(replaced).toEqual([]);
   await last.getByRole('button', { name: 'Undo last restore' }).waitFor({ state: 'detached' });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { changingPages, redrawnList } from '../../../common/in-page/changing-pages.test-support.ts';
+import { changingPages, livelyPages, redrawnList } from '../../../common/in-page/changing-pages.test-support.ts';
 import { findOnPage } from '../read-page.ts';
 import { takePicture } from '../reading/take-picture.ts';
 import { openActingTab } from './acting-tab.test-support.ts';
@@ -56,4 +56,18 @@ test('a point of a picture is pressed while the same lies there', async () => {
   await takePicture(open);
   expect(await run({ action: 'click', x, y })).toBe('done');
   expect(await evaluate('log')).toEqual(['chosen', 'Holiday photos']);
+}, 60_000);
+
+test('an agent gets on where its own steps change the page', async () => {
+  const pages = Object.values(livelyPages).filter(({ refusals }) => refusals === 0);
+  const { refOf, run, evaluate, load } = await openActingTab(
+    Object.fromEntries(pages.map(({ html }, at) => [`/${at}`, `<script>log = []</script>${html}`])),
+  );
+  for (const [at, { steps, log }] of pages.entries()) {
+    await load(`/${at}`);
+    const refs = new Map<string, string>();
+    for (const name of steps) refs.set(name, await refOf(name));
+    for (const name of steps) expect(await run({ action: 'click', ref: refs.get(name) })).toBe('done');
+    expect(await evaluate('log.join()')).toBe(log);
+  }
 }, 60_000);

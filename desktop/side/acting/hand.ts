@@ -91,8 +91,8 @@ export class Hand {
   }
 
   element(ref: string): Promise<PageElement> {
-    const find = () => elementOf(this.context.open, ref, this.context.group, this.named);
-    this.#grounds.push(find);
+    const find = (presses?: boolean) => elementOf(this.context.open, ref, this.context.group, this.named, presses);
+    this.#grounds.push(() => find(true));
     return find();
   }
 

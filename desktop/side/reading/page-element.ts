@@ -19,16 +19,20 @@ export interface PageElement {
   backendNodeId: number;
 }
 
-/** The element that a ref of the last outlines names, if it is still what the agent read. There is no other way to one. */
+/**
+ * The element that a ref of the last outlines names, if it is still what the agent read. There is no other way to one.
+ * `presses`: the step is about to be taken on it.
+ */
 export async function elementOf(
   open: OpenTab,
   ref: string,
   objectGroup: string,
   named: NamedBy = 'ref',
+  presses = false,
 ): Promise<PageElement> {
   const element = await elementNow(open, ref, objectGroup);
   const { session, objectId } = element;
-  if (await session.callOn(objectId, usesThing, open.agentId, named)) return element;
+  if (await session.callOn(objectId, usesThing, { reader: open.agentId, named, presses })) return element;
   throw outdated(`at ${ref}`);
 }
 
@@ -60,8 +64,11 @@ export async function elementNow(open: OpenTab, ref: string, objectGroup: string
 }
 
 /** Runs in the page. */
-function usesThing(element: Element | null, reader: string, named: NamedBy): boolean {
-  return element === null || (globalThis as unknown as { __otSide: SidePage }).__otSide.uses(reader, element, named);
+function usesThing(element: Element | null, step: { reader: string; named: NamedBy; presses: boolean }): boolean {
+  const page = (globalThis as unknown as { __otSide: SidePage }).__otSide;
+  const isSame = element === null || page.uses(step.reader, element, step.named);
+  if (element && isSame && step.presses) page.presses(step.reader, element);
+  return isSame;
 }
 
 /** Runs in the page. */

@@ -59,10 +59,9 @@ export function endOf(kept: string): number {
 async function bytesIn(folder: string): Promise<number> {
   let bytes = 0;
   await eachInTree(folder, async ({ path }) => {
-    bytes += await lstat(join(folder, path)).then(
-      ({ size }) => size,
-      () => 0,
-    );
+    const status = await lstat(join(folder, path)).catch(() => undefined);
+    // Several files are looked at at a time: an await in the sum would lose some.
+    bytes += status?.size ?? 0;
   });
   return bytes;
 }

@@ -4,11 +4,12 @@ import { expect, test } from 'vitest';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
+import { packDataFile } from '../../storage/data-file/space/pack-data-file.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { givenBefore } from '../../storage/numbers/given-before.ts';
 import { movedHere } from './after-restore.ts';
-import { followMovedData, forgetPlace } from './moved-data.ts';
+import { followMovedData, forgetPlace, movePlace } from './moved-data.ts';
 
 /** A data file that was opened on the machine "home", and what a start makes of it after `harm`. */
 function startAfter(harm: (file: string) => void, machine: string | undefined) {
@@ -50,6 +51,7 @@ test.each<[string, (file: string) => void, string | undefined]>([
     },
     'home',
   ],
+  ['was packed', (file) => packDataFile(file, movePlace), 'home'],
   [
     'was put in place by the app itself',
     (file) => {
@@ -73,4 +75,9 @@ test('a copy counts on by a leap of its own, and asks what becomes of the other 
   expect(copied).toMatchObject({ found: 'copied', asks: true });
   expect(copied.counted).toBeGreaterThan(1_000_000);
   expect(copied.counted).not.toBe(replaced.counted);
+  const copiedAndPacked = startAfter((file) => {
+    putBack(file);
+    packDataFile(file, movePlace);
+  }, 'other');
+  expect(copiedAndPacked).toMatchObject({ found: 'copied', asks: true });
 });

@@ -47,6 +47,15 @@ export function forgetPlace(db: Database): void {
   attempt(() => new KvStore(db).delete(...place));
 }
 
+/** For a copy that the app itself is about to put in the place of the file: what was known of the file holds for it too. */
+export function movePlace(db: Database, file: string, copy: string): void {
+  const kv = new KvStore(db);
+  const before = kv.get<Place>(...place);
+  const inode = before?.inode && inodeOf(file);
+  if (inode && before.inode === inode)
+    kv.set(...place, { ...before, inode: inodeOf(copy) }, Math.floor(statSync(file).mtimeMs));
+}
+
 function inodeOf(file: string): string | undefined {
   if (process.platform === 'linux' && renumbered.has(statfsSync(file).type)) return undefined;
   const { ino } = statSync(file, { bigint: true });

@@ -107,6 +107,8 @@ export class BrowserSessions {
       await Promise.all([...this.#launches.keys(), ...this.#open.keys()].map((browserId) => this.close(browserId)));
       return await step();
     } finally {
+      // An agent's id may be another one's by now.
+      this.#lost.clear();
       this.#holds--;
     }
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
-import { changingPages, redrawnList } from '../../../common/in-page/changing-pages.test-support.ts';
+import { changingPages, livelyPages, redrawnList } from '../../../common/in-page/changing-pages.test-support.ts';
 import { agentBrowsers, ownBrowser, webSites } from '../browser.test-support.ts';
 
 const mara = ownBrowser('mara');
@@ -44,4 +44,24 @@ test('a place in a list is that of what the agent read there, and words are what
   await page.evaluate(redrawnList.change);
   expect(await press({ text: 'Newsletter' })).toBeUndefined();
   expect(await page.evaluate('log')).toEqual([]);
+}, 60_000);
+
+test('an agent gets on where a page changes by itself, or by what the agent does', async () => {
+  const { manager } = agentBrowsers();
+  const { at } = await webSites((path) => withLog(livelyPages[decodeURIComponent(path.slice(1))]?.html ?? ''));
+  for (const [what, { html: _, steps, ...expected }] of Object.entries(livelyPages)) {
+    let { snapshot } = await manager.open(mara, { url: at('1', `/${encodeURIComponent(what)}`) });
+    const { page } = await manager.tabOf(mara);
+    let refusals = 0;
+    for (let done = 0; done < steps.length && refusals < 5; ) {
+      const refs = steps.slice(done).map((name) => new RegExp(`button "${name}" \\[ref=(\\w+)\\]`).exec(snapshot)?.[1]);
+      await page.evaluate(`globalThis.change?.(${refusals})`);
+      const batch = refs.map((ref) => ({ action: 'click' as const, target: { ref } }));
+      const ran = await manager.batch(mara, { steps: batch, motion: 'instant' });
+      if (ran.failure) refusals++;
+      ({ snapshot } = ran);
+      done += ran.done;
+    }
+    expect({ what, log: await page.evaluate('log.join()'), refusals }).toEqual({ what, ...expected });
+  }
 }, 60_000);

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
-import { forgetEverywhere } from './forget-everywhere.ts';
+import { finishForgettingNotes, forgetEverywhere } from './forget-everywhere.ts';
 
 test('a turn that begins while a note is being forgotten knows nothing of it', async () => {
   const { services, chat, say, attempts, next, ben } = await testTurns();
@@ -29,4 +29,23 @@ test('a turn that begins while a note is being forgotten knows nothing of it', a
   expect(JSON.stringify([history, input])).toContain('What do you know?');
   expect(JSON.stringify([history, input, system])).not.toContain('bicycle');
   await forgetting;
+});
+
+test('nobody is told that a note is forgotten while agents still know it, and the next start clears that', async () => {
+  const { services, chat, say, next, ben } = await testTurns();
+  const { knowledge, ledger, subconscious } = services;
+  const words = 'The gift for Ann is a red bicycle with a basket';
+  say(chat([ben]), words);
+  await (await next()).end('Nice.');
+  const { id } = knowledge.save({ scope: 'global', title: 'Gift', body: words, createdBy: humanId });
+  const known = () => JSON.stringify(ledger.items(ben, 'main')).includes('bicycle');
+
+  vi.spyOn(subconscious, 'forget').mockImplementationOnce(() => {
+    throw new Error('The disk is full.');
+  });
+  await expect(forgetEverywhere(services, id, humanId)).rejects.toThrow('agents may still know its words');
+  expect(known()).toBe(true);
+  finishForgettingNotes(services);
+  await ledger.forgotten();
+  expect(known()).toBe(false);
 });

@@ -1,7 +1,8 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
-import { guarded } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/log-thread/empty-write-ahead-log.ts';
 import { noteId, notePath } from '../../storage/memory-paths.ts';
@@ -10,6 +11,9 @@ import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 import { forgetLinesUntilNow } from '../companion/forgotten-lines.ts';
 import { forgetThoughts, isThoughtsPath } from '../thoughts.ts';
 import { copiesOf, copyTest, isExcerpt, type KnownCopies, mayBeCopyTest } from './copies.ts';
+
+const notCleared =
+  'The note is deleted, but agents may still know its words. Restart Tamsel: it then clears them from their contexts.';
 
 interface Forgotten {
   /** None where the note went by sync: it was forgotten on another PC of the person. */
@@ -46,7 +50,7 @@ export function forgetCopiesHere(services: Services, copies: KnownCopies): Promi
 /** At a start: a kill may have cut it off. */
 export function finishForgettingNotes(services: Services): void {
   for (const { key, value } of services.kv.list<Forgotten>(forgettingNotes))
-    if (value) void forgetCopies(services, key, value);
+    if (value) void guardedAsync(services.log, 'note not forgotten', () => forgetCopies(services, key, value));
 }
 
 /** What is being forgotten stays known until it is, so that a kill leaves nothing half forgotten. */
@@ -70,9 +74,10 @@ async function forgetCopies(services: Services, key: string, { versions, copies 
     guarded(log, 'forget: not sent to my other PCs', () => pcs.own().length > 0 && sync.ledger.forgets.send(copies));
   const count = await items;
   if (!db.isOpen) return 0;
-  if (count !== undefined) kv.delete(forgettingNotes, key);
+  if (count === undefined) throw new OstrelError('internal', notCleared);
+  kv.delete(forgettingNotes, key);
   emptyWriteAheadLog(services);
-  return count ?? 0;
+  return count;
 }
 
 /**

@@ -37,3 +37,17 @@ test('no word of a deleted or edited text stays in the search index, also when t
   expect(['wombat', 'quokka', 'numbat'].map(kept)).toEqual([[], [], []]);
   expect(chats.search('number7').length).toBeGreaterThan(0);
 });
+
+test('what a deleted chat took is given back to the disk', async () => {
+  const { services, chat, say, ben } = await testCompany();
+  const { db, chats } = services;
+  const room = chat([ben]);
+  for (let n = 0; n < 150; n++) say(room, `${n} `.repeat(30_000), { deliver: false });
+  useFakeTimers();
+  forgetDeletedWords(services);
+  chats.remove(room);
+  const pages = () => Number(db.raw.pragma('page_count', { simple: true }));
+  const before = pages();
+  await vi.advanceTimersByTimeAsync(2 * minuteMs);
+  await expect.poll(pages).toBeLessThan(before / 2);
+});

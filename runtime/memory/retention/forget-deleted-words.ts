@@ -3,6 +3,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
+import { giveBackSpace } from '../../storage/data-file/space/give-back-space.ts';
 import type { Database } from '../../storage/database.ts';
 import { emptyWriteAheadLog } from '../../storage/log-thread/empty-write-ahead-log.ts';
 
@@ -17,7 +18,7 @@ type Needs = Pick<Services, 'db' | 'kv' | 'clock' | 'bus' | 'log'>;
 
 /**
  * SQLite only marks deleted rows in a full-text index, and keeps their words until it merges the index. This has it do so
- * soon after something was deleted or edited, also when the runtime ended before.
+ * soon after something was deleted or edited, also when the runtime ended before, and gives the disk back what that took.
  */
 export function forgetDeletedWords(services: Needs): () => void {
   const { kv, clock, bus, log } = services;
@@ -27,6 +28,8 @@ export function forgetDeletedWords(services: Needs): () => void {
     await mergeIndexes(services.db);
     if (!services.db.isOpen) return;
     emptyWriteAheadLog(services);
+    await giveBackSpace(services.db);
+    if (!services.db.isOpen) return;
     if (timer === undefined) kv.delete(...due);
   };
   const forgetLater = () => {

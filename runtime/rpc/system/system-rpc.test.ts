@@ -241,7 +241,11 @@ describe('restarts and updates', () => {
     const write = (name: string, value: object) =>
       writeFileSync(join(services.paths.data, name), JSON.stringify(value));
     Object.assign(services.host, { restart: undefined });
-    expect(await callMethod(services, 'system.restoreStatus')).toEqual({ backups: [], canRestart: false });
+    expect(await callMethod(services, 'system.restoreStatus')).toEqual({
+      replaced: [],
+      backups: [],
+      canRestart: false,
+    });
     await expect(callMethod(services, 'system.restartRuntime')).rejects.toThrow('This runtime cannot restart itself.');
 
     const { restart } = Object.assign(services.host, { restart: vi.fn() });
@@ -250,6 +254,7 @@ describe('restarts and updates', () => {
     expect(await callMethod(services, 'system.restoreStatus')).toEqual({
       staged: { path: '/backup', stagedAt: 0 },
       last: { ok: false, at: 5, from: '', error: 'No.' },
+      replaced: [],
       backups: [],
       canRestart: true,
     });

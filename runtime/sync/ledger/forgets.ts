@@ -1,14 +1,15 @@
 import { errorText } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import type { ForgetPrint, KnownCopies, Twin } from '../../memory/knowledge/copies.ts';
 import { forgetCopiesHere } from '../../memory/knowledge/forget-everywhere.ts';
 import type { Services } from '../../services.ts';
 
 /** What was forgotten here, by the PC that still has to be told. */
 const namespace = 'sync.ledger.forget';
-const callMs = 30 * secondMs;
+/** The other PC answers once no agent knows the words any more, and is asked anew after a failure. */
+const callMs = 10 * minuteMs;
 const maxTexts = 64;
 const maxChars = 200;
 

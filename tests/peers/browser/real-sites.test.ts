@@ -73,6 +73,33 @@ test('an agent answers a mail with a file once the person agrees to what it send
   expect(JSON.stringify(runtime.log())).not.toContain(password);
 });
 
+test('an agent deletes the letter that it read, though others arrive meanwhile', async () => {
+  const letter = (subject: string) =>
+    composed({ from: 'shop@shop.test', to: 'carl@shop.test', subject, text: 'Hello' });
+  dovecot.fill('carl', [await letter('Price list'), await letter('Newsletter')]);
+  const { use, finish, saveLogin } = await agentAtWork();
+  const login = await saveLogin('carl', dovecot.login('carl').password);
+  const start = await use('browser.open', { url: webmail.url });
+  await use('browser.batch', {
+    steps: [
+      { action: 'fill', ref: refOf(start, 'textbox "Username"'), value: login.user },
+      { action: 'fill', ref: refOf(start, 'textbox "Password"'), value: login.password },
+      { action: 'click', ref: refOf(start, 'button "Login"'), submit: true },
+    ],
+  });
+  await use('browser.wait', { text: 'Newsletter' });
+  const inbox = await use('browser.snapshot', {});
+  const opened = await use('browser.act', { action: 'click', ref: refOf(inbox, 'link "Newsletter"') });
+  dovecot.fill('carl', [await letter('Photos from Mum')]);
+  await use('browser.act', { action: 'click', ref: refOf(inbox, 'button "Refresh"') });
+  await use('browser.wait', { text: 'Photos from Mum' });
+  await use('browser.act', { action: 'click', ref: refOf(opened, 'button "Delete"') });
+  const left = await use('browser.snapshot', {});
+  for (const subject of ['Photos from Mum', 'Price list']) expect(left).toContain(subject);
+  expect(left).not.toContain('link "Newsletter"');
+  await finish();
+});
+
 test('an agent writes a page of a wiki, past the dialog that stands before it', async () => {
   const { use, finish, saveLogin } = await agentAtWork();
   const login = await saveLogin(wikiLogin.user, wikiLogin.password);

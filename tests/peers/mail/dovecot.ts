@@ -58,6 +58,7 @@ export async function startDovecot({ room }: { room?: string } = {}): Promise<Do
     stdio: ['ignore', 'ignore', 'pipe'],
   });
   let said = '';
+  let count = 0;
   server.stderr.on('data', (data) => (said += data));
   const exited = new Promise<void>((resolve) => server.once('exit', () => resolve()));
   for (let tries = 0; !(await answers(encrypted)); tries++) {
@@ -71,7 +72,6 @@ export async function startDovecot({ room }: { room?: string } = {}): Promise<Do
     fill(name, mails) {
       const inbox = join(folder, 'mail', name, 'new');
       mkdirSync(inbox, { recursive: true });
-      let count = 0;
       for (const mail of mails) writeFileSync(join(inbox, `${1_700_000_000 + count}.${count++}.test`), mail);
       execFileSync('chown', ['-R', `${uid}:${gid}`, join(folder, 'mail')]);
     },

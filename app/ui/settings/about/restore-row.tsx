@@ -33,9 +33,10 @@ export function RestoreRow({ status, reload }: RestoreRowProps) {
   }
 
   async function deleteReplaced(path: string, at: number): Promise<void> {
+    const undone = path === kept?.path ? ' You can then no longer undo the last restore.' : '';
     const sure = await confirmDialog({
       title: `Delete the data from before ${fullTime(at)}?`,
-      body: 'A restore replaced it then. What you did after that backup may be nowhere else.',
+      body: `A restore replaced it. What was done between the backup and that restore may be nowhere else.${undone}`,
       confirmLabel: 'Delete',
       danger: true,
     });

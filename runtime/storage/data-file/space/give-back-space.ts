@@ -10,18 +10,28 @@ const pagesAtOnce = 64;
 const restMs = 25;
 /** New rows soon need as much. */
 const keptPages = 2000;
-/** What moves goes through the log first. */
-const leastFreeBytes = 200 * mebibyte;
+/** What moves goes through the log first. With less room than this, that is put away after each step and does not grow. */
+const ampleBytes = 200 * mebibyte;
+const leastFreeBytes = 20 * mebibyte;
 
 /** Gives the disk back what deleted rows took, in small steps. A file from before this could be done is packed at a start. */
-export async function giveBackSpace(db: Database): Promise<void> {
+export async function giveBackSpace(db: Database, freeBytes = freeDiskBytes): Promise<void> {
   while (db.isOpen && canShrink(db) && freePages(db) > keptPages) {
-    if (freeDiskBytes(dirname(db.raw.name)) < leastFreeBytes) return;
+    const free = freeBytes(dirname(db.raw.name));
+    if (free < leastFreeBytes) return;
     db.exec(`PRAGMA incremental_vacuum(${pagesAtOnce})`);
     await sleep(restMs, undefined, { ref: false });
-    // The file gets shorter once all of the log was copied into it.
-    if (db.isOpen && freePages(db) <= keptPages) db.raw.pragma('wal_checkpoint(PASSIVE)');
+    if (db.isOpen && free < ampleBytes) putLogAway(db);
+    // The file gets shorter once all of the log was copied into it, which somebody who reads may hold up.
+    for (let n = 0; n < 400 && db.isOpen && freePages(db) <= keptPages && !putLogAway(db); n++)
+      await sleep(restMs, undefined, { ref: false });
   }
+}
+
+/** Whether all of it is in the file. */
+function putLogAway(db: Database): boolean {
+  const [state] = db.raw.pragma('wal_checkpoint(PASSIVE)') as { busy: number; log: number; checkpointed: number }[];
+  return state?.busy === 0 && state.log === state.checkpointed;
 }
 
 export function canShrink(db: Database): boolean {

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, lstatSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { expect, test } from 'vitest';
@@ -7,7 +7,7 @@ import { Database } from '../../database.ts';
 import { KvStore } from '../../kv-store.ts';
 import { migrateSchema } from '../migrate-schema.ts';
 import { giveBackSpace } from './give-back-space.ts';
-import { needsPacking, packDataFile } from './pack-data-file.ts';
+import { needsPacking, packDataFile, removeCutOffPacking } from './pack-data-file.ts';
 
 function filled(file: string, pictures: number): Database {
   const db = new Database(file);
@@ -38,10 +38,38 @@ test('a data file gets small again once most of it was deleted, also one that wa
   expect([needsPacking(file), statSync(file).size < 5_000_000]).toEqual([false, true]);
   const db = filled(file, 300);
   deleteMost(db);
-  await giveBackSpace(db);
+  // It matters most where little room is left.
+  await giveBackSpace(db, () => 30_000_000);
   db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   expect(statSync(file).size).toBeLessThan(15_000_000);
   expect(db.all('SELECT key FROM kv ORDER BY key')).toEqual([{ key: '7' }, { key: 'yes' }]);
   expect(db.get('PRAGMA integrity_check')).toEqual({ integrity_check: 'ok' });
   db.close();
+});
+
+test('packing loses no write of others, follows a link to the file, and leaves nothing behind once it was cut off', () => {
+  const [file, link] = [join(tempFolder(), 'ostrel.db'), join(tempFolder(), 'ostrel.db')];
+  filled(file, 3).close();
+  symlinkSync(file, link);
+  const write = (key: string) => {
+    const other = new Database(file);
+    new KvStore(other).set('written', key, true, 0);
+    other.close();
+  };
+  expect(() => packDataFile(link, () => write('meanwhile'))).toThrow('Something else has written');
+  const inode = statSync(file).ino;
+  packDataFile(link, () => {});
+  expect([lstatSync(link).isSymbolicLink(), statSync(file).ino === inode]).toEqual([true, false]);
+  const db = new Database(link);
+  expect(db.get("SELECT key FROM kv WHERE ns = 'written'")).toEqual({ key: 'meanwhile' });
+  db.close();
+
+  const left = ['', '-journal'].map((end) => `${file}.packed.part${end}`);
+  for (const path of left) writeFileSync(path, 'cut off');
+  expect([removeCutOffPacking(link), removeCutOffPacking(link), ...left.map(existsSync)]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
 });
