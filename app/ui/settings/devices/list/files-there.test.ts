@@ -22,13 +22,7 @@ test.each([
     'Lose 1 photo or file?',
   ],
   ['once all is copied', true, { stored: 3, isThere: true }, [{ left: 0, isOver: true }], undefined],
-  [
-    'that gave none of them',
-    true,
-    { stored: 3, isThere: true },
-    [{ left: 3, isOver: true }],
-    'Lose 3 photos and files?',
-  ],
+  ['after reading what is lost', true, { stored: 3, isThere: false }, [], undefined],
   ['a PC without any', false, { stored: 0, isThere: true }, [], undefined],
 ])('whoever removes a PC %s is asked once more, or not', async (_, isRead, made, copied, question) => {
   onLaptop({ files: [], ...made }, ...copied);
@@ -45,9 +39,7 @@ test('what only the PCs have that go together is asked about, though each of the
   onLaptop({ files: [], stored: 0, isThere: true });
   const there = new FilesThere(laptop);
   await new Promise(setImmediate);
-  const call = vi
-    .mocked(rpc.call)
-    .mockImplementation((async () => ({ files: [], stored: 2, isThere: false })) as never);
+  const call = vi.mocked(rpc.call).mockImplementation((async () => ({ files: [], stored: 2, isThere: false })) as never);
   const going = there.mayGo(['attic']);
   await new Promise(setImmediate);
   expect(call).toHaveBeenLastCalledWith('devices.filesMade', { id: 'laptop', also: ['attic'] });
