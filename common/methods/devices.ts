@@ -17,11 +17,11 @@ export const deviceMethods = {
   ),
   'devices.filesMade': method<FilesMade>().takesOnly(
     'What only another PC holds: the files that agents made there, and how many photos and other stored files.',
-    { id },
+    { id, also },
   ),
   'devices.copyFiles': method<FilesCopied>().takesOnly(
     'Copies the stored files here that only another PC holds. Answers after a moment; called again, it says how far it is.',
-    { id },
+    { id, also },
   ),
   'devices.claim': method<Ok>().takesOnly('Says that a device is their own, which the company lists as such.', { id }),
   'devices.believe': method<Ok>().takesOnly(

@@ -16,6 +16,8 @@ import {
 type NewMedia = Pick<MediaEntry, 'fileId' | 'conversationId' | 'kind' | 'mime' | 'name'> & Omit<MediaFacts, 'pages'>;
 
 const keptNamespace = 'media.kept';
+/** What was in the library like that, and was deleted. The person's other PCs have copies, which go for this alone. */
+const deletedNamespace = 'media.deleted';
 const chatIsGone = 'conversation_id IS NOT NULL AND conversation_id NOT IN (SELECT id FROM conversations)';
 
 /** The table `media` with its full-text index: what is known of a file beyond its bytes. */
@@ -146,6 +148,7 @@ export class MediaRepo {
 
   keep(fileId: string, now: number): void {
     this.#kv.set(keptNamespace, fileId, {}, now);
+    this.#kv.delete(deletedNamespace, fileId);
   }
 
   isKept(fileId: string): boolean {
@@ -166,6 +169,11 @@ export class MediaRepo {
       mime: String(row.mime),
       size: Number(row.size),
     }));
+  }
+
+  /** Which of these were in the library, and were deleted. */
+  deletedAmong(fileIds: readonly string[]): Set<string> {
+    return this.#kv.among(deletedNamespace, fileIds);
   }
 
   /** Once: what was added before this was noted cannot be told from other files of no chat, so all of them stay. */
@@ -190,7 +198,7 @@ export class MediaRepo {
 
   remove(fileId: string): boolean {
     return this.db.tx(() => {
-      this.#kv.delete(keptNamespace, fileId);
+      if (this.#kv.delete(keptNamespace, fileId)) this.#kv.set(deletedNamespace, fileId, {}, 0);
       this.#unindex(fileId);
       return this.#changes('DELETE FROM media WHERE file_id = ?', [fileId]);
     });

@@ -83,7 +83,7 @@ async function pullStoredFile(
   try {
     const part = join(services.paths.blobs, 'tmp', `${id}.part`);
     await pullFile(part, { sha: id, size: services.files.get(id)?.size }, holders);
-    if (by === 'nobody' && !services.files.get(id) && !isNeeded(services, id)) {
+    if (!services.files.get(id) && !isNeeded(services, id)) {
       // It was deleted meanwhile.
       await rm(part, { force: true });
       return false;

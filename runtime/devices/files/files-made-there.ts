@@ -16,20 +16,28 @@ const leftOut = /^(agents\/[^/]+\/)?skills$|(^|\/)(\.[^/]*|node_modules|__pycach
  * What another of the person's PCs holds and no other one: stored files, and what agents have made in the workspace there, but
  * for home projects, which their PCs keep alike. Of one that cannot be reached, agents' records tell which files they wrote.
  */
-export async function filesMadeThere(services: Needs, pcId: string): Promise<FilesMade> {
+export async function filesMadeThere(
+  services: Needs,
+  pcId: string,
+  /** PCs that are removed along with it: what they have is lost as well. */
+  also: readonly string[] = [],
+): Promise<FilesMade> {
   const { pcs, devices, sync } = services;
-  if (!pcs.isOwn(pcId)) return { files: [], stored: 0, isThere: false };
-  const isOnline = devices.isOnline(pcId);
-  const look = isOnline ? sync.gatherer.ask(pcId) : sync.elsewhere.lookThrough();
+  const going = [pcId, ...also].filter((id) => pcs.isOwn(id));
+  const online = going.filter((id) => devices.isOnline(id));
+  const look = async (id: string) => {
+    const hasSaid = await waitAtMost(answerMs, sync.gatherer.ask(id)).catch(() => false);
+    if (!hasSaid) sync.elsewhere.answered(id, sync.elsewhere.all());
+  };
   const [found] = await Promise.all([
-    isOnline ? filesThere(services, pcId).catch(() => undefined) : undefined,
-    waitAtMost(
-      answerMs,
-      look.catch(() => {}),
-    ),
+    online.includes(pcId) ? filesThere(services, pcId).catch(() => undefined) : undefined,
+    online.length > 0
+      ? Promise.all(online.map(look))
+      : waitAtMost(answerMs, sync.elsewhere.lookThrough()).catch(() => false),
   ]);
-  const stored = sync.elsewhere.aloneOn(pcId).length;
-  return { files: found ?? writtenThere(services, pcId), stored, isThere: found !== undefined };
+  const stored = sync.elsewhere.aloneOn(...going).length;
+  const files = going.includes(pcId) ? (found ?? writtenThere(services, pcId)) : [];
+  return { files, stored, isThere: found !== undefined };
 }
 
 async function filesThere({ devices, agents, agentCore }: Needs, pcId: string): Promise<FilesMade['files']> {

@@ -21,7 +21,8 @@ export function usesOf(db: Database, id: string, folders: TextFolders, limit = 1
   const { using, mentioning } = linesWith(db, id, limit);
   return dropUndefined({
     messages: using.slice(0, limit),
-    other: [...otherUses(db, id, folders)].map(({ kind }) => kind),
+    // What another PC's library has comes here again for that one alone.
+    other: [...otherUses(db, id, folders)].flatMap(({ kind }) => (kind === 'library' ? [] : kind)),
     moreMessages: using.length > limit || undefined,
     mentions: mentioning.length || undefined,
     busy: busyWithFile(db, id) || undefined,

@@ -13,7 +13,7 @@ import { filesMadeThere } from '../../devices/files/files-made-there.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
 import { refuseOldKey } from '../../security/start-address.ts';
 import type { Services } from '../../services.ts';
-import { copyFromPc } from '../../sync/files/stored/bring-here.ts';
+import { copyFromPcs } from '../../sync/files/stored/bring-here.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -78,11 +78,12 @@ export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }
   return { ok: true };
 };
 
-export const filesMade: Handler<'devices.filesMade'> = ({ id }, { services }) => filesMadeThere(services, id);
+export const filesMade: Handler<'devices.filesMade'> = ({ id, also }, { services }) =>
+  filesMadeThere(services, id, also);
 
-export const copyFiles: Handler<'devices.copyFiles'> = ({ id }, { services }) => {
+export const copyFiles: Handler<'devices.copyFiles'> = ({ id, also = [] }, { services }) => {
   if (!services.pcs.isOwn(id)) throwNotFound('Device');
-  return copyFromPc(services, id);
+  return copyFromPcs(services, [id, ...also]);
 };
 
 export const claim: Handler<'devices.claim'> = ({ id }, { services }) => {

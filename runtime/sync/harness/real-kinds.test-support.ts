@@ -15,6 +15,10 @@ export const nobody: object = new Proxy(() => undefined, {
   apply: () => undefined,
 });
 
+function elseNobody(here: object): object {
+  return new Proxy(here, { get: (known, name) => Reflect.get(known, name) ?? nobody });
+}
+
 /** The runtime's own kinds of records on a database without a runtime: nobody listens, and no agent works. */
 export function realKinds(db: Database, now: () => number): RecordKind[] {
   const clock = { now };
@@ -36,7 +40,7 @@ export function realKinds(db: Database, now: () => number): RecordKind[] {
     log: memoryLog(),
     pcs: { store: devices, self: () => devices.self(), ownerRunsHere: () => false },
   };
-  const services = new Proxy(here, { get: (known, name) => Reflect.get(known, name) ?? nobody });
+  const services = elseNobody({ ...here, agents: elseNobody({ list: () => [] }) });
   const played = ['spaces', 'conversations', 'agents', 'tasks', 'messages', 'chat_notes'];
   return tableKinds(services as unknown as Services).filter(({ name }) => played.includes(name));
 }

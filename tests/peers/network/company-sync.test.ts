@@ -54,7 +54,11 @@ onHosts(
     for (const pc of pcs) if (pc.isCut) pc.cable('in');
     // They find each other a while after a cable is in again.
     const joinLate = () => joinCompany(pcs[2]!.runtime, pcs[0]!.runtime, 'myId');
+    // The first PC is asked itself. When a second one is, each of them takes the other for the one that let the newcomer in, for
+    // neither can prove it: a stolen PC would say so as well.
+    pcs[1]!.cable('out');
     await vi.waitFor(joinLate, { timeout: 60_000, interval: 500 });
+    pcs[1]!.cable('in');
     history.push('away joins');
     await play(pcs);
 

@@ -47,8 +47,8 @@ export function Dialog({ open, onClose, title, label, width, class: extra, child
       class={classes('dialog', extra)}
       style={width ? { '--width': `${width}px` } : undefined}
       aria-label={title ?? label}
-      // The event comes late: the dialog may be showing its next content by then.
-      onClose={() => open && !dialog.current?.open && onClose()}
+      // The event comes late: the dialog may be showing its next content by then, or be gone and another one open.
+      onClose={() => open && dialog.current?.open === false && onClose()}
       // Selecting text and letting go outside is a click on the backdrop too.
       onPointerDown={(event) => (pressedInside.current = event.target !== dialog.current)}
       onClick={(event) => event.target === dialog.current && !pressedInside.current && onClose()}

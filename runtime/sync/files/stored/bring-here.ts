@@ -8,6 +8,7 @@ import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
 import { type FetchStoredFileNeeds, fetchStoredFile } from '../../fetch-stored-file.ts';
+import { spareBytes } from './gather-files.ts';
 
 /** The runtime itself needs that much. */
 const leastRoom = 500 * mebibyte;
@@ -22,15 +23,16 @@ interface Bringing extends FilesCopied {
 const running = new WeakMap<Services['devices'], Map<string, Bringing>>();
 
 /**
- * Brings all stored files here that only that PC has, for it is about to be removed. Answers after a moment with what is still
+ * Brings all stored files here that only these PCs have, for they are about to be removed. Answers after a moment with what is still
  * to come, and goes on: who calls again hears more.
  */
-export async function copyFromPc(services: FetchStoredFileNeeds, pcId: string): Promise<FilesCopied> {
-  const byPc = running.get(services.devices) ?? new Map<string, Bringing>();
-  running.set(services.devices, byPc);
-  const copying = byPc.get(pcId) ?? bring(services, services.sync.elsewhere.aloneOn(pcId));
-  byPc.set(pcId, copying);
-  if (await waitAtMost(answerMs, copying.done)) byPc.delete(pcId);
+export async function copyFromPcs(services: FetchStoredFileNeeds, pcIds: readonly string[]): Promise<FilesCopied> {
+  const byPcs = running.get(services.devices) ?? new Map<string, Bringing>();
+  running.set(services.devices, byPcs);
+  const key = pcIds.join();
+  const copying = byPcs.get(key) ?? bring(services, services.sync.elsewhere.aloneOn(...pcIds));
+  byPcs.set(key, copying);
+  if (await waitAtMost(answerMs, copying.done)) byPcs.delete(key);
   const { left, isOver, noRoom } = copying;
   return dropUndefined<FilesCopied>({ left, isOver, noRoom });
 }
@@ -42,17 +44,18 @@ export async function bringMissing(services: FetchStoredFileNeeds): Promise<{ fi
   const asked = there.map(({ id }) => sync.gatherer.ask(id));
   await waitAtMost(minuteMs, Promise.allSettled([sync.elsewhere.lookThrough(), ...asked]));
   const ids = sync.elsewhere.on(there.map(({ id }) => id));
-  if (ids.length > 0) await waitAtMost(backupWaitMs, bring(services, ids).done);
+  // The backup may be written to the same disk, and needs room for all of it once more.
+  if (ids.length > 0) await waitAtMost(backupWaitMs, bring(services, ids, spareBytes).done);
   return sync.elsewhere.missing();
 }
 
-function bring(services: FetchStoredFileNeeds, ids: readonly string[]): Bringing {
+function bring(services: FetchStoredFileNeeds, ids: readonly string[], room = leastRoom): Bringing {
   const { files, log, paths } = services;
   const bringing: Bringing = { left: ids.length, isOver: false, done: Promise.resolve() };
   const bringAll = async () => {
     for (const id of ids) {
       const free = attempt(() => freeDiskBytes(paths.blobs)) ?? Number.POSITIVE_INFINITY;
-      if (free - (files.get(id)?.size ?? 0) < leastRoom) bringing.noRoom = true;
+      if (free - (files.get(id)?.size ?? 0) < room) bringing.noRoom = true;
       else if (await fetchStoredFile(services, id).catch(() => false)) bringing.left--;
     }
   };

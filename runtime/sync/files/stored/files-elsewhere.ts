@@ -13,6 +13,8 @@ const ns = 'files.elsewhere';
 interface Elsewhere {
   /** The person's PCs that have it. */
   on: string[];
+  /** Those that may: an older version of the app does not say. No other copy is given up for theirs. */
+  maybeOn?: string[];
   tries?: number;
 }
 
@@ -64,15 +66,20 @@ export class FilesElsewhere {
     return this.#kv.keys(ns);
   }
 
-  /** That PC was asked for these, and has some of them. */
-  answered(pcId: string, asked: readonly string[], has: ReadonlySet<string>): void {
+  /** That PC was asked for these, and has some of them. Without an answer it may have them all. */
+  answered(pcId: string, asked: readonly string[], has?: ReadonlySet<string>): void {
     const { clock } = this.services;
+    const others = (ids: readonly string[]) => ids.filter((id) => id !== pcId);
     this.#kv.together(() => {
       for (const id of asked) {
         const known = this.#kv.get<Elsewhere>(ns, id);
-        if (!known || known.on.includes(pcId) === has.has(id)) continue;
-        const others = known.on.filter((other) => other !== pcId);
-        this.#kv.set(ns, id, { on: has.has(id) ? [...others, pcId] : others } satisfies Elsewhere, clock.now());
+        if (!known) continue;
+        const { on, maybeOn = [] } = known;
+        const [isOn, mayBeOn] = [has?.has(id) ?? on.includes(pcId), !has && !on.includes(pcId)];
+        if (on.includes(pcId) === isOn && maybeOn.includes(pcId) === mayBeOn) continue;
+        const now: Elsewhere = { on: isOn ? [...others(on), pcId] : others(on) };
+        now.maybeOn = mayBeOn ? [...others(maybeOn), pcId] : others(maybeOn);
+        this.#kv.set(ns, id, now, clock.now());
       }
     });
   }
@@ -101,32 +108,34 @@ export class FilesElsewhere {
     this.#kv.set(ns, id, { ...known, tries } satisfies Elsewhere, this.services.clock.now() + waitMs(tries));
   }
 
-  /** Those that are lost with that PC. */
-  aloneOn(pcId: string): string[] {
-    const staying = new Set(this.services.pcs.own(({ id }) => id !== pcId).map(({ id }) => id));
-    return this.#rowsOn([pcId]).flatMap(({ id, on }) => (on.some((other) => staying.has(other)) ? [] : id));
+  /** Those that are lost with these PCs. */
+  aloneOn(...pcIds: readonly string[]): string[] {
+    const staying = new Set(this.services.pcs.own(({ id }) => !pcIds.includes(id)).map(({ id }) => id));
+    return this.#rowsOn(pcIds).flatMap(({ id, on }) => (on.some((other) => staying.has(other)) ? [] : id));
   }
 
   /** What the person's other PCs have, and this one lacks. */
   missing(): { files: number; pcs: string[] } {
     const own = this.services.pcs.own();
     const rows = this.#rowsOn(own.map(({ id }) => id));
-    const on = new Set(rows.flatMap((row) => row.on));
+    const on = new Set(rows.flatMap((row) => [...row.on, ...row.maybeOn]));
     return { files: rows.length, pcs: own.flatMap(({ id, name }) => (on.has(id) ? name : [])) };
   }
 
   #rowsOn(pcIds: readonly string[], { now = Number.MAX_SAFE_INTEGER, limit = -1 } = {}) {
     const rows = this.services.db.all(
-      `SELECT kv.key, kv.updated_at, kv.value ->> '$.on' AS pcs FROM kv LEFT JOIN files ON files.id = kv.key
+      `SELECT kv.key, kv.updated_at, kv.value ->> '$.on' AS pcs, kv.value ->> '$.maybeOn' AS maybe
+       FROM kv LEFT JOIN files ON files.id = kv.key
        WHERE kv.ns = :ns AND kv.updated_at <= :now
-         AND EXISTS (SELECT 1 FROM json_each(kv.value, '$.on') AS pc WHERE pc.value IN (SELECT value FROM json_each(:pcIds)))
+         AND EXISTS (SELECT 1 FROM json_tree(kv.value) AS pc WHERE pc.atom IN (SELECT value FROM json_each(:pcIds)))
        ORDER BY files.created_at DESC, kv.key LIMIT +:limit`,
       { ns, now, pcIds: toJson(pcIds), limit },
     );
-    return rows.map(({ key, updated_at: at, pcs }) => ({
+    return rows.map(({ key, updated_at: at, pcs, maybe }) => ({
       id: String(key),
       at: Number(at),
       on: JSON.parse(String(pcs)) as string[],
+      maybeOn: JSON.parse(String(maybe ?? '[]')) as string[],
     }));
   }
 

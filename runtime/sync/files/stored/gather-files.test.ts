@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -8,7 +9,7 @@ import { hourMs, minuteMs, secondMs } from '../../../../common/time/durations.ts
 import { ManualTimers } from '../../../../tests/support/manual-timers.ts';
 import { FileRepo } from '../../../media/store/file-repo.ts';
 import { ownPcs } from '../harness/own-pcs.test-support.ts';
-import { copyFromPc } from './bring-here.ts';
+import { copyFromPcs } from './bring-here.ts';
 import { FileGatherer } from './gather-files.ts';
 import { StandBack } from './stand-back.ts';
 
@@ -59,9 +60,9 @@ test('of a full disk nothing is taken, but it is known what goes with the other 
   await pass(hourMs);
   link.isUp = false;
   expect([came, here.sync.elsewhere.aloneOn('pc-2').length]).toEqual([[], 2]);
-  expect(await copyFromPc(here, 'pc-2')).toEqual({ left: 2, isOver: true });
+  expect(await copyFromPcs(here, ['pc-2'])).toEqual({ left: 2, isOver: true });
   link.isUp = true;
-  expect(await copyFromPc(here, 'pc-2')).toEqual({ left: 0, isOver: true });
+  expect(await copyFromPcs(here, ['pc-2'])).toEqual({ left: 0, isOver: true });
   expect(here.sync.elsewhere.aloneOn('pc-2')).toEqual([]);
 });
 
@@ -80,26 +81,72 @@ test('what came of a file before a cut is still there after a long while, and go
   expect(parts.map((part) => existsSync(part))).toEqual([true, false]);
 });
 
-test('what was added to the library of the other PC lies here too, until it goes there, and in this one once that PC is removed', async () => {
-  const { here, there, pass } = await laptopWithPhotos([]);
-  const [kept, dropped] = [
-    await there.files.put(Buffer.from('Kept'), 'kept.jpg'),
-    await there.files.put(Buffer.from('Dropped'), 'dropped.jpg'),
-  ];
-  for (const { id } of [kept, dropped]) there.media.library.keep(id);
+test('a PC is no safe place for a photo when it goes too, or is too old to say what it has', async () => {
+  const { here, disk, pass } = await laptopWithPhotos(['one']);
+  disk.free = 0;
+  const [laptop] = here.pcs.own();
+  const attic = { ...laptop!, id: 'attic' };
+  vi.mocked(here.pcs.own).mockImplementation((isMeant = () => true) => [laptop!, attic].filter(isMeant));
+  const { call } = here.devices;
+  const olderAttic: typeof call = async (to, ...asked) => {
+    if (to === 'attic') throw new OstrelError('bad_request', 'Unknown file sync request.');
+    return call(to, ...asked);
+  };
+  const asked = vi.spyOn(here.devices, 'call').mockImplementation(olderAttic);
   await pass(hourMs);
-  const isHere = ({ id }: { id: string }) => existsSync(here.files.path(id));
-  expect([kept, dropped].map(isHere)).toEqual([true, true]);
+  const { elsewhere } = here.sync;
+  const lost = () => [['pc-2'], ['attic'], ['pc-2', 'attic']].map((ids) => elsewhere.aloneOn(...ids).length);
+  expect(lost()).toEqual([1, 0, 1]);
+  asked.mockRestore();
+  await pass(hourMs);
+  expect(lost()).toEqual([0, 0, 1]);
+});
+
+/** `there` has three pictures in its library, and `here` copies of them. */
+async function laptopWithLibrary() {
+  const { here, there, pass } = await laptopWithPhotos([]);
+  const put = (name: string) => there.files.put(Buffer.from(name), `${name}.jpg`);
+  const files = [await put('kept'), await put('dropped'), await put('lost')] as const;
+  for (const { id } of files) there.media.library.keep(id);
+  await pass(hourMs);
+  const areHere = () => files.map(({ id }) => existsSync(here.files.path(id)));
+  expect(areHere()).toEqual([true, true, true]);
+  return { here, there, pass, files, areHere };
+}
+
+test('what was added to the library of the other PC lies here too, until it is deleted there, and in this one once that PC is removed', async () => {
+  const { here, there, pass, files, areHere } = await laptopWithLibrary();
+  const [kept, dropped, lost] = files;
   there.media.delete(dropped.id);
+  // As after a restore, or damage.
+  there.db.run('DELETE FROM media WHERE file_id = ?', [lost.id]);
   await pass(2 * hourMs);
   await here.files.reclaimer.idle();
-  expect([kept, dropped].map(isHere)).toEqual([true, false]);
+  expect(areHere()).toEqual([true, false, true]);
   expect(here.media.library.get(kept.id)).toBeUndefined();
   here.db.run(
     "INSERT INTO devices (id, name, kind, role, fingerprint, status) VALUES ('pc-2', 'PC 2', 'pc', 'home', '2', 'revoked')",
   );
   here.pcs.emit('pc-2');
-  expect(here.media.library.get(kept.id)).toMatchObject({ name: 'kept.jpg' });
+  expect([kept, lost].map(({ id }) => here.media.library.get(id)?.name)).toEqual(['kept.jpg', 'lost.jpg']);
+});
+
+test.each(['[{"fileId":"', '{}', ''])('a list of the library that comes as %j deletes nothing here', async (list) => {
+  const { here, pass, areHere } = await laptopWithLibrary();
+  const answer = { data: Buffer.from(list).toString('base64'), size: list.length };
+  vi.spyOn(here.devices, 'call').mockImplementation(async () => answer);
+  await pass(2 * hourMs);
+  await here.files.reclaimer.idle();
+  expect(areHere()).toEqual([true, true, true]);
+});
+
+test('a picture that is in the libraries of two PCs can be deleted in each', async () => {
+  const { here, there, files } = await laptopWithLibrary();
+  await here.files.put(Buffer.from('kept'), 'kept.jpg');
+  here.media.library.keep(files[0].id);
+  here.media.delete(files[0].id);
+  expect(here.media.library.get(files[0].id)).toBeUndefined();
+  expect(existsSync(there.files.path(files[0].id))).toBe(true);
 });
 
 test('a file that nobody waits for lets others go first, until somebody wants it too', async () => {

@@ -18,7 +18,7 @@ import { keepLibrariesOfRemoved, noteLibraryOf } from './library-there.ts';
 type Needs = FetchStoredFileNeeds & Pick<Services, 'bus' | 'kv'>;
 
 /** What other PCs have comes here by itself only as far as so much of the disk stays free. */
-const spareBytes = 5 * 1024 * mebibyte;
+export const spareBytes = 5 * 1024 * mebibyte;
 const namedMs = secondMs;
 const askedAtOnce = 1000;
 const fetchedInARow = 50;
@@ -144,14 +144,18 @@ export class FileGatherer {
   }
 }
 
-/** An older version of the app does not say. It may have them all. */
-async function heldThere({ devices }: Pick<Services, 'devices'>, pcId: string, ids: string[]): Promise<Set<string>> {
+/** Nothing from an older version of the app, which does not know the question. */
+async function heldThere(
+  { devices }: Pick<Services, 'devices'>,
+  pcId: string,
+  ids: string[],
+): Promise<Set<string> | undefined> {
   try {
     const { data } = asObject(await askForPiece(devices, pcId, { op: 'held', ids, offset: 0 }));
     const marks = String(data);
     return new Set(ids.filter((_, at) => marks[at] === '1'));
   } catch (error) {
-    if (error instanceof OstrelError && error.code === 'bad_request') return new Set(ids);
+    if (error instanceof OstrelError && error.code === 'bad_request') return undefined;
     throw error;
   }
 }

@@ -62,7 +62,8 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       disputed,
     };
     await askRemoval(removal, [device], devices, async (chosen) => {
-      if (there && !(await there.mayGo())) return false;
+      const pcs = devices.filter((other) => other.kind === 'pc' && chosen.also.includes(other.id));
+      if (there && !(await there.mayGo(pcs.map((pc) => pc.id)))) return false;
       return change(() => rpc.call('devices.revoke', { id, ...chosen }), 'Could not remove');
     });
   }

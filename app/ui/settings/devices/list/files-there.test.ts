@@ -34,3 +34,16 @@ test.each([
   answerAsk(undefined);
   expect(await going).toBe(question === undefined);
 });
+
+test('what only the PCs have that go together is asked about, though each of them alone takes nothing along', async () => {
+  onLaptop({ files: [], stored: 0, isThere: true });
+  const there = new FilesThere(laptop);
+  await new Promise(setImmediate);
+  const call = vi.mocked(rpc.call).mockImplementation((async () => ({ files: [], stored: 2, isThere: false })) as never);
+  const going = there.mayGo(['attic']);
+  await new Promise(setImmediate);
+  expect(call).toHaveBeenLastCalledWith('devices.filesMade', { id: 'laptop', also: ['attic'] });
+  expect(askRequest.value?.title).toBe('Lose 2 photos and files?');
+  answerAsk(undefined);
+  expect(await going).toBe(false);
+});

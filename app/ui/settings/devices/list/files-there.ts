@@ -12,14 +12,12 @@ const answerMs = 5 * secondMs;
 export class FilesThere {
   readonly made = signal<FilesMade | undefined>(undefined);
   readonly copied = signal<FilesCopied | undefined>(undefined);
-  readonly #asked: Promise<void>;
+  #asked: Promise<void>;
+  /** The PCs that go along with it. */
+  #also: readonly string[] = [];
 
   constructor(private readonly pc: { id: string; name: string }) {
-    this.#asked = rpc.call('devices.filesMade', { id: pc.id }).then((made) => {
-      this.made.value = made;
-      if (made.stored > 0 && made.isThere)
-        void this.#copy().catch((error) => console.warn('[ui] files not copied', error));
-    });
+    this.#asked = this.#ask([]);
     this.#asked.catch(() => {});
   }
 
@@ -27,9 +25,17 @@ export class FilesThere {
     return this.copied.value?.left ?? this.made.value?.stored ?? 0;
   }
 
-  /** The person has said yes: perhaps before they could read what is lost, or before all was copied. */
-  async mayGo(): Promise<boolean> {
-    const wasTold = this.made.value?.isThere === false || this.copied.value?.isOver === true;
+  /**
+   * The person has said yes: perhaps before they could read what is lost, or before all was copied. The PCs in `also` go too, so
+   * what they have is no safe copy.
+   */
+  async mayGo(also: readonly string[] = []): Promise<boolean> {
+    const hadLeft = this.left;
+    let wasTold = this.made.value?.isThere === false || this.copied.value?.isOver === true;
+    if (also.length > 0) {
+      this.made.value = undefined;
+      this.#asked = this.#ask(also);
+    }
     // A stolen PC may take its time.
     await waitAtMost(
       answerMs,
@@ -37,11 +43,12 @@ export class FilesThere {
     );
     const { name } = this.pc;
     const made = this.made.value;
+    wasTold &&= this.left <= hadLeft;
     if (made && (this.left === 0 || wasTold)) return true;
     const what = made ? photosAndFiles(this.left) : 'photos and files';
     const why = !made
       ? `${name} has not said yet whether there are any that only it has.`
-      : `Only ${name} has them. ${made.isThere ? 'They are not copied yet.' : 'It cannot be reached.'}`;
+      : `Only ${name} ${also.length > 0 ? 'and the PCs that go with it have' : 'has'} them. ${made.isThere ? 'They are not copied yet.' : 'It cannot be reached.'}`;
     return confirmDialog({
       title: `Lose ${what}?`,
       body: `${why} If it was lost or stolen, remove it all the same.`,
@@ -51,8 +58,22 @@ export class FilesThere {
     });
   }
 
-  async #copy(): Promise<void> {
-    do this.copied.value = await rpc.call('devices.copyFiles', { id: this.pc.id });
-    while (!this.copied.value.isOver);
+  async #ask(also: readonly string[]): Promise<void> {
+    this.#also = also;
+    const made = await rpc.call('devices.filesMade', { id: this.pc.id, also });
+    if (this.#also !== also) return;
+    this.made.value = made;
+    this.copied.value = undefined;
+    if (made.stored > 0 && made.isThere)
+      void this.#copy(also).catch((error) => console.warn('[ui] files not copied', error));
+  }
+
+  async #copy(also: readonly string[]): Promise<void> {
+    for (let isOver = false; !isOver; ) {
+      const copied = await rpc.call('devices.copyFiles', { id: this.pc.id, also });
+      if (this.#also !== also) return;
+      this.copied.value = copied;
+      isOver = copied.isOver;
+    }
   }
 }

@@ -1,4 +1,5 @@
 import type { DeviceView } from '../../../../../common/records/device.ts';
+import { listText } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
@@ -11,15 +12,16 @@ import { isStale, lastUse } from './device-texts.ts';
 
 const named = 6;
 
-/** What nobody else has goes with a PC. */
+/** What nobody else has goes with these PCs. Two of them may have the only copies of a file. */
 async function lossWith(devices: readonly DeviceView[]): Promise<string[]> {
   const pcs = devices.filter((device) => device.kind === 'pc' && mayCall(device, 'devices.filesMade'));
-  const texts = pcs.map(async ({ id, name }) => {
-    const made = await rpc.call('devices.filesMade', { id }).catch(() => undefined);
-    if (!made) return [`Whether only ${name} has photos and files is not known.`];
-    return made.stored > 0 ? [`${photosAndFiles(made.stored)} are lost with ${name}: only it has them.`] : [];
-  });
-  return (await Promise.all(texts)).flat();
+  const [id, ...also] = pcs.map((pc) => pc.id);
+  if (!id) return [];
+  const names = listText(pcs.map(({ name }) => name));
+  const made = await rpc.call('devices.filesMade', { id, also }).catch(() => undefined);
+  if (!made) return [`Whether only ${names} ${pcs.length > 1 ? 'have' : 'has'} photos and files is not known.`];
+  const whose = pcs.length > 1 ? 'only they have' : 'only it has';
+  return made.stored > 0 ? [`${photosAndFiles(made.stored)} are lost with ${names}: ${whose} them.`] : [];
 }
 
 export function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
