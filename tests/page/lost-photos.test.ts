@@ -33,6 +33,8 @@ test('a backup says which photos it lacks, and nobody removes a PC without readi
   };
   await ask();
   await dialog.getByText('2 photos and files could not be copied, and are lost with Laptop').waitFor();
+  await dialog.getByRole('button', { name: 'Remove', exact: true }).click();
+  await dialog.getByText('Lose 2 photos and files?').waitFor();
   await dialog.getByRole('button', { name: 'Cancel' }).click();
 
   await laptop.stop('SIGKILL');

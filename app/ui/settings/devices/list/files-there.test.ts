@@ -22,7 +22,13 @@ test.each([
     'Lose 1 photo or file?',
   ],
   ['once all is copied', true, { stored: 3, isThere: true }, [{ left: 0, isOver: true }], undefined],
-  ['after reading what is lost', true, { stored: 3, isThere: false }, [], undefined],
+  [
+    'that gave none of them',
+    true,
+    { stored: 3, isThere: true },
+    [{ left: 3, isOver: true }],
+    'Lose 3 photos and files?',
+  ],
   ['a PC without any', false, { stored: 0, isThere: true }, [], undefined],
 ])('whoever removes a PC %s is asked once more, or not', async (_, isRead, made, copied, question) => {
   onLaptop({ files: [], ...made }, ...copied);
@@ -39,7 +45,9 @@ test('what only the PCs have that go together is asked about, though each of the
   onLaptop({ files: [], stored: 0, isThere: true });
   const there = new FilesThere(laptop);
   await new Promise(setImmediate);
-  const call = vi.mocked(rpc.call).mockImplementation((async () => ({ files: [], stored: 2, isThere: false })) as never);
+  const call = vi
+    .mocked(rpc.call)
+    .mockImplementation((async () => ({ files: [], stored: 2, isThere: false })) as never);
   const going = there.mayGo(['attic']);
   await new Promise(setImmediate);
   expect(call).toHaveBeenLastCalledWith('devices.filesMade', { id: 'laptop', also: ['attic'] });

@@ -26,12 +26,10 @@ export class FilesThere {
   }
 
   /**
-   * The person has said yes: perhaps before they could read what is lost, or before all was copied. The PCs in `also` go too, so
-   * what they have is no safe copy.
+   * The person has said yes: perhaps before they could read what is lost, or before all was copied, so whatever is lost is asked
+   * about. The PCs in `also` go too, and what they have is no safe copy.
    */
   async mayGo(also: readonly string[] = []): Promise<boolean> {
-    const hadLeft = this.left;
-    let wasTold = this.made.value?.isThere === false || this.copied.value?.isOver === true;
     if (also.length > 0) {
       this.made.value = undefined;
       this.#asked = this.#ask(also);
@@ -43,12 +41,12 @@ export class FilesThere {
     );
     const { name } = this.pc;
     const made = this.made.value;
-    wasTold &&= this.left <= hadLeft;
-    if (made && (this.left === 0 || wasTold)) return true;
+    if (made && this.left === 0) return true;
     const what = made ? photosAndFiles(this.left) : 'photos and files';
+    const copying = this.copied.value?.isOver ? 'They could not be copied.' : 'They are not copied yet.';
     const why = !made
       ? `${name} has not said yet whether there are any that only it has.`
-      : `Only ${name} ${also.length > 0 ? 'and the PCs that go with it have' : 'has'} them. ${made.isThere ? 'They are not copied yet.' : 'It cannot be reached.'}`;
+      : `Only ${name} ${also.length > 0 ? 'and the PCs that go with it have' : 'has'} them. ${made.isThere ? copying : 'It cannot be reached.'}`;
     return confirmDialog({
       title: `Lose ${what}?`,
       body: `${why} If it was lost or stolen, remove it all the same.`,
