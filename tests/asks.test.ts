@@ -78,7 +78,7 @@ test('a decline drops the to-do and tells the agent why, once', async () => {
 
 test("a member sees and answers only their own to-do; the owner's reads like a missing one", async () => {
   const { runtime, page, todo: owners, agentId, answers } = await asked();
-  const { id: personId } = await page.call('people.save', { name: 'Pia' });
+  const { id: personId } = await page.call('people.save', { name: 'Pia', scopes: { spaces: 'all' } });
   const pia = await runtime.connect({ token: colleagueToken(runtime, personId) });
   const { id: conversationId } = await pia.call('chats.create', { title: 'Flyers', agentIds: [agentId] });
   await pia.call('messages.send', { conversationId, body: askMarker('pias') });

@@ -23,7 +23,7 @@ test('a hire and its instructions, edited by hand, outlast a crash', async () =>
 
 test("a colleague's token opens the company until their access is ended, which also cuts their connection", async () => {
   const runtime = await launchRuntime();
-  const { id } = await runtime.call('people.save', { name: 'Pia' });
+  const { id } = await runtime.call('people.save', { name: 'Pia', scopes: { spaces: 'all' } });
   const token = colleagueToken(runtime, id);
 
   const pia = await runtime.connect({ token });
@@ -74,7 +74,7 @@ test('archiving an agent at work stops its turn and hands the task to its manage
 
 test("a member follows only their own chat's turn, and on leaving hands back their work", async () => {
   const { runtime, page, manager, ida, give } = await team();
-  const { id: piaId } = await page.call('people.save', { name: 'Pia' });
+  const { id: piaId } = await page.call('people.save', { name: 'Pia', scopes: { spaces: 'all' } });
   const pia = await runtime.connect({ token: colleagueToken(runtime, piaId) });
   const chore = await give(piaId, 'Order chairs');
   const givenOn = await give(ida, 'Sign the lease');

@@ -13,7 +13,9 @@ const file = { id: 'a'.repeat(64), name: 'plan.pdf', mime: 'application/pdf', si
 const attachments = [{ fileId: file.id }];
 
 async function typing() {
-  const company = await testCompany({ files: { get: (id) => (id === file.id ? file : undefined) } });
+  const company = await testCompany({
+    files: { get: (id) => (id === file.id ? file : undefined), path: () => import.meta.filename },
+  });
   const { services } = company;
   let calls = 0;
   const addLine = (params: object, scope?: CallerScope) =>
