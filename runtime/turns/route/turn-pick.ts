@@ -1,7 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Route } from '../../../common/records/route.ts';
 import type { PickedModel } from '../../models/chat-model-choice.ts';
-import { chatModelHint, messageModelHint } from '../../models/chat-model-choice.ts';
+import { chatModelHint } from '../../models/chat-model-choice.ts';
+import { pickOfLine } from '../../models/home/nearby-line.ts';
 import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 import type { WakeReason } from '../../tasks/wakes/wake.ts';
@@ -23,7 +24,7 @@ export function turnPick(services: Services, work: TurnWork): PickedModel {
   if (home) return { pin: home };
   if (!conversationId || split || linesWait) return {};
   const unread = linesToRead(services, work, linesLookedAt).flatMap(
-    (line) => messageModelHint(services, line, agent.id) ?? [],
+    (line) => pickOfLine(services, agent.id, line) ?? [],
   );
   const hints =
     unread.length > 0 || !follows.includes(reason) ? unread : [chatModelHint(services, conversationId, agent.id)];
@@ -42,6 +43,6 @@ export function namesOtherModel(
   const { chats, catalog } = services;
   const picks = chats
     .messages(conversationId, { afterSeq, limit: linesLookedAt })
-    .flatMap((line) => messageModelHint(services, line, work.agent.id)?.pin ?? []);
+    .flatMap((line) => pickOfLine(services, work.agent.id, line)?.pin ?? []);
   return picks.some((pin) => (catalog.index().findModel(pin)?.id ?? pin) !== route.modelId);
 }
