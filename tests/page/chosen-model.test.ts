@@ -48,8 +48,9 @@ test('so does one for all work, while its pinned model is away', async () => {
 
 test('whoever moves an agent from home to a model elsewhere, or back, reads where its words go', async () => {
   const { runtime, page, agentId, button } = await openAgentPages();
-  const near = await testModelServer({ models: ['llama3.1'], keys: [] });
+  const [near, hosted] = [await testModelServer({ models: ['llama3.1'], keys: [] }), await testModelServer()];
   await connectScriptedModel(runtime, near, 'ollama');
+  await connectScriptedModel(runtime, hosted, 'messages');
   const pick = async (name: RegExp) => {
     await button(/^Model: /).click();
     await page.getByRole('menuitemcheckbox', { name }).click();
@@ -60,7 +61,7 @@ test('whoever moves an agent from home to a model elsewhere, or back, reads wher
   await expect
     .poll(async () => (await runtime.call('agents.get', { id: agentId })).modelPolicy?.pin)
     .toBe('ollama:llama3.1');
-  await pick(/^(?!.*(llama|Auto))/);
+  await pick(/Sonnet/i);
   await page.getByText('All that it was told at home goes along').waitFor();
   if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
 });
