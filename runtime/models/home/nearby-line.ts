@@ -18,9 +18,12 @@ export function pickOfLine(
   const own = messageModelHint(services, line, agentId);
   if (own || line.authorId === agentId) return own;
   const { modelId, free } = line.meta.modelHint ?? {};
-  const writtenBy = () => line.meta.toldAtHome ?? pickedHome(services.runs.get(line.runId ?? ''));
-  const pin = line.authorKind === 'human' ? modelId : writtenBy();
-  return pin && pin !== 'auto' && !free && staysNearbyOn(services, pin) ? { pin } : undefined;
+  if (free) return undefined;
+  // What was written at home says so itself: another PC may not know the model.
+  const writtenBy = line.meta.toldAtHome ?? pickedHome(services.runs.get(line.runId ?? ''));
+  if (writtenBy) return { pin: writtenBy };
+  const isHome = line.authorKind === 'human' && modelId && modelId !== 'auto' && staysNearbyOn(services, modelId);
+  return isHome ? { pin: modelId } : undefined;
 }
 
 /** A line that was said at home alone, or that an agent wrote there in answer. */
