@@ -116,8 +116,8 @@ export interface MessageMeta {
    * person's: who wrote what they passed on without a word of their own.
    */
   behind?: string[];
-  /** On an agent's line: it answers words for which the person had picked a model at home, so no other is told of it. */
-  toldAtHome?: true;
+  /** On an agent's line: the model at home that the person had picked for the words it answers, so no other is told of it. */
+  toldAtHome?: string;
   /** On a person's answer to what an agent asked for colleagues: their matter goes on with it. */
   answersFor?: string[];
   /** On a line that an agent had planned: the lines of turns for others that the owner had answered then. */

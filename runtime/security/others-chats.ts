@@ -3,6 +3,7 @@ import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { ChatSummary } from '../../common/records/conversation.ts';
 import type { Services } from '../services.ts';
+import { CallReader } from '../turns/reader/call-reader.ts';
 import { ceoSeesChat } from '../visibility/ceo-chats.ts';
 
 type Chats = Pick<Services, 'chats' | 'db'>;
@@ -66,9 +67,15 @@ export function mayFollow(services: Chats, agentId: string | undefined, topic: s
 }
 
 /** Decided for each event anew: a chat can become private, and many topics carry words of chats. */
-export function mayHear(services: Chats, agentId: string | undefined, event: string, data: unknown): boolean {
+export function mayHear(
+  services: ConstructorParameters<typeof CallReader>[0],
+  agentId: string | undefined,
+  event: string,
+  data: unknown,
+): boolean {
   // Of calls they learn by their turns.
   if (event.startsWith('calls.') || (!agentId && !scriptEvents.test(event))) return false;
   const chatId = chatOfEvent(event, data);
-  return typeof chatId !== 'string' || !isChatClosed(services, agentId, chatId);
+  if (typeof chatId === 'string' && isChatClosed(services, agentId, chatId)) return false;
+  return !isPlainObject(data) || !new CallReader(services, { agentId }).isClosed(data);
 }

@@ -11,7 +11,7 @@ import { noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import { checkOthersChats } from './others-chats.ts';
 
 /** A script's line may go into private chats too, and is marked as a script's. */
-const posting = ['messages.send', 'messages.schedule', 'chats.connectExternal'];
+export const posting = ['messages.send', 'messages.schedule', 'chats.connectExternal'];
 
 /** For the runtimes of other companies on this PC, which call without a name. */
 const betweenCompanies = ['companies.tool', 'companies.remove', 'companies.export'];

@@ -9,7 +9,7 @@ import { colleaguesBehind, noteColleagues } from '../visibility/colleague-turn.t
 
 /** In a private company, each thing that is the owner's alone has a word in it that begins so. */
 export function privateWords(value: unknown): string[] {
-  return [...new Set(JSON.stringify(value).match(/zq[a-z]+/g))].sort();
+  return [...new Set(JSON.stringify(value).match(/uiq[a-z]+/g))].sort();
 }
 
 /**
@@ -20,33 +20,37 @@ export async function privateCompany() {
   const company = await testTurns();
   const { services, mara, chat, say, next, pass } = company;
   const { agents, tasks, pcs, accounts, secrets, files, clock } = services;
-  const notes = 'Never mention the zqmood.';
+  const notes = 'Never mention the uiqmood.';
   services.settings.update({ profile: { name: 'Dana', notes }, security: { mode: 'trust' } });
-  const space = agents.spaces.save({ name: 'Divorce zqspace', kind: 'private' }).id;
-  const hire = { role: 'Divorce law zqrole', managerId: mara, spaceId: space, createdBy: humanId };
-  const lawyer = agents.create({ name: 'Divorce lawyer zqlawyer', ...hire }).id;
-  agents.archive(agents.create({ name: 'Former lawyer zqformer', ...hire }).id);
+  const space = agents.spaces.save({ name: 'Divorce uiqspace', kind: 'private' }).id;
+  const hire = { role: 'Divorce law uiqrole', managerId: mara, spaceId: space, createdBy: humanId };
+  const lawyer = agents.create({ name: 'Divorce lawyer uiqlawyer', ...hire }).id;
+  agents.archive(agents.create({ name: 'Former lawyer uiqformer', ...hire }).id);
 
-  pcs.store.upsert(testDevice('laptop', { name: 'zqlaptop', status: 'online', pairedAt: 1, lastSeenAt: 5 }));
-  pcs.store.upsert(testDevice('phone', { name: 'zqphone', kind: 'phone', pairedAt: 1 }));
-  accounts.save(anAccount({ provider: 'openai', label: 'zqaccount', email: 'zqmail@x.example' }));
-  await secrets.save({ label: 'Divorce bank zqbank', kind: 'password', value: 'correct-horse-1' });
+  pcs.store.upsert(testDevice('laptop', { name: 'uiqlaptop', status: 'online', pairedAt: 1, lastSeenAt: 5 }));
+  pcs.store.upsert(testDevice('phone', { name: 'uiqphone', kind: 'phone', pairedAt: 1 }));
+  accounts.save(anAccount({ provider: 'openai', label: 'uiqaccount', email: 'uiqmail@x.example' }));
+  await secrets.save({ label: 'Divorce bank uiqbank', kind: 'password', value: 'correct-horse-1' });
 
-  const stored = await files.put(Buffer.from('The divorce, zqfile.'), 'divorce-zqname.txt', 'text/plain');
-  const room = chat([mara, lawyer], { title: 'Divorce zqchat' });
+  const stored = await files.put(Buffer.from('The divorce, uiqfile.'), 'divorce-uiqname.txt', 'text/plain');
+  const room = chat([mara, lawyer], { title: 'Divorce uiqchat' });
   const attachment = { ...stored, fileId: stored.id };
-  say(room, 'The divorce is on Monday, zqline.', { attachments: [attachment], deliver: false });
+  say(room, 'The divorce is on Monday, uiqline.', { attachments: [attachment], deliver: false });
   services.media.record(stored, room);
   const owners = toolsOf(services, mara, { conversationId: room });
-  const note = { title: 'Divorce zqtitle', description: 'Of the divorce zqabout', text: 'The divorce costs zqnote.' };
+  const note = {
+    title: 'Divorce uiqtitle',
+    description: 'Of the divorce uiqabout',
+    text: 'The divorce costs uiqnote.',
+  };
   for (const folder of ['company', `agents/${mara}`]) await owners('memory.write', { ...note, folder, pinned: true });
-  await owners('chat.notes.write', { text: 'Divorce zqpad', chatId: room });
+  await owners('chat.notes.write', { text: 'Divorce uiqpad', chatId: room });
 
   // It wakes Mara, who knows by then what is above.
   const given = { assigneeKind: 'agent', assigneeId: mara, createdBy: humanId } as const;
   const at = clock.now() + hourMs;
-  const task = tasks.create({ title: 'Sign the divorce papers zqtask', notes: 'zqwhy', at, ...given }).id;
-  tasks.create({ title: 'Divorce: call the court zqcourt', at, assigneeKind: 'human', createdBy: humanId });
+  const task = tasks.create({ title: 'Sign the divorce papers uiqtask', notes: 'uiqwhy', at, ...given }).id;
+  tasks.create({ title: 'Divorce: call the court uiqcourt', at, assigneeKind: 'human', createdBy: humanId });
 
   const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [], startChats: true, assignAgents: true } });
   const withPia = chat([mara], { people: [pia.id], title: 'Pia and Mara' });

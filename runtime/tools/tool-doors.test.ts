@@ -98,7 +98,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   const { owners, pias } = await turns();
   const sent = ({ system, input, history, tools }: typeof pias) => privateWords([system, input, history, tools]);
   expect(sent(owners)).toEqual(
-    expect.arrayContaining(['zqchat', 'zqlaptop', 'zqlawyer', 'zqmood', 'zqnote', 'zqtask']),
+    expect.arrayContaining(['uiqchat', 'uiqlaptop', 'uiqlawyer', 'uiqmood', 'uiqnote', 'uiqtask']),
   );
   expect(sent(pias)).toEqual([]);
 

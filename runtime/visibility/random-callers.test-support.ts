@@ -94,20 +94,21 @@ async function addPrivateThings({ services, mara, ids, chat, say }: Awaited<Retu
   const { clock, people, tasks, settings } = services;
   const conversationId = ids.room;
   const startAt = clock.now() + hourMs;
-  await callMethod(services, 'ui.saveDraft', { conversationId, text: 'The zqdraft.' });
-  await callMethod(services, 'calendar.add', { text: 'zqevent', startAt, endAt: startAt + hourMs, kind: 'event' });
+  await callMethod(services, 'ui.saveDraft', { conversationId, text: 'The uiqdraft.' });
+  await callMethod(services, 'calendar.add', { text: 'uiqevent', startAt, endAt: startAt + hourMs, kind: 'event' });
   await callMethod(services, 'calls.start', { conversationId });
   const bob = people.save({ name: 'Bob' }).id;
-  say(chat([mara], { people: [bob], title: 'Bob zqbobs' }), 'Not for Pia: zqsaid', { authorId: bob });
-  tasks.create({ title: 'For Bob zqgiven', assigneeKind: 'human', assigneeId: bob, createdBy: humanId });
+  say(chat([mara], { people: [bob], title: 'Bob uiqbobs' }), 'Not for Pia: uiqsaid', { authorId: bob });
+  tasks.create({ title: 'For Bob uiqgiven', assigneeKind: 'human', assigneeId: bob, createdBy: humanId });
   settings.update({ security: { mode: 'secure' } });
-  void toolsOf(services, mara, { conversationId })('shell.exec', { command: 'echo zqquestion' });
+  void toolsOf(services, mara, { conversationId })('shell.exec', { command: 'echo uiqquestion' });
   await settled();
   settings.update({ security: { mode: 'trust' } });
 }
 
 function idsIn({ db }: Pick<Services, 'db'>): Record<string, string[]> {
-  const ids = (table: string) => db.all(`SELECT id FROM ${table} WHERE id NOT LIKE '%zq%'`).map(({ id }) => String(id));
+  const ids = (table: string) =>
+    db.all(`SELECT id FROM ${table} WHERE id NOT LIKE '%uiq%'`).map(({ id }) => String(id));
   return Object.fromEntries(tables.map((table) => [table, ids(table)]));
 }
 
@@ -116,7 +117,7 @@ function privateRows({ db }: Pick<Services, 'db'>): Map<string, string> {
   const rows = tables.flatMap((table) =>
     db.all(`SELECT * FROM ${table}`).map((row): [string, string] => [`${table} ${row.id}`, JSON.stringify(row)]),
   );
-  return new Map(rows.filter(([, row]) => /zq[a-z]{4}/.test(row) && !row.includes('"source":"security"')));
+  return new Map(rows.filter(([, row]) => /uiq[a-z]{4}/.test(row) && !row.includes('"source":"security"')));
 }
 
 function guesser(random: (below: number) => number, ids: Record<string, string[]>) {

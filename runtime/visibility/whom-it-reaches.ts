@@ -69,7 +69,7 @@ function membersOf({ chats }: Pick<Services, 'chats'>, chatId: string): string[]
 }
 
 /** An answer goes where the work came from: its chat, or the one where its task or reminder was ordered. */
-function hasAsked(services: Needs, runId = '', chatId: string): boolean {
+export function hasAsked(services: Needs, runId = '', chatId: string): boolean {
   const { runs, tasks, scheduler, splits } = services;
   const run = runs.get(runId);
   if (!run) return false;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { connectScriptedModel } from '../support/scripted-company.ts';
 import { testModelServer } from '../support/test-model-server.ts';
+import { openAgentPages } from './agent-pages.ts';
 import { desktopWindow, phoneScreen } from './browser.ts';
 import { openScriptedChat } from './scripted-chat.ts';
 
@@ -43,4 +44,24 @@ test('so does one for all work, while its pinned model is away', async () => {
   await other.click();
   await chat.log.getByText('In part.').waitFor();
   await expect.poll(() => other.count()).toBe(0);
+});
+
+test('whoever moves an agent from home to a model elsewhere, or back, reads where its words go', async () => {
+  const { runtime, page, agentId, button } = await openAgentPages();
+  const [near, hosted] = [await testModelServer({ models: ['llama3.1'], keys: [] }), await testModelServer()];
+  await connectScriptedModel(runtime, near, 'ollama');
+  await connectScriptedModel(runtime, hosted, 'messages');
+  const pick = async (name: RegExp) => {
+    await button(/^Model: /).click();
+    await page.getByRole('menuitemcheckbox', { name }).click();
+  };
+  await pick(/llama/);
+  await page.getByText('Files that it writes stay open to other agents.').waitFor();
+  await page.getByRole('menuitem', { name: /^From next context/ }).click();
+  await expect
+    .poll(async () => (await runtime.call('agents.get', { id: agentId })).modelPolicy?.pin)
+    .toBe('ollama:llama3.1');
+  await pick(/Sonnet/i);
+  await page.getByText('All that it was told at home goes along').waitFor();
+  if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
 });

@@ -1,7 +1,8 @@
 import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
+import { staysNearby } from '../../../common/models/providers.ts';
 import type { Account, UsageSummary } from '../../../common/records/account.ts';
-import type { CatalogModel } from '../../../common/records/catalog-model.ts';
+import { accountServes, type CatalogModel } from '../../../common/records/catalog-model.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
 
@@ -32,6 +33,12 @@ export function clearSignInFailure(accountId: string): void {
 
 export function modelOf(id: string | undefined): CatalogModel | undefined {
   return modelList.value.find((model) => model.id === id) ?? modelList.value.find(({ model }) => model === id);
+}
+
+/** What it is told stays on the person's PCs, in their network or on their own servers. */
+export function isHomeModel(model: CatalogModel | undefined): boolean {
+  if (!model || model.caps.passedOn) return false;
+  return accountList.value.some((account) => accountServes(account, model) && staysNearby(account));
 }
 
 export function modelName(id: string): string {

@@ -5,7 +5,9 @@ import type { Services } from '../../services.ts';
 import { chatModelHintFor } from '../chat-model-choice.ts';
 import { mayStandIn, ownBond, staysNearbyOn } from '../routing/policy/bond.ts';
 
-export type WorkTest = (work: Pick<Task, 'assigneeKind' | 'assigneeId'> & { createdBy?: string }) => boolean;
+export type WorkTest = (
+  work: Pick<Task, 'assigneeKind' | 'assigneeId'> & Partial<Pick<Task, 'createdBy' | 'ledger'>>,
+) => boolean;
 
 type Needs = Pick<Services, 'agents' | 'kv' | 'settings' | 'accounts' | 'catalog'>;
 
@@ -27,12 +29,13 @@ export function isHomeChat(services: Needs & Pick<Services, 'chats'>, chatId: st
 }
 
 /**
- * Tells the work of agents at home, whose titles are for no model elsewhere; nobody's is the words of whoever made it. For one
- * pass over many.
+ * Tells helper models, which read for no turn, the work that was told at home, whose titles are for no model elsewhere. Nobody's
+ * is the words of whoever made it. For one pass over many.
  */
 export function homeWork(services: Needs): WorkTest {
   const known = new Map<string, boolean>();
-  return ({ assigneeKind, assigneeId, createdBy }) => {
+  return ({ assigneeKind, assigneeId, createdBy, ledger }) => {
+    if (ledger?.toldAtHome) return true;
     const id = (assigneeKind === 'agent' ? assigneeId : createdBy) ?? '';
     const isHome = known.get(id) ?? worksAtHome(services, services.agents.get(id));
     known.set(id, isHome);

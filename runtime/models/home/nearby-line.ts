@@ -1,21 +1,41 @@
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
-import { isNearbyTurn } from '../../visibility/words-nearby.ts';
-import { messageModelHint } from '../chat-model-choice.ts';
+import { isNearbyTurn, pickedHome } from '../../visibility/words-nearby.ts';
+import { messageModelHint, type PickedModel } from '../chat-model-choice.ts';
 import { modelsAway, staysNearbyOn } from '../routing/policy/bond.ts';
 import { worksAtHome } from './home-chats.ts';
 
-/** A line that was said to the agent nearby, or that it wrote in answer. */
+/**
+ * What the person picked with a line for this agent. A model at home is for all who read there: none elsewhere is told of these
+ * words, or of what answers them.
+ */
+export function pickOfLine(
+  services: Pick<Services, 'runs' | 'chats' | 'accounts' | 'kv' | 'catalog'>,
+  agentId: string,
+  line: Message,
+): PickedModel | undefined {
+  const own = messageModelHint(services, line, agentId);
+  if (own || line.authorId === agentId) return own;
+  const { modelId, free } = line.meta.modelHint ?? {};
+  if (free) return undefined;
+  // What was written at home says so itself: another PC may not know the model.
+  const writtenBy = line.meta.toldAtHome ?? pickedHome(services.runs.get(line.runId ?? ''));
+  if (writtenBy) return { pin: writtenBy };
+  const isHome = line.authorKind === 'human' && modelId && modelId !== 'auto' && staysNearbyOn(services, modelId);
+  return isHome ? { pin: modelId } : undefined;
+}
+
+/** A line that was said at home alone, or that an agent wrote there in answer. */
 export function isNearbyLine(
   services: Pick<Services, 'runs' | 'chats' | 'accounts' | 'kv' | 'catalog'>,
   agentId: string,
   line: Message,
 ): boolean {
-  if (line.authorId === agentId)
-    // Older lines don't say so themselves.
-    return line.meta.toldAtHome === true || (line.runId !== undefined && isNearbyTurn(services.runs.get(line.runId)));
-  const { pin } = messageModelHint(services, line, agentId) ?? {};
+  // Older lines don't say so themselves.
+  if (line.authorKind === 'agent')
+    return line.meta.toldAtHome !== undefined || isNearbyTurn(services.runs.get(line.runId ?? ''));
+  const { pin } = pickOfLine(services, agentId, line) ?? {};
   return pin !== undefined && staysNearbyOn(services, pin);
 }
 

@@ -1,5 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
 import { rootTaskId } from '../../../common/tasks/task-state.ts';
+import { listText } from '../../../common/text/present-texts.ts';
+import { agentsAway } from '../../models/home/agents-away.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isOwnersAlone, othersIn, strangersReached } from '../../visibility/whom-it-reaches.ts';
@@ -50,7 +52,12 @@ export function whyNoTarget(
   if (!task && !services.chats.isMember(to, agentId)) return `I am no member of a chat ${to} (${hint}).`;
   const isClosed = task ? view && !view.sees(task) : isOwnersAlone(services, runId, to);
   if (isClosed) return `${view?.why}. A to-do (tasks.add) reaches everybody else.`;
-  const asks = !isAllowed && asksFirst(services, { agentId, runId }, task ? rootTaskId(task) : to);
+  if (isAllowed) return undefined;
+  const chatId = task ? rootTaskId(task) : to;
+  const away = agentsAway(services, { agentId, runId }, { chats: [chatId] });
+  if (away.length > 0)
+    return `What is said here stays at home, and ${listText(away.map(({ name }) => name))} may work elsewhere: chat.send asks the person first.`;
+  const asks = asksFirst(services, { agentId, runId }, chatId);
   return asks ? 'Others read there than this turn is for: chat.send asks the person first.' : undefined;
 }
 

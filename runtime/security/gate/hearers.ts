@@ -3,13 +3,11 @@
 import { basename } from 'node:path';
 import { isFileId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { Agent } from '../../../common/records/agent.ts';
 import { listText, presentTexts } from '../../../common/text/present-texts.ts';
 import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { fileIdOfRef } from '../../media/blocks/agent-attachments.ts';
 import { openToTurn } from '../../media/blocks/files-of-turn.ts';
-import { worksAtHome } from '../../models/home/home-chats.ts';
-import { modelsAway } from '../../models/routing/policy/bond.ts';
+import { agentsAway } from '../../models/home/agents-away.ts';
 import type { Services } from '../../services.ts';
 import { baseFolder } from '../../tools/files/workspace-paths.ts';
 import { inNames } from '../../tools/pipeline/in-names.ts';
@@ -18,7 +16,6 @@ import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { othersIn, type Reach, strangersReached } from '../../visibility/whom-it-reaches.ts';
-import { isHomeTurn, isNearbyTurn } from '../../visibility/words-nearby.ts';
 
 const mostNamed = 3;
 
@@ -36,7 +33,7 @@ export function hearerNeeds(
   if (reaches === 'nobody') return [];
   const reach = reaches(args, context);
   const strangers = strangersReached(services, runId, reach);
-  const away = agentsFurtherAway(context, reach);
+  const away = agentsAway(services, { agentId: context.agent.id, runId }, reach);
   if (away.length > 0) {
     const whom = listText(away.map(({ name }) => name));
     const about = `${summary}\nWhat is said here stays on models at home, and ${whom} may work on one elsewhere.`;
@@ -57,14 +54,6 @@ export function hearerNeeds(
     hearer: { id, name: namesOfColleagues(services, [id]) },
     ...told,
   }));
-}
-
-/** Whom an agent at home hands work to that may take it to a model elsewhere. What a model was picked for goes on there. */
-function agentsFurtherAway({ services, agent, runId }: ToolContext, { people = [] }: Reach): Agent[] {
-  const run = services.runs.get(runId);
-  if (!isHomeTurn(run) || isNearbyTurn(run) || !modelsAway(services)) return [];
-  const others = [...new Set(people)].flatMap((id) => (id === agent.id ? [] : (services.agents.get(id) ?? [])));
-  return others.filter((other) => !worksAtHome(services, other));
 }
 
 /** Who gets it now: somebody may join a chat while a question waits. */

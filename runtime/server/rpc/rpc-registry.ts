@@ -1,12 +1,13 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type CallerScope, callingAgentId, isScript } from '../../../common/rpc.ts';
+import { type CallerScope, callingAgentId, callingRunId, isAgentOrScript, isScript } from '../../../common/rpc.ts';
 import { checkPersonsPress, mayBeAgentsPress } from '../../computer/persons-press.ts';
 import { agentCallCheck } from '../../security/agent-call-check.ts';
 import { maskAgentWords } from '../../security/mask-agent-words.ts';
-import { checkScriptCall } from '../../security/script-call-check.ts';
+import { checkScriptCall, posting } from '../../security/script-call-check.ts';
 import { checkLastingCall } from '../../security/start-address.ts';
+import { CallReader } from '../../turns/reader/call-reader.ts';
 import { checkParamsSchema } from './check-params-schema.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRule, ScopeRule } from './rpc-rule.ts';
@@ -89,6 +90,18 @@ export class RpcRegistry {
 }
 
 function withCallCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHandler {
+  const checked = withCallerCheck(name, rule, handler);
+  return (params, context) => {
+    const { scope, services } = context;
+    if (!isAgentOrScript(scope)) return checked(params, context);
+    const reader = new CallReader(services, { agentId: callingAgentId(scope), runId: callingRunId(scope) });
+    // They may write where they don't read.
+    if (!posting.includes(name)) reader.check(params);
+    return Promise.resolve(checked(params, context)).then((answer) => reader.told(answer));
+  };
+}
+
+function withCallerCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHandler {
   return (params, context) => {
     if (isScript(context.scope)) checkScriptCall(name, rule, params, context);
     const { scope, services } = context;

@@ -47,7 +47,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
       scheduleId: id,
       plannedAt,
       behind: payload.behind,
-      toldAtHome: payload.toldAtHome !== undefined || undefined,
+      toldAtHome: payload.toldAtHome,
       answers: payload.answers,
       ultra: (byPerson && payload.ultra === true) || undefined,
     }),

@@ -111,6 +111,55 @@ test('an agent at home asks before it hands work to one that works elsewhere', a
   expect(services.tasks.openFor(mara)).toEqual([]);
 });
 
+test('in a group, too, no model elsewhere reads the lines for which one at home was picked', async () => {
+  const company = await withHomeAndCloud();
+  const { services, mara, ben, chat, say, turnIn } = company;
+  for (const id of [mara, ben]) services.agents.update(id, { modelPolicy: { prefer: ['compatible:cloud'] } });
+  const room = chat([mara, ben]);
+  say(room, '@Ben I have gout, homeqline.', { model: 'compatible:llama' });
+  const told = await turnIn(room);
+  expect(told.model).toBe('llama');
+  await told.end('Eat no offal, homeqanswer.');
+
+  say(room, '@Mara How is the weather?', { model: 'auto' });
+  const along = await turnIn(room);
+  expect([services.runs.get(along.runId)?.agentId, along.model, wordsIn(along.input)]).toEqual([
+    mara,
+    'llama',
+    ['homeqanswer', 'homeqline'],
+  ]);
+  await along.end('Rain.');
+
+  say(room, '@Mara And tomorrow?', { model: 'auto' });
+  const { runId, model, system, input, history, end } = await turnIn(room);
+  const read = await toolsOf(services, mara, { runId, conversationId: room })('chat.read');
+  expect([model, wordsIn([system, input, history, read])]).toEqual(['cloud', []]);
+  await end('Sun.');
+});
+
+test('what an agent at home writes elsewhere, where others may take it further, is asked about', async () => {
+  const company = await withHomeAndCloud();
+  const { services, mara, ben, chat, say, turnIn } = company;
+  services.agents.update(ben, { modelPolicy: { pin: 'compatible:llama' } });
+  const [room, group] = [chat([ben]), chat([mara, ben])];
+  const inGroup = () => services.chats.messages(group).filter(({ kind }) => kind === 'text').length;
+  say(room, 'I have gout.');
+  const { runId, end } = await turnIn(room);
+  const sent = toolsOf(services, ben, { runId, conversationId: room })('chat.send', { to: group, text: 'Gout.' });
+  await vi.waitFor(() => expect(services.security.requests()).toHaveLength(1), 20_000);
+  expect(JSON.stringify(services.security.requests())).toContain('hand this on to Mara');
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect((await sent).isError).toBe(true);
+  await end(`<chat to="${group}">They have gout.</chat> Done.`);
+  expect(inGroup()).toBe(0);
+
+  // Whoever asks there is answered there.
+  say(group, '@Ben How are you?');
+  const asked = await turnIn(group);
+  await asked.end(`<chat to="${group}">Well.</chat>`);
+  await vi.waitFor(() => expect(inGroup()).toBe(2));
+});
+
 test('an agent that the owner moves from home to the cloud takes its work along', async () => {
   const company = await withHomeAndCloud();
   const { services, ben } = company;

@@ -7,7 +7,7 @@ import type { Run } from '../../../common/records/run.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assigneeOf, assignerOf, rootTaskId } from '../../../common/tasks/task-state.ts';
-import { worksAtHome } from '../../models/home/home-chats.ts';
+import { isHomeChat, worksAtHome } from '../../models/home/home-chats.ts';
 import { type HomeNeeds, hearsHomeWords } from '../../models/home/home-notes.ts';
 import { isNearbyLine } from '../../models/home/nearby-line.ts';
 import { modelsAway } from '../../models/routing/policy/bond.ts';
@@ -94,6 +94,11 @@ export class TurnReader implements Reader {
   chats<One extends { id: string }>(found: readonly One[]): Shown<One>[] {
     const isRoom = ({ id }: One) => this.services.tasks.repo.get(id) !== undefined;
     return found.filter((chat) => this.seesAll || !isRoom(chat) || this.seesTaskOf(chat.id)) as Shown<One>[];
+  }
+
+  /** All but chats of agents at home that this one is not in. */
+  seesChat(id: string): boolean {
+    return this.#hears || this.services.chats.isMember(id, this.agentId) || !isHomeChat(this.services, id);
   }
 
   lines(found: readonly Message[]): Shown<Message>[] {

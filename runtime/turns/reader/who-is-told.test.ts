@@ -1,9 +1,13 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { argumentsFor } from '../../../tests/support/tool-arguments.ts';
+import { buildRpcRegistry } from '../../rpc/registrars.ts';
+import { mayHear } from '../../security/others-chats.ts';
 import { builtinToolGroups } from '../../start/builtin-tools.ts';
 import { type Place, places, tellingCompany, wordsIn } from './telling-company.test-support.ts';
 
@@ -70,4 +74,68 @@ test.each(Object.keys(readers))('what tools and the prompt tell %s', { timeout: 
   );
   expect(found.map((leak) => leak.split(':')[0]).sort(), found.join('\n')).toEqual(leaks);
   expect([...new Set([...told.values()].flat())]).toEqual(expect.arrayContaining(records.map((one) => asks + one)));
+});
+
+const reading =
+  /\.(get|list|log|runs|items|status|read|search|prompt|activity|org|core|export|meta|thread|threadNews|members|recent|live|uses|requests|securityLog|receipts|chats|audit|facts|describe|apps|state|reading|toShare|piles|context|diagnostics|readPath|listPath)$/;
+
+test('what a call by ot, or by a script, tells of what was said at home', { timeout: 300_000 }, async () => {
+  const { services, mara, ben, say, rooms, taskOf, turnIn, attempts } = await tellingCompany();
+  say(rooms.cloudq, 'How is my gout?');
+  say(rooms.homeq, 'How is my gout?');
+  const [away, home] = [await turnIn(rooms.cloudq), await turnIn(rooms.homeq)];
+  const told = services.runs.list(ben, 9).findLast(({ conversationId }) => conversationId === rooms.homeq)!;
+  const [line] = services.chats.messages(rooms.homeq, { limit: 1 });
+  const named = {
+    conversation: rooms.homeq,
+    agent: ben,
+    with: ben,
+    task: taskOf('homeq'),
+    run: told.id,
+    path: services.paths.data,
+  };
+  const ids = [rooms.homeq, ben, taskOf('homeq'), told.id, line!.id];
+  const registry = buildRpcRegistry();
+
+  const leaksTo = async (scope: CallerScope) => {
+    const found = new Map<string, string[]>();
+    for (const name of registry.methods().filter((one) => registry.ruleOf(one) && reading.test(one)))
+      for (const id of ids)
+        for (const args of argumentsFor(
+          { inputSchema: registry.ruleOf(name)!.params },
+          { ...named, id, query: 'gout', text: 'gout' },
+        )) {
+          let isDone = false;
+          const going = callMethod(services, name, args, scope)
+            .catch(() => '')
+            .finally(() => {
+              isDone = true;
+            });
+          while (!isDone) {
+            for (const { id } of services.security.requests()) services.security.answer(id, 'decline');
+            for (const turn of attempts.splice(0)) void turn.end('<idle/>');
+            await settled();
+          }
+          const words = wordsIn(await going).filter((word) => word.startsWith('homeq'));
+          if (words.length > 0) found.set(name, words);
+        }
+    return [...found.keys()].sort();
+  };
+  expect(await leaksTo({ kind: 'owner', agentId: mara, runId: away.runId })).toEqual([]);
+  expect(await leaksTo(callers.script)).toEqual([]);
+  const open = [
+    'chats.get',
+    'chats.list',
+    'messages.list',
+    'notes.get',
+    'runs.items',
+    'schedules.list',
+    'tasks.get',
+    'tasks.list',
+  ];
+  expect(await leaksTo({ kind: 'owner', agentId: ben, runId: home.runId })).toEqual(expect.arrayContaining(open));
+
+  const news = { 'message.created': line, 'task.upserted': services.tasks.get(taskOf('homeq')) };
+  for (const [event, data] of Object.entries(news))
+    expect([mara, undefined, ben].map((id) => mayHear(services, id, event, data))).toEqual([false, false, true]);
 });

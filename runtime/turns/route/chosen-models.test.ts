@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
@@ -160,10 +160,11 @@ test('while the picked model is away the person is asked once, its lines wait, a
 test('an answer that failed is tried again by the model that the person picked since, and only they can', async () => {
   const { services, say, room, ben, next, answers, asked } = await withTwoServers();
   say(room, 'A secret', { model: near });
-  const { model, end } = await next();
+  const { model, runId, end } = await next();
   await end({ stop: 'error', error: { code: 'bad_request', message: 'Too hard.', details: { noUse: true } } });
   const retry = { messageId: answers(room)[0]!.id, model: hosted };
-  await expect(callMethod(services, 'messages.retry', retry, callers.agent(ben))).rejects.toThrow('Only the person');
+  const own = { kind: 'owner', agentId: ben, runId } as const;
+  await expect(callMethod(services, 'messages.retry', retry, own)).rejects.toThrow('Only the person');
   await callMethod(services, 'messages.retry', retry);
   expect([model, ...(await asked())]).toEqual(['llama', 'cloud']);
 });

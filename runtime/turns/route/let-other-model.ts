@@ -1,4 +1,4 @@
-import { messageModelHint } from '../../models/chat-model-choice.ts';
+import { pickOfLine } from '../../models/home/nearby-line.ts';
 import { allowStandIn, ownBond } from '../../models/routing/policy/bond.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
@@ -14,7 +14,7 @@ export function letOtherModel(services: Services, agentId: string, conversationI
   const { db, kv, clock, agents, wakes, dispatcher } = services;
   const agent = agents.require(agentId);
   const waiting = conversationId
-    ? linesToAnswer(services, agentId, conversationId).filter((line) => messageModelHint(services, line, agentId)?.pin)
+    ? linesToAnswer(services, agentId, conversationId).filter((line) => pickOfLine(services, agentId, line)?.pin)
     : [];
   const told = wakes
     .waiting([agentId])

@@ -6,14 +6,16 @@ import type { Services } from '../../services.ts';
 
 const linesLookedAt = 200;
 
-/** What the agent has not answered yet, and the newest line, from which it would go on. */
+/** What people, or agents at home, wrote that the agent has not answered yet, and the newest line, from which it would go on. */
 export function linesToAnswer(services: Services, agentId: string, chatId: string): Message[] {
   const lines = services.chats.messages(chatId, { limit: linesLookedAt });
   const answered = lines.findLast(({ authorId, state }) => authorId === agentId && state === 'final')?.seq ?? 0;
   // A reminder may have come in between.
   const dealtWith = Math.min(answered, readSeqOf(services, agentId, chatId));
   const newest = latestPersonLine(services, chatId)?.seq;
-  return lines.filter(({ authorKind, seq }) => authorKind === 'human' && (seq > dealtWith || seq === newest));
+  const isTheirs = ({ authorId, authorKind, meta }: Message) =>
+    authorKind === 'human' || (authorId !== agentId && meta.toldAtHome !== undefined);
+  return lines.filter((line) => isTheirs(line) && (line.seq > dealtWith || line.seq === newest));
 }
 
 /** The person has these lines answered by another model than the one that they were written for. */
@@ -23,7 +25,9 @@ export function repickLines(services: Services, agentId: string, chatId: string,
   const hint = chatModelHintFor(settings, agentId, { model });
   const lines = linesToAnswer(services, agentId, chatId);
   db.tx(() => {
-    for (const line of lines) if (addressedAgents(line, members).includes(agentId)) pickFor(services, line, hint);
+    for (const line of lines)
+      if (line.authorKind === 'human' && addressedAgents(line, members).includes(agentId))
+        pickFor(services, line, hint);
   });
 }
 

@@ -35,16 +35,14 @@ export function myChatsSection(services: Services, reader: TurnReader, currentCh
   const shown = new Set([...news.keys(), ...others.map(({ id }) => id)]);
   const ids = chats.flatMap(({ id }) => (shown.has(id) ? id : []));
   const found = lookUp(services, () => reader.chats(services.chats.summaries(ids))) ?? [];
-  const lines = reader
-    .chats(found)
-    .map((chat) =>
-      dotted([
-        chat.id,
-        chatLabel(services, chat, agentId),
-        chat.archivedAt !== undefined && 'archived',
-        news.get(chat.id),
-      ]),
-    );
+  const lines = found.map((chat) =>
+    dotted([
+      chat.id,
+      chatLabel(services, chat, agentId),
+      chat.archivedAt !== undefined && 'archived',
+      news.get(chat.id),
+    ]),
+  );
   if (chats.length > maxChats) lines.push(`(+${chats.length - maxChats} more – chat.list)`);
   return section('## My chats', lines);
 }

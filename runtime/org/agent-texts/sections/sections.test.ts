@@ -117,7 +117,7 @@ test('told lately: what other agents said aloud to a person in the last half hou
   const [amongAgents, archived] = [chat([ben, ida], { humans: false }), chat([ben, ida])];
   say(group, 'Too long ago', { authorId: ben });
   services.clock.advance(31 * minuteMs);
-  expect(toldLatelySection(services, mara)).toBe('');
+  expect(toldLatelySection(services, new TurnReader(services, mara))).toBe('');
 
   for (const [chatId, authorId] of [
     [owners, ben],
@@ -132,13 +132,13 @@ test('told lately: what other agents said aloud to a person in the last half hou
   }
   say(group, 'Quietly', { authorId: ben, silent: true });
   services.chats.archive(archived);
-  expect(toldLatelySection(services, mara).split('\n').slice(2)).toEqual([
+  expect(toldLatelySection(services, new TurnReader(services, mara)).split('\n').slice(2)).toEqual([
     `- 10:31 Ben in ${group} "Launch": "The site is down"`,
   ]);
 
   for (let count = 1; count <= 9; count++) say(group, `${count}`, { authorId: ben });
   expect(
-    toldLatelySection(services, mara)
+    toldLatelySection(services, new TurnReader(services, mara))
       .match(/(?<=")\d/g)
       ?.join(''),
   ).toBe('23456789');

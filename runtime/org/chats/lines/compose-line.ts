@@ -47,7 +47,8 @@ export function composeLine(services: Services, members: readonly Member[], inpu
     // Another PC of the company has the line, but not the turn.
     const behind = colleaguesBehind(services, input.runId);
     if (behind.length > 0) line.meta.behind = behind;
-    if (pickedHome(services.runs.get(input.runId))) line.meta.toldAtHome = true;
+    const toldAtHome = pickedHome(services.runs.get(input.runId));
+    if (toldAtHome) line.meta.toldAtHome = toldAtHome;
   }
   if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
   return line;

@@ -107,7 +107,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     models: { forAll: () => modelsSection(services, request, tools) },
     'work-nearby': { forOwner: () => workNearbySection(services, agent) },
     chats: { forOwner: (reader) => myChatsSection(services, reader, conversationId) },
-    told: { forOwner: () => toldLatelySection(services, agent.id) },
+    told: { forOwner: (reader) => toldLatelySection(services, reader) },
     splits: { forOwner: () => (reachesParts ? splitsSection(services, request) : '') },
     'part-lines': {
       forOwner() {

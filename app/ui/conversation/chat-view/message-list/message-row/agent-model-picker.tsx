@@ -5,6 +5,7 @@ import { textOrUndefined } from '../../../../../../common/columns.ts';
 import type { Agent } from '../../../../../../common/records/agent.ts';
 import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
 import { contextTokensOf } from '../../../../../../common/records/catalog-model.ts';
+import { presentTexts } from '../../../../../../common/text/present-texts.ts';
 import { Chip } from '../../../../controls/chip.tsx';
 import { Icon } from '../../../../controls/icon.tsx';
 import { confirmDialog } from '../../../../controls/layers/ask.ts';
@@ -12,7 +13,7 @@ import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { Menu } from '../../../../controls/menus/menu.tsx';
 import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
-import { modelList, useNewestModels } from '../../../../data/models.ts';
+import { isHomeModel, modelList, modelOf, useNewestModels } from '../../../../data/models.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { goTo } from '../../../../foundation/routes/router.ts';
 import { isChatModel } from '../../composer/model/model-choice.ts';
@@ -42,7 +43,12 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
       onSelect: () => (required ? pinModel(agent, model, true) : setChosen({ model, anchor: popover.anchor })),
     }),
   );
-  const auto = { label: 'Auto – chosen per task', checked: !pin, onSelect: () => pinModel(agent) };
+  const auto = {
+    label: 'Auto – chosen per task',
+    description: isHomeModel(modelOf(pin)) ? goesAlong : undefined,
+    checked: !pin,
+    onSelect: () => pinModel(agent),
+  };
   const none = {
     title: 'No connected model is big enough',
     items: [{ label: 'Add a model', onSelect: () => goTo.settings('models') }],
@@ -64,6 +70,7 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
       { label: 'Back', onSelect: () => chosen.anchor?.click() },
     ],
   };
+  const note = chosen && whereWordsGo(agent, chosen.model);
   return (
     <>
       {required ? (
@@ -84,11 +91,23 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
           width={300}
           anchor={chosen.anchor}
           sections={[when]}
+          footer={note && <p class="small muted">{note}</p>}
           onClose={() => setChosen(undefined)}
         />
       )}
     </>
   );
+}
+
+const goesAlong = 'All that it was told at home goes along';
+
+/** What becomes of its words when the agent moves to this model. */
+function whereWordsGo({ modelPolicy }: Agent, model: CatalogModel | undefined): string {
+  if (isHomeModel(model))
+    return 'What it is told stays at home, for this model alone. Files that it writes stay open to other agents.';
+  return isHomeModel(modelOf(textOrUndefined(modelPolicy?.pin)))
+    ? `${goesAlong}: its chats, tasks and notes leave your network.`
+    : '';
 }
 
 function modelCandidates(
@@ -102,10 +121,14 @@ function modelCandidates(
     .sort((a, b) => Number(!contextTokensOf(a)) - Number(!contextTokensOf(b)));
 }
 
-async function pinModel({ id, modelPolicy }: Agent, model?: CatalogModel, now?: true): Promise<void> {
+async function pinModel(agent: Agent, model?: CatalogModel, now?: true): Promise<void> {
+  const { id, modelPolicy } = agent;
   const question = {
     title: 'Switch model now?',
-    body: 'The agent reads the whole conversation again with the new model. That costs more.',
+    body: presentTexts([
+      'The agent reads the whole conversation again with the new model. That costs more.',
+      whereWordsGo(agent, model),
+    ]).join(' '),
     confirmLabel: 'Switch now',
   };
   if (now && !(await confirmDialog(question))) return;
