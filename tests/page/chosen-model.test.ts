@@ -61,7 +61,6 @@ test('whoever moves an agent from home to a model elsewhere, or back, reads wher
   await expect
     .poll(async () => (await runtime.call('agents.get', { id: agentId })).modelPolicy?.pin)
     .toBe('ollama:llama3.1');
-  await pick(/Sonnet/i);
-  await page.getByText('All that it was told at home goes along').waitFor();
-  if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
+  await pick(/fake-model/);
+  await page.getByText('Its chats and tasks go along and leave your network.').waitFor();
 });

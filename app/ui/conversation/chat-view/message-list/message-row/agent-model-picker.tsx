@@ -99,14 +99,13 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
   );
 }
 
-const goesAlong = 'All that it was told at home goes along';
+const goesAlong = 'Its chats and tasks go along';
 
 /** What becomes of its words when the agent moves to this model. */
 function whereWordsGo({ modelPolicy }: Agent, model: CatalogModel | undefined): string {
-  if (isHomeModel(model))
-    return 'What it is told stays at home, for this model alone. Files that it writes stay open to other agents.';
+  if (isHomeModel(model)) return 'What it is told stays at home. Files that it writes stay open to other agents.';
   return isHomeModel(modelOf(textOrUndefined(modelPolicy?.pin)))
-    ? `${goesAlong}: its chats, tasks and notes leave your network.`
+    ? `${goesAlong} and leave your network. Notes that it made at home stay there.`
     : '';
 }
 
