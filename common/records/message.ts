@@ -48,6 +48,8 @@ export interface ModelHint {
   pinned?: true;
   /** The model could not answer, and the person let any other do it. */
   free?: true;
+  /** The model is at home, which another PC may not know. */
+  atHome?: true;
 }
 
 /** On a line spoken in a call, and on the call's own record, which alone has `lines`. */

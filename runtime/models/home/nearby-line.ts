@@ -1,5 +1,5 @@
 import { agentIdsOf } from '../../../common/chats/members.ts';
-import type { Message } from '../../../common/records/message.ts';
+import type { Message, ModelHint } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import { isNearbyTurn, pickedHome } from '../../visibility/words-nearby.ts';
 import { messageModelHint, type PickedModel } from '../chat-model-choice.ts';
@@ -17,12 +17,13 @@ export function pickOfLine(
 ): PickedModel | undefined {
   const own = messageModelHint(services, line, agentId);
   if (own || line.authorId === agentId) return own;
-  const { modelId, free } = line.meta.modelHint ?? {};
+  const { modelId, free, atHome } = line.meta.modelHint ?? {};
   if (free) return undefined;
   // What was written at home says so itself: another PC may not know the model.
   const writtenBy = line.meta.toldAtHome ?? pickedHome(services.runs.get(line.runId ?? ''));
   if (writtenBy) return { pin: writtenBy };
-  const isHome = line.authorKind === 'human' && modelId && modelId !== 'auto' && staysNearbyOn(services, modelId);
+  const isHome =
+    line.authorKind === 'human' && modelId && modelId !== 'auto' && (atHome || staysNearbyOn(services, modelId));
   return isHome ? { pin: modelId } : undefined;
 }
 
@@ -36,7 +37,15 @@ export function isNearbyLine(
   if (line.authorKind === 'agent')
     return line.meta.toldAtHome !== undefined || isNearbyTurn(services.runs.get(line.runId ?? ''));
   const { pin } = pickOfLine(services, agentId, line) ?? {};
-  return pin !== undefined && staysNearbyOn(services, pin);
+  return pin !== undefined && (line.meta.modelHint?.atHome === true || staysNearbyOn(services, pin));
+}
+
+/** A pick says itself that its model is at home. */
+export function withHome(
+  services: Parameters<typeof staysNearbyOn>[0],
+  hint: ModelHint | undefined,
+): ModelHint | undefined {
+  return hint?.modelId && staysNearbyOn(services, hint.modelId) ? { ...hint, atHome: true } : hint;
 }
 
 /** Said to an agent at home alone whose other work goes further. */

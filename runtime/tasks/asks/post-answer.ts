@@ -6,6 +6,7 @@ import { agentOwnerOf, isClosedStatus, lastMoved, rootTaskId } from '../../../co
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { answerModelHint } from '../../models/chat-model-choice.ts';
+import { withHome } from '../../models/home/nearby-line.ts';
 import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
@@ -103,7 +104,7 @@ export function answerPosted({ chats }: Services, { conversationId, clientId }: 
 function postLine(services: Services, request: AnswerRequest): Message | undefined {
   const { conversationId, by, byApp, task, receiptKey, summary } = request;
   if (!conversationId) return undefined;
-  const modelHint = request.message && answerModelHint(services, request.message);
+  const modelHint = request.message && withHome(services, answerModelHint(services, request.message));
   const question = request.question ? cutText(request.question, 160) : undefined;
   const behind = behindAsk(services, request);
   // The company posts the answer too, and knows nothing of what this PC calls it: both have to make the same line.

@@ -3,6 +3,7 @@ import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { isNearbyLine } from '../../models/home/nearby-line.ts';
 import { withHomeAndCloud, wordsIn } from './telling-company.test-support.ts';
 
 type Company = Awaited<ReturnType<typeof withHomeAndCloud>>;
@@ -135,6 +136,20 @@ test('in a group, too, no model elsewhere reads the lines for which one at home 
   const read = await toolsOf(services, mara, { runId, conversationId: room })('chat.read');
   expect([model, wordsIn([system, input, history, read])]).toEqual(['cloud', []]);
   await end('Sun.');
+});
+
+test('another PC, which does not know the picked model, takes its lines for told at home too', async () => {
+  const { services, mara, ben, chat, say } = await withHomeAndCloud();
+  const room = chat([mara, ben]);
+  say(room, '@Ben I have gout.', { model: 'compatible:llama' });
+  const line = services.chats.messages(room).find(({ authorKind }) => authorKind === 'human')!;
+  const { modelHint } = line.meta;
+  const there = (hint: object) => ({
+    ...line,
+    meta: { modelHint: { ...modelHint, modelId: 'compatible:theirs', ...hint } },
+  });
+  expect(isNearbyLine(services, mara, there({}))).toBe(true);
+  expect(isNearbyLine(services, mara, there({ free: true }))).toBe(false);
 });
 
 test('what an agent at home writes elsewhere, where others may take it further, is asked about', async () => {

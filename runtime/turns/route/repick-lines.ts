@@ -1,5 +1,6 @@
 import type { Message, ModelHint } from '../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, latestPersonLine } from '../../models/chat-model-choice.ts';
+import { withHome } from '../../models/home/nearby-line.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
@@ -22,7 +23,7 @@ export function linesToAnswer(services: Services, agentId: string, chatId: strin
 export function repickLines(services: Services, agentId: string, chatId: string, model: string): void {
   const { db, chats } = services;
   const [{ settings }, members] = [chats.require(chatId), chats.members(chatId)];
-  const hint = chatModelHintFor(settings, agentId, { model });
+  const hint = withHome(services, chatModelHintFor(settings, agentId, { model }));
   const lines = linesToAnswer(services, agentId, chatId);
   db.tx(() => {
     for (const line of lines)

@@ -6,7 +6,7 @@ import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
-import { isForHomeAlone } from '../../../models/home/nearby-line.ts';
+import { isForHomeAlone, withHome } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { companyPcOf } from '../../../visibility/company-chats.ts';
@@ -42,7 +42,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
 
   services.db.tx(() => {
     if (!isMember && line.authorId === humanId) joinOwner(services, chat, line);
-    if (line.authorKind === 'human' && line.kind === 'text') noteModelChoice(chat, line, members, input);
+    if (line.authorKind === 'human' && line.kind === 'text') noteModelChoice(services, chat, line, members, input);
     appendLine(services, line);
     // A chat's title stands above all its lines, also where another model reads them.
     if (deliver && !isForHomeAlone(services, line)) titleFromFirstLine(services, line);
@@ -87,9 +87,15 @@ function joinOwner(services: Services, chat: Conversation, line: Message): void 
 }
 
 /** What is picked in the chat holds for each line until the person picks anew; what came with the line, for it alone. */
-function noteModelChoice({ settings }: Conversation, line: Message, members: Member[], choice: ModelChoice): void {
+function noteModelChoice(
+  services: Services,
+  { settings }: Conversation,
+  line: Message,
+  members: Member[],
+  choice: ModelChoice,
+): void {
   const [agentId] = addressedAgents(line, members);
-  const hint = agentId === undefined ? undefined : chatModelHintFor(settings, agentId, choice);
+  const hint = agentId === undefined ? undefined : withHome(services, chatModelHintFor(settings, agentId, choice));
   if (hint) line.meta.modelHint = hint;
   else delete line.meta.modelHint;
 }
