@@ -63,7 +63,10 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   writeFiles(home.data, { 'memory/company/a.md': secret, 'workspace/diary.md': secret });
   const anns = await start('away');
   await joinCompany(anns, home, 'companyId');
-  await expect.poll(() => agentNames(anns), soon).toEqual(['Mara', 'Ben', 'Manager']);
+  await expect.poll(() => agentNames(anns), soon).toEqual(['Manager']);
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  await home.call('people.save', { id: ann, scopes: { spaces: 'all' } });
+  await expect.poll(() => agentNames(anns), soon).toEqual(['Manager', 'Mara', 'Ben', 'Manager']);
   expect((await anns.call('people.list')).map(({ title }) => title)).toEqual(['Employee', 'CEO']);
   const annsChat = await chatWith(anns, mara);
   play('Mara', { tool: 'shell.exec', args: { command: 'cat diary.md' } }, `That is not for me to say.${idle}`);
@@ -72,7 +75,6 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   await laptop.call('tasks.finish', { id: await openTodo(laptop, /for Ann/), answer: { choice: 'decline' } });
   await expect.poll(() => linesIn(anns, annsChat), soon).toContain('That is not for me to say.');
   lab.cut('away');
-  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
   const { id: errand } = await home.call('tasks.create', { title: 'Fetch the parcel', to: ann });
 
   // Thursday: Ben orders after a question that was answered on two PCs at once. Mara's order needs the person's press.
