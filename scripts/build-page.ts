@@ -57,6 +57,8 @@ async function bundle(define: Record<string, string>): Promise<Bundle> {
     target,
     minify: true,
     sourcemap: true,
+    // Licences lie beside the scripts, where they weigh on no first screen.
+    legalComments: 'external',
     metafile: true,
     write: false,
     logLevel: 'warning',
@@ -70,7 +72,7 @@ async function bundle(define: Record<string, string>): Promise<Bundle> {
     // The entry's sheet holds the styles of the lazy parts too, so nothing loads theirs. Shared files would change its order.
     const files = [
       ...first.outputFiles.filter(({ path }) => path.startsWith(join(projectDir, sheet))),
-      ...last.outputFiles.filter(({ path }) => /\.js(\.map)?$/.test(path)),
+      ...last.outputFiles.filter(({ path }) => /\.js(\.map|\.LEGAL\.txt)?$/.test(path)),
     ];
     await mkdir(join(pageDir, 'chunks'), { recursive: true });
     await Promise.all(files.map(({ path, contents }) => writeFile(path, contents)));

@@ -1,5 +1,3 @@
-import { creditWords } from '../models/accounts/credit-words.ts';
-import type { AccountHold } from '../records/account.ts';
 import { countOf } from '../text/cut-text.ts';
 
 /** The type of the status line that says that an agent cannot answer yet. */
@@ -43,8 +41,8 @@ const lineWaits = {
   notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
   keyRefused: { why: ({ name }) => `${name} refuses the API key`, end: 'answers once a new one is entered' },
-  noCredit: unpaidWait('credit'),
-  atCap: unpaidWait('cap'),
+  noCredit: { why: ({ name }) => `The credit of ${name} is used up`, end: 'tried again when you write' },
+  atCap: { why: ({ name }) => `${name} is at its spending limit`, end: 'tried again when you write' },
   paid: {
     why: () => 'Only paid use could run this, and paid use is off (Settings › Models)',
     end: 'answers when that changes',
@@ -66,17 +64,6 @@ export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
 export function waitText(cause: WaitCause, facts: WaitFacts = {}): string {
   const { end }: LineWait = lineWaits[cause];
   return `${waitReason(cause, facts)} · ${typeof end === 'string' ? end : end(facts)}`;
-}
-
-function unpaidWait(reason: AccountHold['reason']): LineWait {
-  const words = (name: string) => creditWords({ hold: { reason, since: 0 } }, name);
-  return {
-    why({ name = '' }) {
-      const { why, remedy } = words(name);
-      return `${why}. ${remedy}`;
-    },
-    end: 'tried again when you write',
-  };
 }
 
 function withoutStop(text: string): string {

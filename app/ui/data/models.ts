@@ -1,10 +1,7 @@
 import { signal } from '@preact/signals';
-import { useEffect } from 'preact/hooks';
-import { staysNearby } from '../../../common/models/providers.ts';
 import type { Account, UsageSummary } from '../../../common/records/account.ts';
-import { accountServes, type CatalogModel } from '../../../common/records/catalog-model.ts';
+import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { canCall } from '../foundation/link/session.ts';
 
 export const accountList = signal<Account[]>([]);
 export const usageList = signal<UsageSummary[]>([]);
@@ -19,13 +16,6 @@ export async function reloadModels(refresh = false): Promise<CatalogModel[]> {
   return modelList.peek();
 }
 
-/** For whoever is about to choose one. What has changed comes as an event. */
-export function useNewestModels(isChoosing = true): void {
-  useEffect(() => {
-    if (isChoosing && canCall('models.list')) rpc.call('models.list', { look: true }).catch(() => {});
-  }, [isChoosing]);
-}
-
 export function clearSignInFailure(accountId: string): void {
   const { [accountId]: cleared, ...rest } = signInFailures.peek();
   if (cleared) signInFailures.value = rest;
@@ -33,12 +23,6 @@ export function clearSignInFailure(accountId: string): void {
 
 export function modelOf(id: string | undefined): CatalogModel | undefined {
   return modelList.value.find((model) => model.id === id) ?? modelList.value.find(({ model }) => model === id);
-}
-
-/** What it is told stays on the person's PCs, in their network or on their own servers. */
-export function isHomeModel(model: CatalogModel | undefined): boolean {
-  if (!model || model.caps.passedOn) return false;
-  return accountList.value.some((account) => accountServes(account, model) && staysNearby(account));
 }
 
 export function modelName(id: string): string {

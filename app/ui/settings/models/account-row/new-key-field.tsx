@@ -1,5 +1,4 @@
-import { useSignalEffect } from '@preact/signals';
-import { useRef, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import type { Account } from '../../../../../common/records/account.ts';
 import { secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -14,11 +13,12 @@ import type { AccountControls } from './account-controls.ts';
 export function NewKeyField({ account, disabled, run }: AccountControls) {
   const [typed, setTyped] = useState('');
   const form = useRef<HTMLFormElement>(null);
-  useSignalEffect(() => {
-    if (!newKeyWanted.value) return;
+  const isWanted = newKeyWanted.value;
+  useEffect(() => {
+    if (!isWanted) return;
     newKeyWanted.value = false;
     form.current?.querySelector('input')?.focus();
-  });
+  }, [isWanted]);
   const save = () =>
     run(async () => {
       await replaceKey(account, typed.trim());

@@ -10,7 +10,8 @@ import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
-import { accountList, modelList, useNewestModels } from '../../../data/models.ts';
+import { accountList, modelList } from '../../../data/models.ts';
+import { useNewestModels } from '../../../data/newest-models.ts';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import {
   localSpeechModels,

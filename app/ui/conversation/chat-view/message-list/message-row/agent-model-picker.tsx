@@ -1,10 +1,10 @@
+import { staysNearby } from '../../../../../../common/models/providers.ts';
 import '../../../../controls/fields/input.css';
 import '../../../../controls/select/select.css';
 import { useState } from 'preact/hooks';
 import { textOrUndefined } from '../../../../../../common/columns.ts';
 import type { Agent } from '../../../../../../common/records/agent.ts';
-import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
-import { contextTokensOf } from '../../../../../../common/records/catalog-model.ts';
+import { accountServes, type CatalogModel, contextTokensOf } from '../../../../../../common/records/catalog-model.ts';
 import { presentTexts } from '../../../../../../common/text/present-texts.ts';
 import { Chip } from '../../../../controls/chip.tsx';
 import { Icon } from '../../../../controls/icon.tsx';
@@ -13,7 +13,8 @@ import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { Menu } from '../../../../controls/menus/menu.tsx';
 import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
-import { isHomeModel, modelList, modelOf, useNewestModels } from '../../../../data/models.ts';
+import { accountList, modelList, modelOf } from '../../../../data/models.ts';
+import { useNewestModels } from '../../../../data/newest-models.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { goTo } from '../../../../foundation/routes/router.ts';
 import { isChatModel } from '../../composer/model/model-choice.ts';
@@ -134,4 +135,10 @@ async function pinModel(agent: Agent, model?: CatalogModel, now?: true): Promise
   if (model) await (await import('../../../../settings/models/accounts/own-server.ts')).askWhoseModel(model.id);
   const policy = { ...modelPolicy, pin: model?.id, pinBy: undefined };
   await runOrNotify(() => rpc.call('models.setPolicy', { agentId: id, policy, now }), 'Could not save the model');
+}
+
+/** What it is told stays on the person's PCs, in their network or on their own servers. */
+function isHomeModel(model: CatalogModel | undefined): boolean {
+  if (!model || model.caps.passedOn) return false;
+  return accountList.value.some((account) => accountServes(account, model) && staysNearby(account));
 }
