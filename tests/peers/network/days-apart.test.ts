@@ -57,7 +57,7 @@ onHosts('two PCs that are apart from Monday to Wednesday have in the end all tha
   await expect.poll(() => answers(laptop), soon).toContain('Tuesday at laptop');
 
   const done = ['Monday at home', 'Monday at laptop', 'Tuesday at home', 'Tuesday at laptop', 'Wednesday at home'];
-  const dated = expect.stringMatching(/^\w+ \d+ \w+$/);
+  const dated = expect.stringMatching(/^\w+ \d+ \w+( \d{4})?$/);
   // Each shows first what it has known for longer.
   const headings: Partial<Record<Host, unknown[]>> = {
     home: [dated, 'Yesterday', 'Today', dated, 'Yesterday', 'Today'],
