@@ -17,10 +17,15 @@ export function personLineMeta(meta: MessageMeta, speech: unknown, body: string,
   return { ...meta, ...(spoken && { via: 'voice', speech: spoken }), ...(valid && { marks: valid }) };
 }
 
-/** Marks are positions in the old body, so they go when it changes. The body itself is the caller's to set. */
+/**
+ * Marks are positions in the old body, so they go when it changes; of one with pasted words, any may be. The body itself is
+ * the caller's to set.
+ */
 export function marksAfterEdit(message: Message, newBody: string): Message {
   const { marks, ...meta } = message.meta;
-  return marks === undefined || newBody === message.body ? message : { ...message, meta };
+  if (marks === undefined || newBody === message.body) return message;
+  const pasted = marks.pasted && normalizeMarks(newBody, { pasted: [{ start: 0, end: newBody.length }] });
+  return { ...message, meta: { ...meta, ...(pasted && { marks: pasted }) } };
 }
 
 /** The marks that agents read on a line spoken as a whole: dictated from its first to its last visible character. */
