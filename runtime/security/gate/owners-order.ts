@@ -2,6 +2,7 @@
 import type { MarkRange } from '../../../common/dictation/marks.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import type { Services } from '../../services.ts';
 import { ownTexts } from '../../tasks/work/own-texts.ts';
@@ -25,7 +26,7 @@ export class OwnersOrder {
 
   private constructor(texts: readonly string[]) {
     this.#texts = texts;
-    this.#plain = texts.filter((text) => !/[?？؟]/.test(text) && !warns(text));
+    this.#plain = texts.filter(isPlain);
   }
 
   /** Their lines in the chat, and the to-dos of theirs that the turn works on. */
@@ -79,6 +80,20 @@ export class OwnersOrder {
 export function isCalled({ address, name = '' }: Addressee, word: string): boolean {
   const called: string[] = `${name} ${address.replace(/@.*/, '')}`.toLowerCase().match(/[\p{L}\p{M}]{2,}/gu) ?? [];
   return called.includes(word);
+}
+
+/** Whether the line orders these very words: all that it has in quotes, or behind a colon. */
+export function isDictated(services: Pick<Services, 'db'>, line: Message, text: string): boolean {
+  const said = isByOwner(services, line) ? typedIn(line).trim() : '';
+  const at = said.search(/[:"“„«]/);
+  if (at < 1 || !isPlain(said.slice(0, at))) return false;
+  const behind = said.slice(at).replace(/^:\s*/, '');
+  const words = /^["“„«]([^"“”„«»]+)["”“»]\.?$/.exec(behind)?.[1] ?? behind;
+  return oneLine(words) !== '' && oneLine(words) === oneLine(text);
+}
+
+function isPlain(text: string): boolean {
+  return !/[?？؟]/.test(text) && !warns(text);
 }
 
 function wordsIn(services: Pick<Services, 'db'>, lines: readonly Message[]): string[] {
