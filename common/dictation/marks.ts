@@ -18,8 +18,6 @@ export interface UncertainMark extends MarkRange {
 export interface DictationMarks {
   uncertain?: UncertainMark[];
   dictated?: MarkRange[];
-  /** What the person pasted, and so may be somebody else's words. */
-  pasted?: MarkRange[];
 }
 
 const maxEntriesRead = 1000;
@@ -32,13 +30,8 @@ export function normalizeMarks(text: string, marks: unknown): DictationMarks | u
   if (!isPlainObject(marks)) return undefined;
   const uncertain = validMarkRanges(entriesOf(marks.uncertain).flatMap(readUncertain), text);
   const dictated = validMarkRanges(entriesOf(marks.dictated).flatMap(readRange), text);
-  const pasted = validMarkRanges(entriesOf(marks.pasted).flatMap(readRange), text);
-  if (uncertain.length + dictated.length + pasted.length === 0) return undefined;
-  return {
-    ...(uncertain.length > 0 && { uncertain }),
-    ...(dictated.length > 0 && { dictated }),
-    ...(pasted.length > 0 && { pasted }),
-  };
+  if (uncertain.length === 0 && dictated.length === 0) return undefined;
+  return { ...(uncertain.length > 0 && { uncertain }), ...(dictated.length > 0 && { dictated }) };
 }
 
 export function wholePercent(value: unknown): number | undefined {

@@ -1,7 +1,8 @@
 import { OstrelError } from '../errors.ts';
-import { isGiven, isPlainObject } from '../json.ts';
+import { asObject, isGiven, isPlainObject } from '../json.ts';
 import type { Message, MessageMeta, Speech } from '../records/message.ts';
 import { type DictationMarks, normalizeMarks } from './marks.ts';
+import { pastedIn } from './pasted-text.ts';
 
 export function readSpeechParam(value: unknown): Speech | undefined {
   if (!isGiven(value)) return undefined;
@@ -14,7 +15,13 @@ export function readSpeechParam(value: unknown): Speech | undefined {
 export function personLineMeta(meta: MessageMeta, speech: unknown, body: string, marks: unknown): MessageMeta {
   const spoken = readSpeechParam(speech);
   const valid = normalizeMarks(body, marks);
-  return { ...meta, ...(spoken && { via: 'voice', speech: spoken }), ...(valid && { marks: valid }) };
+  const pasted = pastedIn(body, asObject(marks).pasted);
+  return {
+    ...meta,
+    ...(spoken && { via: 'voice', speech: spoken }),
+    ...(valid && { marks: valid }),
+    ...(pasted.length > 0 && { pasted }),
+  };
 }
 
 /**
@@ -22,10 +29,9 @@ export function personLineMeta(meta: MessageMeta, speech: unknown, body: string,
  * the caller's to set.
  */
 export function marksAfterEdit(message: Message, newBody: string): Message {
-  const { marks, ...meta } = message.meta;
-  if (marks === undefined || newBody === message.body) return message;
-  const pasted = marks.pasted && normalizeMarks(newBody, { pasted: [{ start: 0, end: newBody.length }] });
-  return { ...message, meta: { ...meta, ...(pasted && { marks: pasted }) } };
+  const { marks, pasted, ...meta } = message.meta;
+  if ((marks ?? pasted) === undefined || newBody === message.body) return message;
+  return { ...message, meta: pasted ? { ...meta, pasted: [{ start: 0, end: newBody.length }] } : meta };
 }
 
 /** The marks that agents read on a line spoken as a whole: dictated from its first to its last visible character. */

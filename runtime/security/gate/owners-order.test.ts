@@ -63,9 +63,8 @@ async function noted({ services, mara }: Made, title: string, notes = ''): Promi
 
 const pasted =
   (body: string, part: string): Said =>
-  async ({ say, room }) => {
-    const start = body.indexOf(part);
-    say(room, body, { marks: { pasted: [{ start, end: start + part.length }] } });
+  async ({ services, room: conversationId }) => {
+    await callMethod(services, 'messages.send', { conversationId, body, marks: { pasted: [part] } });
     return undefined;
   };
 

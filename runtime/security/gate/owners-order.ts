@@ -105,7 +105,7 @@ function wordsIn(services: Pick<Services, 'db'>, lines: readonly Message[]): str
 /** What they pasted is somebody else's, or was written for something else. */
 function typedIn({ body, meta }: Message): string {
   const isOthers = ({ start, end }: MarkRange) => !isAddressAlone.test(body.slice(start, end).trim());
-  const pasted = meta.marks?.pasted?.filter(isOthers) ?? [];
+  const pasted = meta.pasted?.filter(isOthers) ?? [];
   return pasted.reduceRight((text, { start, end }) => `${text.slice(0, start)} ${text.slice(end)}`, body);
 }
 

@@ -10,7 +10,7 @@ export interface Transcript {
 /** The pieces of one take as one text, with a blank between them. */
 export function joinTranscripts(pieces: readonly Transcript[]): Transcript {
   let text = '';
-  const all: Required<Omit<DictationMarks, 'pasted'>> = { uncertain: [], dictated: [] };
+  const all: Required<DictationMarks> = { uncertain: [], dictated: [] };
   for (const piece of pieces) {
     const words = piece.text.trim();
     if (!words) continue;

@@ -16,7 +16,6 @@ import { ComposerActions } from './composer-actions.tsx';
 import { ComposerExtras } from './composer-extras.tsx';
 import { draftProblem } from './draft-problem.ts';
 import { isSendKey } from './is-send-key.ts';
-import { notePasted } from './pasted-texts.ts';
 import { recordRequests, useUnsentRecording } from './recording/record-request.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule/schedule-mode.ts';
 import { useSuggestions } from './suggestions/use-suggestions.ts';
@@ -105,7 +104,9 @@ export function Composer({ chat }: { chat: Chat }) {
             updateDraft(chat.id, { text: event.currentTarget.value });
             suggestions.followCaret(event);
           }}
-          onPaste={(event) => notePasted(chat.id, event.clipboardData?.getData('text'))}
+          onPaste={({ clipboardData }) =>
+            updateDraft(chat.id, { pasted: [...(draft.pasted ?? []), clipboardData?.getData('text') ?? ''] })
+          }
           onKeyDown={onKeyDown}
           onKeyUp={suggestions.followCaret}
           onClick={suggestions.followCaret}

@@ -6,7 +6,6 @@ import { hasContent } from '../../../data/drafts/draft.ts';
 import { clearAndSaveDraft, draftIdOf, draftOf } from '../../../data/drafts/drafts.ts';
 import { queueMessage } from '../../outbox/message-outbox.ts';
 import { mentionedAgents } from './addressees.ts';
-import { takePasted } from './pasted-texts.ts';
 
 interface SendOptions {
   /** What is sent, when it is only a part of the text. */
@@ -21,8 +20,6 @@ export async function sendComposer(chat: Chat, options: SendOptions = {}): Promi
   if (!hasContent(draft)) return false;
   const { as = draft.level } = options;
   const body = (options.body ?? draft.text).trim();
-  const marks = marksOfSent(draft.text, draft.marks, body);
-  const pasted = takePasted(chat.id, body);
   const stored = queueMessage({
     ...draft,
     id: draftLineId(draftIdOf(chat.id), { text: body, attachments: draft.attachments }),
@@ -31,7 +28,7 @@ export async function sendComposer(chat: Chat, options: SendOptions = {}): Promi
     body,
     mentions: mentionedAgents(body, chat),
     as,
-    sentMarks: pasted.length > 0 ? { ...marks, pasted } : marks,
+    sentMarks: marksOfSent(draft.text, draft.marks, body),
   });
   clearAndSaveDraft(chat.id);
   return stored;
