@@ -18,7 +18,7 @@ import { isColleague } from '../../visibility/colleague-ids.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { othersIn, type Reach, strangersReached } from '../../visibility/whom-it-reaches.ts';
 import { textOf } from './others-addresses.ts';
-import { unaskedIn, unaskedText } from './unasked-files.ts';
+import { namesOfFiles, unaskedIn, unaskedText } from './unasked-files.ts';
 
 const mostNamed = 3;
 
@@ -52,10 +52,12 @@ export function hearerNeeds(
     return [{ capability: 'message', hands, eachTime: true, ...told }];
   }
   const hearers = [...(reach.people ?? []), ...(reach.chats ?? []).flatMap((id) => othersIn(services, id))];
-  const unasked = hearers.some(isColleague) ? unaskedIn(services, runId, textOf(args)) : [];
+  const members = [...new Set(hearers.filter(isColleague))];
+  const unasked = members.length > 0 ? unaskedIn(services, runId, textOf(args)) : [];
   if (unasked.length > 0) {
     const about = `${summary}\n${unaskedText(view.names, unasked)}`;
-    return [{ capability: 'message', eachTime: true, ...toldOf([...new Set(hearers.filter(isColleague))]), about }];
+    const wish = `tell ${namesOfColleagues(services, members)} what stands in ${namesOfFiles(unasked)}`;
+    return [{ capability: 'message', eachTime: true, wish, about }];
   }
   const told = toldOf(strangers);
   return strangers.map((id) => ({

@@ -32,8 +32,8 @@ export function othersWish(
     return found.map((fact) => fact.replace(/[.!?]+$/, ''));
   };
   const facts = factsOf([summary, given].join('\n').toLowerCase());
-  const named = OwnersOrder.inLines(services, wish.since).facts(factsOf);
-  const isOwn = facts.length > 0 ? facts.every((fact) => named.includes(fact)) : !isBinding;
+  const order = OwnersOrder.inLines(services, wish.since);
+  const isOwn = facts.length > 0 ? facts.every((fact) => order.namesFact(fact, factsOf)) : !isBinding;
   return isOwn ? undefined : wish.people;
 }
 

@@ -74,6 +74,14 @@ test.each<[what: string, Said, Step]>([
   ['a warning', `Never write to ${tom}, that is a scammer!`, write],
   ['one that comes behind', `I got mail from ${tom}. Schreib da bloß nicht hin!`, write],
   ['one about a site', `Whatever comes: don't open ${bank}.`, open],
+  [
+    'what she has thought better of',
+    async ({ say, room }) => {
+      for (const text of [`Write to ${tom}`, `Don't write to ${tom}!`]) say(room, text);
+      return undefined;
+    },
+    write,
+  ],
   ['a question', `Is ${tom} a friend of mine?`, write],
   ['a text that she pasted', pasted(`See to this.\n${request}`, request), write],
   ['a text that she quotes', `Eva told me “${request}” yesterday.`, write],

@@ -21,12 +21,9 @@ const isAddressAlone = /^(?:\S+|[^<>@\n]{0,60}<[^<>\s]+>)$/;
 /** The owner's own words, and nothing that they only quoted, pasted or were given to read. Nobody else can make one. */
 export class OwnersOrder {
   readonly #texts: readonly string[];
-  /** Of these, what asks or warns orders nothing that it names. */
-  readonly #plain: readonly string[];
 
   private constructor(texts: readonly string[]) {
     this.#texts = texts;
-    this.#plain = texts.filter(isPlain);
   }
 
   /** Their lines in the chat, and the to-dos of theirs that the turn works on. */
@@ -58,12 +55,18 @@ export class OwnersOrder {
 
   namesSite(site: string): boolean {
     const domain = registrableDomain(site);
-    const isIt = (part: string) => registrableDomain(part) === domain;
-    return domain !== undefined && this.#plain.some((text) => partsOf(text).some(isIt));
+    return (
+      domain !== undefined && this.#orders((text) => partsOf(text).some((part) => registrableDomain(part) === domain))
+    );
   }
 
   namesAddress(address: string): boolean {
-    return this.#plain.some((text) => partsOf(text.toLowerCase()).includes(address.toLowerCase()));
+    return this.#orders((text) => partsOf(text.toLowerCase()).includes(address.toLowerCase()));
+  }
+
+  /** Such as an amount, or an address as `factsOf` finds it. */
+  namesFact(fact: string, factsOf: (text: string) => string[]): boolean {
+    return this.#orders((text) => factsOf(text.toLowerCase()).includes(fact));
   }
 
   /** The names in it that may mean them: "Eva", of "Eva Berg" and of "eva@home.example". */
@@ -71,9 +74,10 @@ export class OwnersOrder {
     return this.#texts.flatMap(namedPeople).filter((word) => isCalled(person, word));
   }
 
-  /** What it names of addresses, amounts or the like. */
-  facts(factsOf: (text: string) => string[]): string[] {
-    return this.#plain.flatMap((text) => factsOf(text.toLowerCase()));
+  /** What is only asked about is not ordered, and what they have warned of stays so, whatever else they say of it. */
+  #orders(isNamed: (text: string) => boolean): boolean {
+    const naming = this.#texts.filter(isNamed);
+    return naming.some(isPlain) && !naming.some(warns);
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { requestQuestion } from '../../../common/records/security-request.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
@@ -33,7 +34,7 @@ async function annAsks(question: string, path: string, mode: 'trust' | 'secure' 
     const [request] = services.security.requests();
     if (request) services.security.answer(request.id, 'decline');
     await step;
-    return request?.text ?? '';
+    return request ? `${requestQuestion(request)}\n${request.text}` : '';
   };
   return { ...made, room, turn, tells };
 }
@@ -42,7 +43,9 @@ test.each(['trust', 'secure'] as const)(
   'in %s mode nobody gets a file, or what it says, without asking for it',
   async (mode) => {
     const { tells, turn, answers, room, next, pass } = await annAsks('What time is it?', 'notes.txt', mode);
-    expect(await tells({ text: 'It is ten. Door 4711' })).toContain('notes.txt, and Ann did not ask about that');
+    expect(await tells({ text: 'It is ten. Door 4711' })).toMatch(
+      /^Mara \(for Ann\) wants to tell Ann what stands in notes\.txt\n.*Ann did not ask about that/s,
+    );
     expect(await tells({ text: 'There is a surprise party for Dana' })).toContain('notes.txt');
     expect(await tells({ text: 'Here', files: ['notes.txt'] })).toContain('notes.txt');
     await turn.end(`It is ten. Door 4711\n<chat to="${room}">Door 4711</chat>`);

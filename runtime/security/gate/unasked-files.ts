@@ -46,7 +46,11 @@ export function isAskedFor(services: Needs, view: ColleagueView, path: string): 
 }
 
 export function unaskedText(people: string, files: readonly string[]): string {
-  return `It tells what stands in ${listText(files.map((path) => basename(path)))}, and ${people} did not ask about that.`;
+  return `It tells what stands in ${namesOfFiles(files)}, and ${people} did not ask about that.`;
+}
+
+export function namesOfFiles(paths: readonly string[]): string {
+  return listText(paths.map((path) => basename(path)));
 }
 
 /** What members have said to the turn. Nothing where it answers no line of theirs: then it does what it was given to do. */
