@@ -82,7 +82,9 @@ export function isLinkOn(report: string, url: URL): boolean {
     return isWhole && link && isSameHost(link, url) && link.pathname === url.pathname && link.search === url.search;
   };
   // A bare word is no link: the page may repeat what it was told.
-  const named = words.filter((word) => word.includes(end) && /[/?#]/.test(word)).map((word) => word.replace(/[.,;:!?]+$/, ''));
+  const named = words
+    .filter((word) => word.includes(end) && /[/?#]/.test(word))
+    .map((word) => word.replace(/[.,;:!?]+$/, ''));
   return named.some((word) => isSame(word) || isSame(`https://${word}`));
 }
 

@@ -102,7 +102,7 @@ function isOnPage(url: URL, context: OfTurn, isSource = isPage): boolean {
     context,
     (call, tool, entry) =>
       isWritten(call) ||
-      (call.ok && isSource(call, tool) === true && isLinkOn(originalOf(context.services, entry).text, url)),
+      (call.ok === true && isSource(call, tool) && isLinkOn(originalOf(context.services, entry).text, url)),
   );
   return first !== undefined && !isWritten(first.call);
 }
