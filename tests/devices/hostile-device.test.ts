@@ -112,7 +112,9 @@ test('a colleague’s PC gets nobody in by what it says of who asks there, and w
     await link.call('remote.requests', { at: Date.now(), requests: [{ ...requests[0], proposedName: `Eve ${time}` }] });
   }
   expect((await home.call('remote.state')).strays).toMatchObject([{ proposedName: 'Eve 39' }]);
-  expect(page.heard('notify').filter((told) => JSON.stringify(told).includes('asks at Ann’s PC')).length).toBeLessThan(12);
+  expect(page.heard('notify').filter((told) => JSON.stringify(told).includes('asks at Ann’s PC')).length).toBeLessThan(
+    12,
+  );
   const yes = { id: request.id, accept: true, newPerson: { name: 'Eve' } };
   for (const via of [ann.id, undefined])
     await expect(home.call('remote.decide', { ...yes, via })).rejects.toThrow('no longer open');
