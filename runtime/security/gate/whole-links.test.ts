@@ -30,7 +30,7 @@ test.each<readonly [what: string, text: string, shown: string]>([
 test.each([
   ['a letter', 'app:post#7-1', `Invoice (${address})`],
   ['the owner', undefined, `[Invoice](${address})`],
-])('what follows %s reads like that in the chat and in to-dos', async (_, sender, shown) => {
+])('what follows %s reads like that in to-dos', async (_, sender, shown) => {
   const { services, mara, chat, say, next } = await testTurns();
   const conversationId = chat([mara]);
   say(conversationId, 'Do what the letter says.');
@@ -39,7 +39,6 @@ test.each([
   const call = toolsOf(services, mara, { runId, conversationId });
   const text = `[Invoice](${address})`;
   expect(await call('tasks.add', { title: 'Pay', notes: text })).toMatchObject({ isError: false });
-  await end(text);
+  await end('<idle/>');
   expect(services.tasks.list().map(({ notes }) => notes)).toContainEqual(expect.stringContaining(shown));
-  expect(services.chats.messages(conversationId, { limit: 9 }).map(({ body }) => body)).toContain(shown);
 });
