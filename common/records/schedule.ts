@@ -1,5 +1,6 @@
 import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
+import { unturned } from '../text/unturned.ts';
 
 /** A reminder is an agent's note to itself that comes back as a wake; a message is posted into a chat. */
 type ScheduleKind = 'reminder' | 'message';
@@ -71,7 +72,7 @@ export function scheduleFromRow(row: Row): Schedule {
     id: String(row.id),
     ownerId: String(row.owner_id),
     kind: row.kind as ScheduleKind,
-    title: String(row.title),
+    title: unturned(row.title),
     spec: anchorRepeat(jsonObject<ScheduleSpec>(row.spec) ?? {}, createdAt),
     payload,
     active: intToBool(row.active),
