@@ -52,9 +52,10 @@ const talker = (answer: (text: string) => string): Mind =>
   };
 
 const asksIda = (at: Places) =>
-  talker((text) =>
-    text.includes('Ask Ida') ? to(at.bensWithIda, 'How are the plants?') : to(at.room, 'She says: fine'),
-  );
+  talker((text) => {
+    if (text.includes('Ask Ida')) return `${to(at.room, 'I ask her')} ${to(at.bensWithIda, 'How are the plants?')}`;
+    return text.includes('fine') ? to(at.room, 'She says: fine') : '<idle/>';
+  });
 
 const asked: Talk = {
   order: 'Ask Ida how the plants are',
@@ -67,9 +68,10 @@ const throughIda: Talk = {
   ...asked,
   minds: (at) => ({
     Ben: asksIda(at),
-    Ida: talker((text) =>
-      text.includes('plants?') ? to(at.idasWithTheo, 'And the plants?') : to(at.bensWithIda, 'Theo says: fine'),
-    ),
+    Ida: talker((text) => {
+      if (text.includes('plants?')) return to(at.idasWithTheo, 'How are they?');
+      return text.includes('fine') ? to(at.bensWithIda, 'They are fine') : '<idle/>';
+    }),
     Theo: talker(() => 'It is fine <idle/>'),
   }),
 };

@@ -87,6 +87,7 @@ test('a task that agents only hand round waits for the person after the twelfth 
   const id = add('Ball', ben);
   const passOn = async (times: number, works?: 'writes a new file' | 'rewrites it') => {
     for (let pass = 0; pass < times; pass++) {
+      services.clock.advance(1);
       const by = String(tasks.require(id).assigneeId);
       const run = services.runs.start({ agentId: by, trigger: 'task', taskId: id });
       if (works === 'writes a new file') journalFile(services, run.id);
@@ -96,9 +97,8 @@ test('a task that agents only hand round waits for the person after the twelfth 
     }
   };
   await passOn(24, 'writes a new file');
-  await passOn(24, 'rewrites it');
+  await passOn(40, 'rewrites it');
   expect(tasks.require(id).status).toBe('open');
-  services.clock.advance(1);
   await tasks.give(id, ben, humanId);
   await passOn(13);
   expect(tasks.require(id)).toMatchObject({
