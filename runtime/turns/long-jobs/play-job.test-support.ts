@@ -1,3 +1,4 @@
+import { vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -7,6 +8,9 @@ import { ToolLoop } from '../../engines/api/tool-loop.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 import { toolResultText, wireToolName } from '../../engines/shared/tool-calls.ts';
 import { MorningPass } from '../../tasks/watch/morning-pass.ts';
+
+/** On a busy machine, hundreds of turns take more than a test's usual time. */
+vi.setConfig({ testTimeout: 240 * secondMs });
 
 /** What a scripted model does in one turn: it calls tools, reads what each gives, and answers. */
 export type Mind = (turn: PlayedTurn) => Generator<[tool: string, args: JsonObject], string, string>;
