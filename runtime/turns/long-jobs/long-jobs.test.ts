@@ -1,0 +1,147 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { type Mind, playedCompany } from './play-job.test-support.ts';
+
+type Company = Awaited<ReturnType<typeof playedCompany>>;
+
+interface Job {
+  /** The person says this to all whose minds are given, in one chat. */
+  order: string;
+  minds: Record<string, Mind>;
+  days: number;
+  /** Whether a request to the model, by its number, fails. */
+  fails?(request: number): boolean;
+}
+
+async function begin({ order, minds, fails }: Job) {
+  const company = await playedCompany(minds, fails);
+  const agentIds = company.services.agents.list().flatMap(({ id, name }) => (minds[name] ? id : []));
+  const room = company.chat(agentIds);
+  company.say(room, order);
+  return { ...company, room };
+}
+
+const repeated = (times: number, text: string) => Array.from({ length: times }, () => text).join(' ');
+
+test.each<[job: string, Job, isDone: (company: Company) => boolean]>([
+  [
+    'a novel of 40 chapters, one a day',
+    {
+      order: 'Write a novel, a chapter a day',
+      days: 50,
+      minds: {
+        *Ben({ nth }) {
+          yield ['files.write', { path: `${nth}.md`, content: repeated(400, 'word') }];
+          if (nth < 40) yield ['tasks.remind', { text: 'The next chapter', at: 'P1D' }];
+          return nth < 40 ? '<idle/>' : 'The novel is done. <idle/>';
+        },
+      },
+    },
+    ({ services, ben }) => services.runs.listTopLevel(ben, 100).length === 41,
+  ],
+])('%s comes to its end', async (_, job, isDone) => {
+  const company = await begin(job);
+  await company.play(job.days, () => isDone(company));
+  expect([isDone(company), company.notices.filter(({ kind }) => kind === 'blocker')]).toEqual([true, []]);
+});
+
+test.each<[job: string, most: number, told: string, Job]>([
+  [
+    'looks for a parcel that never comes',
+    42,
+    'Should Ben go on looking?',
+    {
+      order: 'Tell me when the parcel has come',
+      days: 30,
+      minds: {
+        *Ben() {
+          yield ['tasks.remind', { text: 'Has the parcel come?', at: 'PT1H' }];
+          return 'Not yet <idle/>';
+        },
+      },
+    },
+  ],
+  [
+    'the same failing call again and again',
+    5,
+    'Ben could not finish its work',
+    {
+      order: 'Read the plan',
+      days: 5,
+      minds: {
+        *Ben() {
+          for (;;) yield ['files.read', { path: 'gone.md' }];
+        },
+      },
+    },
+  ],
+  [
+    'a provider that fails after each paid step',
+    40,
+    'Ben could not finish its work',
+    {
+      order: 'Note it',
+      days: 5,
+      fails: (request) => request % 2 === 0,
+      minds: {
+        *Ben() {
+          for (;;) yield ['files.write', { path: 'a.md', content: 'Hello' }];
+        },
+      },
+    },
+  ],
+  [
+    'a routine every ten minutes that nobody asked for',
+    65,
+    'Ben takes a rest',
+    {
+      order: 'Remind yourself to look after the shop',
+      days: 1,
+      minds: {
+        *Ben({ nth }) {
+          if (nth === 0) yield ['tasks.remind', { text: 'The shop', at: 'PT1H' }];
+          if (nth === 1) yield ['tasks.remind', { text: 'Anything new?', repeat: { every: '10m' } }];
+          return '<idle/>';
+        },
+      },
+    },
+  ],
+  [
+    'two agents that rewrite a file before each answer',
+    260,
+    ' takes a rest',
+    {
+      order: 'Write the text together',
+      days: 5,
+      minds: {
+        *Ben({ nth }) {
+          yield ['files.write', { path: 'a.md', content: `Version ${nth}` }];
+          return `@Ida I have written version ${nth}, what do you think?`;
+        },
+        *Ida({ nth }) {
+          yield ['files.write', { path: 'a.md', content: `My version ${nth}` }];
+          return `@Ben Now it is my version ${nth}, what do you think?`;
+        },
+      },
+    },
+  ],
+])('%s stops after %i requests at most, and the person is told', async (_, most, told, job) => {
+  const company = await begin(job);
+  const requests = await company.play(job.days);
+  expect(requests).toBeLessThanOrEqual(most);
+  expect(company.notices.map(({ title }) => title)).toContainEqual(expect.stringContaining(told));
+  expect(await company.play(2)).toBe(0);
+});
+
+test('a to-do that cannot be done is tried for some days, and then the person decides', async () => {
+  const { services, ben, notices, play } = await playedCompany({
+    *Ben({ nth, text }) {
+      yield ['tasks.update', { id: / (\d+\.\d+\.\d+) /.exec(text)?.[1] ?? '', notes: `Tried ${nth} times` }];
+      return '<idle/>';
+    },
+  });
+  services.tasks.create({ title: 'Square the circle', assigneeId: ben, createdBy: humanId });
+  expect(await play(10)).toBeLessThanOrEqual(16);
+  expect(notices).toMatchObject([{ body: expect.stringContaining('gets no further') }]);
+  expect(await play(2)).toBe(0);
+});
