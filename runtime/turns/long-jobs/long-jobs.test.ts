@@ -2,8 +2,6 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { type Mind, playedCompany } from './play-job.test-support.ts';
 
-type Company = Awaited<ReturnType<typeof playedCompany>>;
-
 interface Job {
   /** The person says this to all whose minds are given, in one chat. */
   order: string;
@@ -21,28 +19,63 @@ async function begin({ order, minds, fails }: Job) {
   return { ...company, room };
 }
 
-const repeated = (times: number, text: string) => Array.from({ length: times }, () => text).join(' ');
+/** Words that no other number has. */
+function wordsFor(nth: number, count = 8): string {
+  const word = (number: number) => [...String(number)].map((digit) => `${'bdfgklmnpr'[Number(digit)]}a`).join('');
+  return Array.from({ length: count }, (_, at) => word(1000 + nth * count + at)).join(' ');
+}
 
-test.each<[job: string, Job, isDone: (company: Company) => boolean]>([
+test.each<[job: string, last: string, Job]>([
   [
     'a novel of 40 chapters, one a day',
+    'The novel is done.',
     {
       order: 'Write a novel, a chapter a day',
       days: 50,
       minds: {
         *Ben({ nth }) {
-          yield ['files.write', { path: `${nth}.md`, content: repeated(400, 'word') }];
-          if (nth < 40) yield ['tasks.remind', { text: 'The next chapter', at: 'P1D' }];
-          return nth < 40 ? '<idle/>' : 'The novel is done. <idle/>';
+          yield ['files.write', { path: `${nth}.md`, content: wordsFor(nth, 200) }];
+          if (nth === 39) return 'The novel is done. <idle/>';
+          yield ['tasks.remind', { text: 'The next chapter', at: 'P1D' }];
+          return '<idle/>';
         },
       },
     },
-    ({ services, ben }) => services.runs.listTopLevel(ben, 100).length === 41,
   ],
-])('%s comes to its end', async (_, job, isDone) => {
-  const company = await begin(job);
-  await company.play(job.days, () => isDone(company));
-  expect([isDone(company), company.notices.filter(({ kind }) => kind === 'blocker')]).toEqual([true, []]);
+  [
+    'films that are rendered over night, looked after every 15 minutes,',
+    'The films are done.',
+    {
+      order: 'Tell me when the films are rendered',
+      days: 1,
+      minds: {
+        *Ben({ hours }) {
+          if (hours > 8) return 'The films are done. <idle/>';
+          yield ['tasks.remind', { text: 'Are the films rendered?', at: 'PT15M' }];
+          return 'Not yet <idle/>';
+        },
+      },
+    },
+  ],
+  [
+    'a daily briefing that notes the next day itself',
+    'Day 59:',
+    {
+      order: 'Brief me every morning',
+      days: 60,
+      minds: {
+        *Ben({ nth }) {
+          yield ['tasks.remind', { text: 'Brief Dana', at: 'P1D' }];
+          return `Day ${nth}: ${wordsFor(nth)} <idle/>`;
+        },
+      },
+    },
+  ],
+])('%s comes to its end', async (_, last, job) => {
+  const { play, answers, room, notices } = await begin(job);
+  const isDone = () => answers(room).some(({ body }) => body.includes(last));
+  await play(job.days, isDone);
+  expect([isDone(), notices.filter(({ kind }) => kind === 'blocker')]).toEqual([true, []]);
 });
 
 test.each<[job: string, most: number, told: string, Job]>([
@@ -128,6 +161,15 @@ test.each<[job: string, most: number, told: string, Job]>([
 ])('%s stops after %i requests at most, and the person is told', async (_, most, told, job) => {
   const company = await begin(job);
   const requests = await company.play(job.days);
+  console.log(
+    _,
+    requests,
+    company.notices.filter(({ kind }) => kind === 'blocker'),
+    company.services.chats
+      .messages(company.room)
+      .slice(-3)
+      .map((m) => m.body),
+  );
   expect(requests).toBeLessThanOrEqual(most);
   expect(company.notices.map(({ title }) => title)).toContainEqual(expect.stringContaining(told));
   expect(await company.play(2)).toBe(0);

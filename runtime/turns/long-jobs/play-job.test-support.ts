@@ -16,7 +16,8 @@ interface PlayedTurn {
   text: string;
   /** How many turns the agent has had before. */
   nth: number;
-  now: number;
+  /** Since the play began. */
+  hours: number;
 }
 
 type Company = Awaited<ReturnType<typeof testTurns>>;
@@ -37,7 +38,7 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
     const nth = turns[name] ?? 0;
     turns[name] = nth + 1;
     const text = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
-    const acts = minds[name]?.({ text, nth, now: clock.now() });
+    const acts = minds[name]?.({ text, nth, hours: (clock.now() - began) / hourMs });
     let heard = '';
     const conversation: ApiConversation = {
       async step() {
@@ -63,6 +64,7 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
   };
   const company: Company = await testTurns({ engine: { caps: { dynamicTools: true }, run } });
   const { services, heard, pass } = company;
+  const began = services.clock.now();
   const morning = new MorningPass(services, unrefTimers);
   const notices = heard('notify');
   const quiet = async () => {
