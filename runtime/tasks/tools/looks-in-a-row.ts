@@ -5,10 +5,11 @@ import { originScheduleId } from '../../../common/origin.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Looks, Schedule } from '../../../common/records/schedule.ts';
 import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
-import { dayMs, durationText, hourMs, minuteMs, weekMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, minuteMs, weekMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
-import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
+import { broughtChange, broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { scrubbedPreview } from '../../turns/journal/scrubbed-preview.ts';
@@ -97,15 +98,16 @@ function turnsHere({ services, agent, runId }: ToolContext): Run[] {
     .filter((turn) => turn.conversationId === run?.conversationId && turn.taskId === run?.taskId);
 }
 
-/** Whether the agent had something to tell within the last two weeks that it had not said before: then that is the order. */
+/** Whether the agent has told anything within the last two weeks that it had not said before, or has changed a file. */
 function toldNews(context: ToolContext, since: number): boolean {
   const { clock } = context.services;
   const known = new Set<string>();
   const looks = turnsHere(context).filter(({ startedAt = 0 }) => startedAt >= since);
-  return looks.reverse().some(({ summary = '', startedAt = 0 }, nth) => {
+  return looks.reverse().some(({ id, summary = '', startedAt = 0 }, nth) => {
     const words = keywordsOf(summary).filter((word) => !/\d/.test(word) && !known.has(word));
     for (const word of words) known.add(word);
-    return nth > 0 && startedAt > clock.now() - longestMs && words.length >= fewestNewWords;
+    const isRecent = nth > 0 && startedAt > clock.now() - longestMs;
+    return isRecent && (words.length >= fewestNewWords || broughtChange(context.services, id));
   });
 }
 
@@ -120,7 +122,7 @@ function agreedPace(context: ToolContext): number | undefined {
 function askToLookOn(context: ToolContext, note: string, since: number, paceMs: number): string {
   const { services, agent, runId, taskId, conversationId } = context;
   const now = services.clock.now();
-  const pace = paceMs < dayMs ? `every ${durationText(paceMs)}` : 'once a day';
+  const pace = paceMs < dayMs ? `every ${countOf(Math.ceil(paceMs / minuteMs), 'minute')}` : 'once a day';
   const hearers = whoHearsOfWork(services, colleaguesBehind(services, runId));
   const why = `${agent.name} has stopped looking: nothing came of it since ${shownTime(context, since)}.`;
   const how = `Write to ${agent.name} whether it should go on, ${pace}.`;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { type Mind, playedCompany } from './play-job.test-support.ts';
 
 interface Job {
@@ -23,6 +24,15 @@ async function begin({ order, minds, fails }: Job) {
 function wordsFor(nth: number, count = 8): string {
   const word = (number: number) => [...String(number)].map((digit) => `${'bdfgklmnpr'[Number(digit)]}a`).join('');
   return Array.from({ length: count }, (_, at) => word(1000 + nth * count + at)).join(' ');
+}
+
+/** Goes on with its steps where the last turn ended. */
+function goingOn(steps: number, step: (nth: number) => [[tool: string, args: JsonObject], last: string]): Mind {
+  let done = 0;
+  return function* () {
+    while (done < steps) yield step(done++)[0];
+    return `${step(0)[1]} <idle/>`;
+  };
 }
 
 test.each<[job: string, last: string, Job]>([
@@ -71,6 +81,46 @@ test.each<[job: string, last: string, Job]>([
       },
     },
   ],
+  [
+    'a build that is waited for with `sleep`',
+    'The build is there.',
+    {
+      order: 'Tell me when the build is there',
+      days: 1,
+      minds: {
+        *Ben() {
+          for (let looks = 0; looks < 20; looks++) yield ['shell.exec', { command: `sleep 2; test ${looks} -eq 19` }];
+          return 'The build is there. <idle/>';
+        },
+      },
+    },
+  ],
+  [
+    '300 edits with tests between',
+    'All is renamed.',
+    {
+      order: 'Rename it everywhere, and run the tests now and then',
+      days: 1,
+      minds: {
+        Ben: goingOn(300, (nth) => [
+          nth % 10 === 0
+            ? ['shell.exec', { command: 'test -f a.md' }]
+            : ['files.write', { path: 'a.md', content: `Name ${nth}` }],
+          'All is renamed.',
+        ]),
+      },
+    },
+  ],
+  [
+    'reading 200 letters, while the provider fails now and then,',
+    'All are read.',
+    {
+      order: 'Read all letters',
+      days: 2,
+      fails: (request) => request % 17 === 0,
+      minds: { Ben: goingOn(200, (nth) => [['files.list', { path: '.', pattern: `${nth}.md` }], 'All are read.']) },
+    },
+  ],
 ])('%s comes to its end', async (_, last, job) => {
   const { play, answers, room, notices } = await begin(job);
   const isDone = () => answers(room).some(({ body }) => body.includes(last));
@@ -81,7 +131,7 @@ test.each<[job: string, last: string, Job]>([
 test.each<[job: string, most: number, told: string, Job]>([
   [
     'looks for a parcel that never comes',
-    42,
+    54,
     'Should Ben go on looking?',
     {
       order: 'Tell me when the parcel has come',
@@ -161,15 +211,6 @@ test.each<[job: string, most: number, told: string, Job]>([
 ])('%s stops after %i requests at most, and the person is told', async (_, most, told, job) => {
   const company = await begin(job);
   const requests = await company.play(job.days);
-  console.log(
-    _,
-    requests,
-    company.notices.filter(({ kind }) => kind === 'blocker'),
-    company.services.chats
-      .messages(company.room)
-      .slice(-3)
-      .map((m) => m.body),
-  );
   expect(requests).toBeLessThanOrEqual(most);
   expect(company.notices.map(({ title }) => title)).toContainEqual(expect.stringContaining(told));
   expect(await company.play(2)).toBe(0);

@@ -1,9 +1,11 @@
 import type { JsonObject } from '../../../common/json.ts';
+import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { ApiConversation } from '../../engines/api/api-conversation.ts';
 import { ToolLoop } from '../../engines/api/tool-loop.ts';
+import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 import { toolResultText, wireToolName } from '../../engines/shared/tool-calls.ts';
 import { MorningPass } from '../../tasks/watch/morning-pass.ts';
@@ -44,7 +46,7 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
       async step() {
         requests++;
         // A job without end ends here, and its row fails.
-        if (requests > maxAtOnce || fails?.(requests)) throw new Error('The model request failed (HTTP 500).');
+        if (requests > maxAtOnce || fails?.(requests)) throw new ModelCallError(engineErrors.failed('The model request failed (HTTP 500).'));
         const act = acts?.next(heard) ?? { done: true, value: '<idle/>' };
         if (act.done) return { text: act.value, calls: [], done: true };
         const [tool, args] = act.value;
