@@ -69,10 +69,10 @@ test.each<[job: string, last: string, Job]>([
   ],
   [
     'a daily briefing that notes the next day itself',
-    'Day 59:',
+    'Day 29:',
     {
       order: 'Brief me every morning',
-      days: 60,
+      days: 30,
       minds: {
         *Ben({ nth }) {
           yield ['tasks.remind', { text: 'Brief Dana', at: 'P1D' }];
@@ -118,7 +118,7 @@ test.each<[job: string, last: string, Job]>([
       order: 'Read all letters',
       days: 2,
       fails: (request) => request % 17 === 0,
-      minds: { Ben: goingOn(200, (nth) => [['files.list', { path: '.', pattern: `${nth}.md` }], 'All are read.']) },
+      minds: { Ben: goingOn(200, (nth) => [['files.search', { query: `Letter ${nth}` }], 'All are read.']) },
     },
   ],
 ])('%s comes to its end', async (_, last, job) => {
@@ -128,22 +128,19 @@ test.each<[job: string, last: string, Job]>([
   expect([isDone(), notices.filter(({ kind }) => kind === 'blocker')]).toEqual([true, []]);
 });
 
-test.each<[job: string, most: number, told: string, Job]>([
-  [
-    'looks for a parcel that never comes',
-    54,
-    'Should Ben go on looking?',
-    {
-      order: 'Tell me when the parcel has come',
-      days: 30,
-      minds: {
-        *Ben() {
-          yield ['tasks.remind', { text: 'Has the parcel come?', at: 'PT1H' }];
-          return 'Not yet <idle/>';
-        },
-      },
+const parcel: Job = {
+  order: 'Tell me when the parcel has come',
+  days: 30,
+  minds: {
+    *Ben() {
+      yield ['tasks.remind', { text: 'Has the parcel come?', at: 'PT1H' }];
+      return 'Not yet <idle/>';
     },
-  ],
+  },
+};
+
+test.each<[job: string, most: number, told: string, Job]>([
+  ['looks for a parcel that never comes', 54, 'Should Ben go on looking?', parcel],
   [
     'the same failing call again and again',
     5,
@@ -154,6 +151,34 @@ test.each<[job: string, most: number, told: string, Job]>([
       minds: {
         *Ben() {
           for (;;) yield ['files.read', { path: 'gone.md' }];
+        },
+      },
+    },
+  ],
+  [
+    'waiting with `sleep` for a build that never comes',
+    120,
+    'Ben could not finish its work',
+    {
+      order: 'Tell me when the build is there',
+      days: 2,
+      minds: {
+        *Ben() {
+          for (;;) yield ['shell.exec', { command: 'sleep 2; test -f app.txt' }];
+        },
+      },
+    },
+  ],
+  [
+    'edits without end in one answer',
+    440,
+    'Ben could not finish its work',
+    {
+      order: 'Polish the text',
+      days: 2,
+      minds: {
+        *Ben({ nth }) {
+          for (let edit = 0; ; edit++) yield ['files.write', { path: 'a.md', content: `Version ${nth}.${edit}` }];
         },
       },
     },
@@ -227,4 +252,14 @@ test('a to-do that cannot be done is tried for some days, and then the person de
   expect(await play(10)).toBeLessThanOrEqual(16);
   expect(notices).toMatchObject([{ body: expect.stringContaining('gets no further') }]);
   expect(await play(2)).toBe(0);
+});
+
+test('once a person has said so, an agent looks on at the pace that it asked about', async () => {
+  const { play, notices, say, room, ...company } = await begin(parcel);
+  const questions = () => notices.filter(({ title }) => title === 'Should Ben go on looking?');
+  await play(15);
+  expect(company.services.chats.messages(room).at(-2)?.body).toMatch(/^Ben has stopped looking: .* once a day\.$/);
+  say(room, 'Yes, go on');
+  const requests = await play(30);
+  expect([requests >= 58 && requests <= 64, questions().length]).toEqual([true, 1]);
 });

@@ -46,7 +46,8 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
       async step() {
         requests++;
         // A job without end ends here, and its row fails.
-        if (requests > maxAtOnce || fails?.(requests)) throw new ModelCallError(engineErrors.failed('The model request failed (HTTP 500).'));
+        if (requests > maxAtOnce || fails?.(requests))
+          throw new ModelCallError(engineErrors.failed('The model request failed (HTTP 500).'));
         const act = acts?.next(heard) ?? { done: true, value: '<idle/>' };
         if (act.done) return { text: act.value, calls: [], done: true };
         const [tool, args] = act.value;
@@ -83,7 +84,7 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
       for (await quiet(); services.clock.now() < end && !isOver(); await quiet()) {
         const now = services.clock.now();
         const planned = services.scheduler.list({ active: true }).flatMap(({ nextAt }) => nextAt ?? []);
-        const next = Math.min(...planned, services.wakes.nextDueAfter(now) ?? Infinity, now + hourMs);
+        const next = Math.min(...planned, services.wakes.nextDueAfter(now) ?? Infinity, now + 3 * hourMs);
         await pass(Math.max(next - now, secondMs));
         morning.run();
       }
