@@ -63,7 +63,7 @@ function tellOfRest({ log, notifications }: Services, { id, name }: TurnWork['ag
     {
       kind: 'blocker',
       title: `${name} takes a rest`,
-      body: `${maxTurns} turns went by among the agents, and nothing new came of them: no step was finished and no file was made. In ${restMs / hourMs} hours they try once more. If that brings nothing either, they wait until you write to them.`,
+      body: `${maxTurns} turns went by among the agents, and nothing new came of them: no step was finished and no new file was made. In ${restMs / hourMs} hours they try once more. If that brings nothing either, they wait until you write to them.`,
       tag: `circle:${id}`,
     },
   );

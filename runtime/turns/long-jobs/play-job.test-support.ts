@@ -24,6 +24,8 @@ interface PlayedTurn {
 
 type Company = Awaited<ReturnType<typeof testTurns>>;
 
+const thinkingMs = 5 * secondMs;
+
 /** More than any job has a cause for while the clock stands still. */
 const maxAtOnce = 3000;
 
@@ -45,6 +47,7 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
     const conversation: ApiConversation = {
       async step() {
         requests++;
+        clock.advance(thinkingMs);
         // A job without end ends here, and its row fails.
         if (requests > maxAtOnce || fails?.(requests))
           throw new ModelCallError(engineErrors.failed('The model request failed (HTTP 500).'));

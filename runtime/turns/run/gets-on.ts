@@ -12,6 +12,9 @@ import type { Turn } from './turn.ts';
 const maxTurns = 10;
 /** A turn that used up its steps and changed nothing has read at least so much. */
 const manyReads = 20;
+/** So often it may use up its steps for nothing, and be sent back to that by no check-in. */
+const maxVainTurns = 3;
+const vainText = `${maxVainTurns} times in a row this took as many steps as a turn may have, and nothing came of it. Say what to do otherwise, or have it tried again.`;
 const outOfSteps = 'out-of-steps';
 
 /** How much the turn has read that no earlier try of the same work had. */
@@ -33,7 +36,10 @@ export function goOnAfterSteps(services: Services, turn: Turn, result: Attempt):
   const { runId, earlier, work } = turn;
   // A part has only its one turn.
   if (!result.error?.details?.outOfSteps || turn.signal.aborted || work.split) return result;
-  if (!broughtChange(services, runId) && readAnew(services, turn) < manyReads) return result;
+  if (!broughtChange(services, runId) && readAnew(services, turn) < manyReads) {
+    const isLast = earlier.filter(({ status }) => status === 'failed').length >= maxVainTurns - 1;
+    return isLast ? { ...result, error: { ...engineErrors.failed(vainText), details: { noUse: true } } } : result;
+  }
   const others = earlier.findIndex(({ id }) => services.runs.notes([id], outOfSteps).length === 0);
   if ((others < 0 ? earlier.length : others) >= maxTurns) {
     const message = `This has taken ${maxTurns + 1} turns in a row, each with as many steps as a turn may have, and it still gets on. Should it go on? “Retry” lets it.`;

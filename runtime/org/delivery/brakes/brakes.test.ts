@@ -65,6 +65,7 @@ test('what brought something new is no turn of a ping-pong, all else is, and twe
   const worked = runWith(...call('Write', file));
   const failed = runWith(...call('Read', {}), ...call('Bash', { command: 'make' }, false));
   const rewritten = runWith(...call('Write', { ...file, content: 'Hello again' }));
+  const again = runWith(...call('Write', file));
   const pair = [ben, ida];
   expect(exchange(company, chat(pair), pair, 9, { runId: failed })).toBe('wwwwwww--');
   expect(exchange(company, chat(pair), pair, 9, { mentions: pair })).toBe('wwwwwww--');
@@ -75,7 +76,8 @@ test('what brought something new is no turn of a ping-pong, all else is, and twe
   expect(notes(company, room)).toEqual([`Agent replies paused: message rate limit. ${goOn}`]);
   services.clock.advance(61_000);
   expect(exchange(company, room, pair, 1)).toBe('w');
-  expect(exchange(company, chat(pair), pair, 9, { runId: rewritten })).toBe('wwwwwww--');
+  expect(exchange(company, chat(pair), pair, 9, { runId: rewritten })).toBe('w'.repeat(9));
+  expect(exchange(company, chat(pair), pair, 9, { runId: again })).toBe('wwwwwww--');
 });
 
 test('an outside contact may write ten lines a minute', async () => {
