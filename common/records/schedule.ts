@@ -21,12 +21,27 @@ export interface SchedulePayload {
   behind?: string[];
   /** An agent set it in a turn that no person, colleague or customer had a word in. */
   unasked?: true;
+  /** A routine that an agent set by itself, in a turn that carried out somebody's order. */
+  inherits?: true;
+  looks?: Looks;
   /** The lines of turns for others that the owner had answered then. */
   answers?: string[];
   /** The archived agents that had it, the last one last. It goes back to whichever is restored. */
   left?: string[];
   /** The name of a reminder's chat, once that was deleted. */
   chatGone?: string;
+}
+
+/** Of a note that the agent sets anew each time it comes, to look whether something has happened. */
+export interface Looks {
+  /** When the first one was set, or the first since something new came of them. */
+  since: number;
+  /** The time that the agent wished for. The note comes later. */
+  wished?: number;
+  /** How many came at their wished times because the agent insisted. */
+  insisted?: number;
+  /** A person has said that the agent goes on, so often. */
+  agreedMs?: number;
 }
 
 export interface Schedule {

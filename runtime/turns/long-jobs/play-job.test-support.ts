@@ -1,10 +1,12 @@
 import { vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { ApiConversation } from '../../engines/api/api-conversation.ts';
 import { ToolLoop } from '../../engines/api/tool-loop.ts';
+import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 import { toolResultText, wireToolName } from '../../engines/shared/tool-calls.ts';
 import { MorningPass } from '../../tasks/watch/morning-pass.ts';
@@ -20,7 +22,8 @@ interface PlayedTurn {
   text: string;
   /** How many turns the agent has had before. */
   nth: number;
-  now: number;
+  /** Since the play began. */
+  hours: number;
 }
 
 type Company = Awaited<ReturnType<typeof testTurns>>;
@@ -43,14 +46,15 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
     const nth = turns[name] ?? 0;
     turns[name] = nth + 1;
     const text = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
-    const acts = minds[name]?.({ text, nth, now: clock.now() });
+    const acts = minds[name]?.({ text, nth, hours: (clock.now() - began) / hourMs });
     let heard = '';
     const conversation: ApiConversation = {
       async step() {
         requests++;
         clock.advance(thinkingMs);
         // A job without end ends here, and its row fails.
-        if (requests > maxAtOnce || fails?.(requests)) throw new Error('The model request failed (HTTP 500).');
+        if (requests > maxAtOnce || fails?.(requests))
+          throw new ModelCallError(engineErrors.failed('The model request failed (HTTP 500).'));
         const act = acts?.next(heard) ?? { done: true, value: '<idle/>' };
         if (act.done) return { text: act.value, calls: [], done: true };
         const [tool, args] = act.value;
@@ -70,6 +74,7 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
   };
   const company: Company = await testTurns({ engine: { caps: { dynamicTools: true }, run } });
   const { services, heard, pass } = company;
+  const began = services.clock.now();
   const morning = new MorningPass(services, unrefTimers);
   const notices = heard('notify');
   const quiet = async () => {
@@ -86,7 +91,7 @@ export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails
       for (await quiet(); services.clock.now() < end && !isOver(); await quiet()) {
         const now = services.clock.now();
         const planned = services.scheduler.list({ active: true }).flatMap(({ nextAt }) => nextAt ?? []);
-        const next = Math.min(...planned, services.wakes.nextDueAfter(now) ?? Infinity, now + hourMs);
+        const next = Math.min(...planned, services.wakes.nextDueAfter(now) ?? Infinity, now + 3 * hourMs);
         await pass(Math.max(next - now, secondMs));
         morning.run();
       }
