@@ -38,6 +38,7 @@ const ledgerFields = {
   released: single,
   toldAtHome: single,
   behind: single,
+  partner: single,
   answers: single,
   notedBy: read,
   passes: read,

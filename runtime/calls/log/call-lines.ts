@@ -58,7 +58,7 @@ function speakerOf(
     return { from: participant, name: name ?? participant };
   if (authorKind === 'agent')
     return { from: `agent:${authorId}`, name: knownMemberName(services, authorId) ?? 'Agent' };
-  if (authorKind === 'human' && authorId === humanId)
+  if (authorKind === 'human' && authorId === services.pcs.person())
     return { from: participant, name: knownMemberName(services, authorId) ?? 'You' };
   return { from: `${authorKind}:${authorId}`, name: memberDisplayName(services, authorId) };
 }

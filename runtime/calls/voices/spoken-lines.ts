@@ -31,7 +31,12 @@ export function spokenLines(
           meta: { call: { id, ...outsider(leg.source) } },
         });
       const call = { id, participant: `device:${leg.key}`, name: leg.name, voice: 'realtime' } as const;
-      return post({ authorId: humanId, body: text, speech: { source: 'endpoint', live: true }, meta: { call } });
+      return post({
+        authorId: services.pcs.person(),
+        body: text,
+        speech: { source: 'endpoint', live: true },
+        meta: { call },
+      });
     },
     said(text, { by = speaker() ?? agentId, heardChars = text.length, unasked }) {
       const body = heardText(text, heardChars);

@@ -22,7 +22,7 @@ export function askedToLookOn({ services, agent, runId, conversationId }: ToolCo
     .filter((turn) => turn.conversationId === run.conversationId && turn.taskId === run.taskId);
   const looks = turns.findIndex((turn) => !isLook(services, turn) || broughtNews(services, turn.id));
   if ((looks < 0 ? turns.length : looks) < maxLooks) return undefined;
-  const hearers = whoHearsOfWork(services, colleaguesBehind(services, run.id));
+  const hearers = whoHearsOfWork(services, colleaguesBehind(services, run.id), run);
   const notice = {
     kind: 'blocker',
     title: `Should ${agent.name} go on looking?`,
