@@ -1,7 +1,7 @@
 // The page of every PC calls its own person "human". At a partner's PC the records call the owner so, and the partner by the id of
 // their entry: what the page asks and reads there is put into its words at this one place.
 import { humanId, ownerEntryId } from '../../common/ids.ts';
-import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { ChatSummary } from '../../common/records/conversation.ts';
 import type { Settings } from '../../common/settings/settings.ts';
 import type { Services } from '../services.ts';
@@ -34,7 +34,11 @@ export class PartnersPage {
   shown(name: string, data: unknown): unknown {
     const { personId } = this;
     if (name.startsWith('settings.')) return this.#settings(data);
-    if (ofThisPc.test(name)) return renamed(data, (id) => (id === personId ? humanId : id));
+    if (ofThisPc.test(name)) {
+      const own = renamed(data, (id) => (id === personId ? humanId : id));
+      const { tasks } = asObject(data);
+      return tasks ? { ...asObject(own), tasks: this.shown('tasks', tasks) } : own;
+    }
     const chats = (ofChats.includes(name) ? [data].flat() : []) as ChatSummary[];
     const own = chats.map((chat) => this.#chat(chat));
     const all = chats.length === 0 ? data : Array.isArray(data) ? own : own[0];

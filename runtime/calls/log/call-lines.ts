@@ -1,4 +1,3 @@
-import { humanId } from '../../../common/ids.ts';
 import type { CallLine, CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';

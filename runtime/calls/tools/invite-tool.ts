@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { humanId, isHumanId } from '../../../common/ids.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import type { CallInvited } from '../../../common/methods/calls.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';

@@ -1,5 +1,4 @@
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
-import { humanId } from '../../../common/ids.ts';
 import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';

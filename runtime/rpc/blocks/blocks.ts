@@ -1,7 +1,6 @@
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { rejectOversizedParam } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
 import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';

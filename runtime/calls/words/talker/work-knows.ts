@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
-import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { brief, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
