@@ -41,6 +41,7 @@ const ledgerFields = {
   partner: single,
   answers: single,
   notedBy: read,
+  typed: single,
   passes: read,
   routed: read,
   escalated: read,

@@ -7,10 +7,12 @@ import { newRecordId } from '../../../numbers/new-record-id.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.ts';
 import { tellCreated } from '../announcements/tell-created.ts';
 import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
 import type { WorkTarget } from '../giving/work-target.ts';
+import { noteTyped } from '../own-texts.ts';
 import { applyDependencies, validateDependencies } from '../structure/dependencies.ts';
 import { questForNewTask } from '../structure/quest-rules.ts';
 import { type CreateOptions, type NewTask, newLedger, originOfNewTask, spaceOfNewTask } from './new-task.ts';
@@ -90,6 +92,8 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     updatedAt: now,
   };
   if (dependencies) applyDependencies(services, task, dependencies, now);
+  if ((createdBy === humanId || isPartnerHere(services, createdBy)) && !input.repeats && !options.isQuote)
+    noteTyped(task);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
 }
