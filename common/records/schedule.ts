@@ -17,6 +17,8 @@ export interface SchedulePayload {
   byScript?: true;
   /** The model at home that the person had picked for the words it is from: no other is told of it, or woken by it. */
   toldAtHome?: string;
+  /** A partner wrote the message, at this PC of theirs. */
+  pc?: string;
   /** The colleagues for whom an agent set it. */
   behind?: string[];
   /** An agent set it in a turn that no person, colleague or customer had a word in. */

@@ -39,6 +39,7 @@ const ledgerFields = {
   released: single,
   toldAtHome: single,
   behind: single,
+  partner: single,
   answers: single,
   notedBy: read,
   typed: single,

@@ -5,6 +5,7 @@ import { withChangeAuthor } from '../../security/changes/change-author.ts';
 import type { Services } from '../../services.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
+import { keepOwnPast } from '../company/keep-own-past.ts';
 import { settleDeviceRows } from '../company/relations.ts';
 import { type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
 import { dropUnusedManager } from './drop-unused-manager.ts';
@@ -129,6 +130,7 @@ export class CompanyJoining {
     services.workStop.joined();
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
+    keepOwnPast(services);
     if (isMembersPc(services.db)) closeToCompany(services);
     // The company's agents look after nothing that is a member's alone.
     if (!isMembersPc(services.db))

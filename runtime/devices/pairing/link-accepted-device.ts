@@ -66,7 +66,8 @@ export async function linkAcceptedDevice(
   if (!isNew) tellOfNewDevice(services, deviceId);
   if (isPc) return { ...answer, acceptedAt: numbers.device(by ?? self.device)?.name };
   if (info.kind !== 'browser') return { ...answer, phone: { deviceId } };
-  const person = owner.n === self.user ? undefined : owner.ref;
+  const isOwn = owner.n === self.user && pcs.person() === humanId;
+  const person = isOwn || owner.ref === humanId ? undefined : owner.ref;
   const token = services.pwa.tokenFor({ id: deviceId, name: info.name }, person);
   return { v: 1, me: answer.me, company: { name: answer.company.name }, phone: { deviceId, token } };
 }

@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import { endOfLeading } from '../../devices/company/no-longer-leads.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
+import { endPartnersWord } from '../../org/people/end-partners-word.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
@@ -19,6 +20,7 @@ export const savePerson: Handler<'people.save'> = async (params, context) => {
   const isDemoted = before && !before.owner && before.role === 'ceo' && input.role === 'member';
   const end = isDemoted && endOfLeading(services, extras.network.island, before);
   const person = services.people.save(input, caller.id);
+  if (isDemoted) endPartnersWord(services, person.id);
   if (end) await end(person);
   return personAnswer(caller, person);
 };

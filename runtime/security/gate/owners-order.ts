@@ -10,6 +10,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
+import { leaderOfWork } from '../../visibility/partner.ts';
 import { isLinkOn, linksIn } from './known-links.ts';
 import { namedPeople } from './named-people.ts';
 import { warns } from './warning-words.ts';
@@ -37,7 +38,10 @@ export class OwnersOrder {
     services: Pick<Services, 'db' | 'chats' | 'tasks'>;
   }): OwnersOrder {
     const chatId = conversationId ?? split?.parentConversationId;
-    const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
+    // Of two who lead the company, each orders what is done for them.
+    const who = leaderOfWork(services, { conversationId: chatId, taskId: taskId ?? split?.parentTaskId });
+    const all = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
+    const lines = all.filter(({ authorId }) => authorId === who);
     const given: string[] = [];
     const seen = new Set<string>();
     for (let id = taskId ?? split?.parentTaskId; id && !seen.has(id); ) {

@@ -123,7 +123,7 @@ function askToLookOn(context: ToolContext, note: string, since: number, paceMs: 
   const { services, agent, runId, taskId, conversationId } = context;
   const now = services.clock.now();
   const pace = paceMs < dayMs ? `every ${countOf(Math.ceil(paceMs / minuteMs), 'minute')}` : 'once a day';
-  const hearers = whoHearsOfWork(services, colleaguesBehind(services, runId));
+  const hearers = whoHearsOfWork(services, colleaguesBehind(services, runId), { conversationId, taskId });
   const why = `${agent.name} has stopped looking: nothing came of it since ${shownTime(context, since)}.`;
   const how = `Write to ${agent.name} whether it should go on, ${pace}.`;
   const notice = {

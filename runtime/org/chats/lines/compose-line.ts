@@ -4,11 +4,12 @@ import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
-import { isOwnWindowOrDevice } from '../../../../common/rpc.ts';
+import { isWindow } from '../../../../common/rpc.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { callerScopeNow } from '../../../visibility/caller.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { pickedHome } from '../../../visibility/words-nearby.ts';
 import { agentBody } from './agent-body.ts';
 import { mentionsOf } from './line-mentions.ts';
@@ -41,7 +42,7 @@ export function composeLine(services: Services, members: readonly Member[], inpu
       authorKind === 'human' ? personLineMeta(input.meta ?? {}, input.speech, body, input.marks) : { ...input.meta },
     createdAt,
   };
-  const pc = isWrittenHere(authorKind) && services.pcs.self()?.id;
+  const pc = (isWrittenHere(authorKind) || isPartnerHere(services, authorId)) && services.pcs.self()?.id;
   if (pc) line.meta.pc = pc;
   if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
   if (input.taskId) line.taskId = input.taskId;
@@ -60,8 +61,7 @@ export function composeLine(services: Services, members: readonly Member[], inpu
 /** By an agent at work here, or in the window of this PC. */
 function isWrittenHere(authorKind: AuthorKind): boolean {
   const scope = callerScopeNow();
-  const isWindow = scope?.kind === 'owner' && isOwnWindowOrDevice(scope) && !scope.page;
-  return authorKind === 'agent' || (authorKind === 'human' && isWindow);
+  return authorKind === 'agent' || (authorKind === 'human' && scope !== undefined && isWindow(scope));
 }
 
 /**

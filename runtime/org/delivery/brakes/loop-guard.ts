@@ -129,7 +129,7 @@ export class LoopGuard {
       conversationId,
     } as const;
     guarded(log, 'pause not told', () => {
-      for (const person of whoHearsOfWork(this.services, colleaguesBehind(this.services, runId)))
+      for (const person of whoHearsOfWork(this.services, colleaguesBehind(this.services, runId), { conversationId }))
         notifications.notify({ person }, notice);
     });
   }
