@@ -36,7 +36,7 @@ export function makeRequestTodo(
   services: Pick<Services, 'log' | 'pcs' | 'tasks'>,
   request: SecurityRequest,
 ): string | undefined {
-  const { id, capability, text, chatId, taskId } = request;
+  const { id, capability, text, pictures, chatId, taskId } = request;
   const question = requestQuestion(request);
   const isUnsaid = capability === 'commands' && requestStep(request) === request.summary;
   const create = () =>
@@ -50,6 +50,7 @@ export function makeRequestTodo(
           question,
           options: requestOptions(request),
           text,
+          pictures,
         }),
         notes: notesOf(services, request),
         createdBy: systemId,
