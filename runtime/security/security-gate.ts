@@ -27,7 +27,7 @@ import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts'
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { whyHidden } from './gate/hidden-files.ts';
 import { isKeptFrom, keptText, noteGiven } from './gate/kept-from.ts';
-import { isReplyDictated, isReplyNamed, isReplyNamed } from './gate/named-to-owner.ts';
+import { isReplyDictated, isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
