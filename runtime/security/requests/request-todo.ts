@@ -37,7 +37,7 @@ export function makeRequestTodo(
   services: Pick<Services, 'log' | 'db' | 'pcs' | 'chats' | 'tasks'>,
   request: SecurityRequest,
 ): string | undefined {
-  const { id, capability, text, chatId, taskId, forPeople } = request;
+  const { id, capability, text, pictures, chatId, taskId, forPeople } = request;
   // What others want is the owner's to allow.
   const asked = forPeople ? humanId : leaderOfWork(services, { conversationId: chatId, taskId });
   const question = requestQuestion(request);
@@ -54,6 +54,7 @@ export function makeRequestTodo(
           question,
           options: requestOptions(request),
           text,
+          pictures,
         }),
         notes: notesOf(services, request),
         createdBy: systemId,
