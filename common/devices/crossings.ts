@@ -3,13 +3,7 @@
  * others. A further device is that of a member beside the PC on which they joined.
  */
 export type Receiver =
-  | 'ownPc'
-  | 'ownPhone'
-  | 'partnersPc'
-  | 'colleaguesPc'
-  | 'colleaguesPhone'
-  | 'furtherPc'
-  | 'furtherPhone';
+  'ownPc' | 'ownPhone' | 'partnersPc' | 'colleaguesPc' | 'colleaguesPhone' | 'furtherPc' | 'furtherPhone';
 
 interface Crossing {
   /** Who gets all of it. */
