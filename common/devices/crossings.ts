@@ -1,9 +1,9 @@
 /**
  * Whose device it is, seen from the PC that sends. A partner is another CEO; on a phone, one is a colleague like all
- * others. A further device is that of a member beside the PC on which they joined.
+ * others. A further device is that of a member beside the PC on which they joined, and to the company goes what lies there.
  */
 export type Receiver =
-  'ownPc' | 'ownPhone' | 'partnersPc' | 'colleaguesPc' | 'colleaguesPhone' | 'furtherPc' | 'furtherPhone';
+  'ownPc' | 'ownPhone' | 'partnersPc' | 'colleaguesPc' | 'colleaguesPhone' | 'furtherPc' | 'furtherPhone' | 'company';
 
 interface Crossing {
   /** Who gets all of it. */
@@ -23,6 +23,7 @@ const ownPcs = ['ownPc', 'furtherPc'] as const;
 const leadersPcs = [...ownPcs, 'partnersPc'] as const;
 const leaders = [...leadersPcs, 'ownPhone', 'furtherPhone'] as const;
 const colleagues = ['colleaguesPc', 'colleaguesPhone'] as const;
+const bothWays = [...colleagues, 'company'] as const;
 
 /**
  * All that a PC sends on by itself, and to whom: the kinds of shared records by their names, then what is answered when
@@ -31,8 +32,8 @@ const colleagues = ['colleaguesPc', 'colleaguesPhone'] as const;
  */
 export const crossings = {
   secrets: { all: companysPcs, yours: 'passwords' },
-  messages: { all: leaders, some: colleagues, yours: 'private chats', theirs: 'the chats they are in' },
-  tasks: { all: leaders, some: colleagues, yours: 'to-dos', theirs: 'their to-dos' },
+  messages: { all: leaders, some: bothWays, yours: 'private chats', theirs: 'the chats they are in' },
+  tasks: { all: leaders, some: bothWays, yours: 'to-dos', theirs: 'their to-dos' },
   files: { all: leaders, yours: 'files' },
   agents: { all: leaders, some: colleagues, theirs: 'the agents they work with' },
   logins: { all: leadersPcs, ticked: ['colleaguesPc'], yours: 'sign-ins of AI plans', theirs: 'sign-ins of AI plans' },
@@ -42,7 +43,7 @@ export const crossings = {
   devices: { all: [...leaders, ...colleagues] },
   people: { all: [...companysPcs, 'ownPhone'] },
   spaces: { all: leaders },
-  conversations: { all: leaders, some: colleagues },
+  conversations: { all: leaders, some: bothWays },
   schedules: { all: leaders },
   accounts: { all: leaders, ticked: ['colleaguesPc'] },
   readings: { all: leadersPcs, ticked: ['colleaguesPc'] },
@@ -60,7 +61,7 @@ export const crossings = {
   push: { all: companysPcs },
   vapid: { all: companysPcs },
 
-  busyTimes: { some: colleagues, theirs: 'when you are busy' },
+  busyTimes: { some: bothWays, theirs: 'when you are busy' },
   notes: { some: colleagues, theirs: 'the notes of their chats, earlier ones too' },
 } as const satisfies Record<string, Crossing>;
 
