@@ -16,6 +16,8 @@ interface Crossing {
   yours?: string;
   /** What the owner calls a colleague's part. */
   theirs?: string;
+  /** What a member is told that the company gets from their PC. */
+  fromMembers?: string;
 }
 
 const companysPcs = ['ownPc', 'partnersPc'] as const;
@@ -23,6 +25,8 @@ const ownPcs = ['ownPc', 'furtherPc'] as const;
 const leadersPcs = [...ownPcs, 'partnersPc'] as const;
 const leaders = [...leadersPcs, 'ownPhone', 'furtherPhone'] as const;
 const colleagues = ['colleaguesPc', 'colleaguesPhone'] as const;
+/** Such a PC gives back the sign-ins that it renewed. */
+const plansTo = ['colleaguesPc', 'company'] as const;
 const bothWays = [...colleagues, 'company'] as const;
 
 /**
@@ -32,11 +36,17 @@ const bothWays = [...colleagues, 'company'] as const;
  */
 export const crossings = {
   secrets: { all: companysPcs, yours: 'passwords' },
-  messages: { all: leaders, some: bothWays, yours: 'private chats', theirs: 'the chats they are in' },
+  messages: {
+    all: leaders,
+    some: bothWays,
+    yours: 'private chats',
+    theirs: 'the chats they are in',
+    fromMembers: 'what you write to anybody there',
+  },
   tasks: { all: leaders, some: bothWays, yours: 'to-dos', theirs: 'their to-dos' },
   files: { all: leaders, yours: 'files' },
   agents: { all: leaders, some: colleagues, theirs: 'the agents they work with' },
-  logins: { all: leadersPcs, ticked: ['colleaguesPc'], yours: 'sign-ins of AI plans', theirs: 'sign-ins of AI plans' },
+  logins: { all: leadersPcs, ticked: plansTo, yours: 'sign-ins of AI plans', theirs: 'sign-ins of AI plans' },
   settings: { all: companysPcs, yours: 'settings' },
 
   users: { all: [...leaders, ...colleagues] },
@@ -46,7 +56,7 @@ export const crossings = {
   conversations: { all: leaders, some: bothWays },
   schedules: { all: leaders },
   accounts: { all: leaders, ticked: ['colleaguesPc'] },
-  readings: { all: leadersPcs, ticked: ['colleaguesPc'] },
+  readings: { all: leadersPcs, ticked: plansTo },
   chat_notes: { all: leaders },
   knowledge: { all: leadersPcs },
   calendar_events: { all: ownPcs },
@@ -61,7 +71,7 @@ export const crossings = {
   push: { all: companysPcs },
   vapid: { all: companysPcs },
 
-  busyTimes: { some: bothWays, theirs: 'when you are busy' },
+  busyTimes: { some: bothWays, theirs: 'when you are busy', fromMembers: 'when you are busy' },
   notes: { some: colleagues, theirs: 'the notes of their chats, earlier ones too' },
 } as const satisfies Record<string, Crossing>;
 
@@ -73,10 +83,14 @@ export function crossesTo(what: string, receiver: Receiver): 'all' | 'some' | 't
   return (['all', 'some', 'ticked'] as const).find((extent) => crossing?.[extent]?.includes(receiver));
 }
 
-/** What the owner is told that such a device gets, in their words. */
+/** What people are told that such a device gets. */
 export function toldOf(receiver: Receiver): string[] {
-  return Object.entries<Crossing>(crossings).flatMap(([what, { yours, theirs }]) => {
+  return Object.entries<Crossing>(crossings).flatMap(([what, { yours, theirs, fromMembers }]) => {
+    const part = receiver === 'company' ? fromMembers : theirs;
     const extent = crossesTo(what, receiver);
-    return (extent === 'all' ? yours : extent === 'some' ? theirs : undefined) ?? [];
+    return (extent === 'all' ? yours : extent === 'some' ? part : undefined) ?? [];
   });
 }
+
+/** The tick by which a colleague's PC gets what stands under `ticked`. */
+export const plansLabel = 'Works with your AI plans on their PC';

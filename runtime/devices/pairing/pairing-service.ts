@@ -169,7 +169,7 @@ export class PairingService implements PairingEndpoint {
     const strays = this.#relay.strays();
     return dropUndefined({
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
-      incoming: [...this.#incomingHere(), ...this.#relay.requests()],
+      incoming: [...this.#incomingHere(), ...this.#relay.requests()].map((request) => this.#withPerson(request)),
       strays: strays.length > 0 ? strays : undefined,
       isFull: this.target.isFull() || undefined,
       place: this.target.place,
@@ -207,8 +207,11 @@ export class PairingService implements PairingEndpoint {
 
   /** With the rights of the device at which the person answered. */
   #decideHere(id: string, accept: boolean, decision: Decision, key: string): void {
-    const by = decision.by ?? this.parts.services.numbers.deviceByKey(key)?.n;
-    this.target.decide(id, accept, { ...decision, by }, key);
+    const { numbers } = this.parts.services;
+    const by = decision.by ?? numbers.deviceByKey(key)?.n;
+    // Members let in their own devices, and give themselves nothing of the company's by that.
+    const plans = ceoDevice(numbers, key) ? decision.plans : undefined;
+    this.target.decide(id, accept, { ...decision, plans, by }, key);
   }
 
   #self(): object {
@@ -243,6 +246,11 @@ export class PairingService implements PairingEndpoint {
         .filter(({ personId = humanId }) => !asked || personId === asked);
       return replaces.length > 0 ? { ...request, replaces } : request;
     });
+  }
+
+  #withPerson<Request extends IncomingRequest>(request: Request): Request {
+    const id = request.user && this.parts.services.numbers.user(request.user.n)?.ref;
+    return request.user && id ? { ...request, user: { ...request.user, id } } : request;
   }
 
   #isInCompany(): boolean {

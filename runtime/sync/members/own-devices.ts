@@ -27,17 +27,22 @@ export function receiverOf([here, there]: [Seat, Seat]): Receiver {
   return there.isPc ? 'ownPc' : 'ownPhone';
 }
 
-/** A plan's usage and its login go to the owner's PCs, and with a plan of the company to the members' PCs and back. */
+/**
+ * A plan's usage and its login go to the owner's PCs. With a plan of the company they go to the PCs of those members who were
+ * given the plans, and back.
+ */
 export function isPlanShared(
-  { accounts, kv }: Pick<Services, 'accounts' | 'kv'>,
+  { accounts, kv, people }: Pick<Services, 'accounts' | 'kv' | 'people'>,
   id: string,
   here: Seat,
   there: Seat,
 ): boolean {
   const account = accounts.get(id);
-  if (!here.isPc || !there.isPc || account?.thisPcOnly) return false;
-  if (here.personId === there.personId) return true;
+  const extent = crossesTo('logins', receiverOf([here, there]));
+  if (!extent || !there.isPc || account?.thisPcOnly) return false;
+  if (extent === 'all') return true;
   if (account?.auth !== 'cli' || !ownHomeProvider(account.provider)) return false;
   const isFromCompany = kv.has('sync.origin', `accounts/${id}`);
-  return here.personId ? !there.personId && isFromCompany : !isFromCompany;
+  if (here.personId) return isFromCompany;
+  return !isFromCompany && people.repo.get(there.personId ?? '')?.scopes.plans === true;
 }
