@@ -24,6 +24,7 @@ import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice, countsForRequests, mayAddDevice, mayShowRequest } from '../company/company-rights.ts';
 import { leftCompanyOf } from '../company/left-companies.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
+import { knows } from '../known-since.ts';
 import type { Post } from './ask-target.ts';
 import type { CompanyJoiningNeeds } from './company-joining.ts';
 import { CompanyJoining } from './company-joining.ts';
@@ -181,6 +182,15 @@ export class PairingService implements PairingEndpoint {
   async decide(id: string, accept: boolean, { via, ...decision }: Decision & { via?: string }): Promise<void> {
     if (!via && this.target.holds(id)) return this.#decideHere(id, accept, decision, this.parts.island.selfKey);
     const { by: _, ...told } = decision;
+    const waitsOn = via ? this.parts.services.pcs.store.get(via) : undefined;
+    if (waitsOn && !knows(waitsOn, 'tickedPlans')) {
+      if (told.plans === false)
+        throw new OstrelError(
+          'conflict',
+          `Update Tamsel on ${waitsOn.name} first: it would give that PC the sign-ins of your AI plans.`,
+        );
+      delete told.plans;
+    }
     await this.#relay.decide(dropUndefined({ id, accept, ...told }), via);
   }
 
