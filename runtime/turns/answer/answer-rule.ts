@@ -5,7 +5,7 @@ import { isOnlyThanks } from '../../../common/text/thanks.ts';
 import { mainThread } from '../../../common/threads.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
-import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
+import { addressedSeqs, markReplied, repliedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -48,18 +48,52 @@ export function hasColleagues({ chats }: Pick<Services, 'chats'>, chatId: string
   return chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
 }
 
-/** A line that was meant for the agent has nothing from this work behind it. */
+/** A line that was meant for the agent has no answer yet that was written after the agent had read it. */
 export function leftUnanswered(services: Services, turn: Turn): boolean {
   const chatId = awaitingChat(services, turn);
-  const afterSeq = lastAddressedSeq(services, turn);
-  if (!chatId || afterSeq === 0) return false;
+  const last = lastAddressedSeq(services, turn);
+  if (!chatId || last === 0) return false;
   const runIds = [turn.runId, ...turn.earlier.map(({ id }) => id)];
   // A task's room shows the result with which the turn finished it.
   const { runId: finishedBy, quiet } = services.tasks.repo.get(chatId)?.result ?? {};
   if (finishedBy && !quiet && runIds.includes(finishedBy)) return false;
+  if (repliedSeqs(services, turn.work.agent.id, chatId).has(last)) return false;
+  // What an attempt on another PC had read is not known here.
+  const elsewhere = turn.earlier.filter(({ deviceId }) => deviceId !== undefined).map(({ id }) => id);
   return !services.chats
-    .messages(chatId, { afterSeq, limit: 200 })
-    .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));
+    .messages(chatId, { afterSeq: last, limit: linesLookedAt })
+    .some(({ runId = '', state }) => state === 'final' && elsewhere.includes(runId));
+}
+
+/** A turn about something else has answered the line that this one takes up again. */
+export function hasAnsweredSince(services: Services, turn: Turn): boolean {
+  const { agent, conversationId: chatId } = turn.work;
+  const last = lastAddressedSeq(services, turn);
+  if (!chatId || last === 0 || !repliedSeqs(services, agent.id, chatId).has(last)) return false;
+  const isEarlier = (runId: string) => turn.earlier.some(({ id }) => id === runId);
+  return services.chats
+    .messages(chatId, { afterSeq: last, limit: linesLookedAt })
+    .some(({ authorId, runId, state }) => authorId === agent.id && state === 'final' && runId && !isEarlier(runId));
+}
+
+/** A line that the turn has said in this chat answers those that it had read when it wrote it, now or in an earlier turn. */
+export function noteReply(services: Services, turn: Turn, chatId: string, read = turn.steering.readSoFar()): void {
+  const { runId, steering, work } = turn;
+  if (work.split) return;
+  const addressed = addressedSeqs(services, work.agent.id, chatId);
+  const newest = Math.max(0, ...addressed);
+  if (newest === 0) return;
+  const through = read.get(chatId) ?? 0;
+  const answered = services.chats
+    .messages(chatId, { beforeSeq: newest + 1, limit: linesLookedAt })
+    .filter(({ id, seq }) => addressed.has(seq) && (seq <= through || steering.remembered.has(id)))
+    .filter((line) => belongToTurn(services, runId, speakersOf(services, work.agent.id, [line])));
+  markReplied(
+    services,
+    work.agent.id,
+    chatId,
+    answered.map(({ seq }) => seq),
+  );
 }
 
 /** People told the agent nothing but their thanks, to which it may say nothing. */

@@ -15,7 +15,7 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
-import { leftUnanswered } from '../answer/answer-rule.ts';
+import { hasAnsweredSince, leftUnanswered } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { stoppedText, type Turn } from '../run/turn.ts';
@@ -99,6 +99,7 @@ function lostAnswerText(services: Services, turn: Turn): string {
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   if (leftUnanswered(services, turn))
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
+  if (hasAnsweredSince(services, turn)) return 'I have answered here since I was cut off. I add only what is missing.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
   return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';
 }

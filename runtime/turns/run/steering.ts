@@ -5,7 +5,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine, SteerHaste } from '../../engines/contract/engine.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Quotes } from '../../org/chat-blocks/delivery-notes.ts';
-import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
+import { type ReadSoFar, readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import { noteAnswered } from '../input/answered-line.ts';
@@ -86,6 +86,12 @@ export class Steering {
     const ownChatId = this.turn.work.conversationId;
     const given = this.reading ? readThroughSeq(this.reading, chatId, ownChatId) : 0;
     return chatId === ownChatId ? Math.max(given, this.#readByTool) : given;
+  }
+
+  /** The same for each chat that it has read, as it stands now. */
+  readSoFar(): ReadSoFar {
+    const chatIds = [this.turn.work.conversationId ?? [], ...(this.reading?.others.keys() ?? [])].flat();
+    return new Map(chatIds.map((chatId) => [chatId, this.readThrough(chatId)]));
   }
 
   /** The same, with what was handed in and may not have been read yet. */

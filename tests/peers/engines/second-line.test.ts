@@ -36,3 +36,28 @@ test.each(engines.flatMap(([name, start]) => [[name, 'the same', start] as const
     expect(model.requests.at(-1)?.raw).toContain(story);
   },
 );
+
+/** The questions in what the model was given last, each answered where its chat hears it. */
+test.each(engines)('%s: two chats that ask during an answer each get theirs', async (_, start) => {
+  const { model, say, answers, page, chatId, newChat } = await start();
+  const trainId = await newChat('Train');
+  const held = gate();
+  model.reply({ text: story, pieceLength: 80, paceMs: 40, pause: { after: 'Sentence 95 of it.', wait: held.wait } });
+  model.respond = ({ news }) =>
+    [
+      news.includes('When does it leave?') && `<chat to="${trainId}">At seven.</chat>`,
+      news.includes('When is the dentist?') && 'At noon.',
+    ]
+      .filter(Boolean)
+      .join('\n\n') || '<idle/>';
+  await say('Tell me the story');
+  await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toContain('Sentence 95');
+  await say('When is the dentist?');
+  await page.call('messages.send', { conversationId: trainId, body: 'When does it leave?' });
+  held.open();
+
+  await expect.poll(async () => (await answers(trainId)).at(-1)?.body, patiently).toBe('At seven.');
+  await expect.poll(() => page.call('agents.activity'), patiently).toEqual([]);
+  expect((await answers()).map(({ body }) => body)).toEqual([story, 'At noon.']);
+  expect((await answers(trainId)).map(({ body }) => body)).toEqual(['At seven.']);
+});

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import type { EngineEvent } from '../../engines/contract/engine-event.ts';
+
+/** Ben, whose model takes in lines at once, with the owner in a room and in another chat. */
+async function bensTurns() {
+  const taken: (() => void)[] = [];
+  const steer = async (_: string, __: string, arrived?: () => void) => taken.push(arrived ?? (() => {})) > 0;
+  const company = await testTurns({ engine: { steerConfirms: true, steer } });
+  const { chat, ben, ann } = company;
+  return {
+    ...company,
+    room: chat([ben]),
+    other: chat([ben]),
+    shared: chat([ben], { people: [ann] }),
+    /** The model goes on with the lines that came in. */
+    async reads() {
+      await settled();
+      for (const arrived of taken.splice(0)) arrived();
+    },
+  };
+}
+
+const says = (delta: string): EngineEvent => ({ type: 'text', delta });
+const answered: EngineEvent = { type: 'answered' };
+const note: EngineEvent = { type: 'tool_start', callId: 'a', name: 'memory.write', args: {}, own: false };
+
+test.each([
+  { how: 'in the closing text', beside: false },
+  { how: 'beside a call', beside: true },
+])('of two chats that ask during an answer, each gets its own: $how', async ({ beside }) => {
+  const { room, other, say, next, answers, reads, attempts, pass } = await bensTurns();
+  say(room, 'Tell me the story');
+  const turn = await next();
+  turn.onEvent(says('Once upon a time.'));
+  say(room, 'When is the dentist?');
+  say(other, 'When does it leave?');
+  turn.onEvent(answered);
+  await reads();
+  const both = `<chat to="${other}">At seven.</chat> At noon.`;
+  turn.onEvent(says(both));
+  if (beside) turn.onEvent(note);
+  await turn.end(beside ? '<idle/>' : both);
+  expect(answers(room).map(({ body }) => body)).toEqual(['Once upon a time.', 'At noon.']);
+  expect(answers(other).map(({ body }) => body)).toEqual(['At seven.']);
+  await pass(60_000);
+  expect(attempts).toEqual([]);
+});
+
+test('an answer that another turn has given after a break is not asked for again', async () => {
+  const { services, ben, room, other, say, next, pass, answers } = await bensTurns();
+  say(room, 'When is the dentist?');
+  const cut = await next();
+  services.scheduler.create({
+    ownerId: ben,
+    kind: 'reminder',
+    title: 'Medicine',
+    conversationId: other,
+    spec: { at: services.clock.now() + minuteMs },
+  });
+  await pass(minuteMs);
+  cut.onEvent(note);
+  cut.onEvent({ type: 'tool_end', callId: 'a', ok: true });
+  await (await next()).end(`<chat to="${room}">At noon.</chat> Medicine! <idle/>`);
+  const again = await next();
+  expect(again.text).toContain('I have answered here since');
+  expect(again.text).not.toMatch(/No answer of mine|it reached nobody/);
+  await again.end('<idle/>');
+  expect(answers(room).map(({ body }) => body)).toEqual(['At noon.']);
+});
