@@ -1,6 +1,8 @@
 // Whether a person waits for a turn's answer, and whether they got one.
 
+import { changedLineOf } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { isOnlyThanks } from '../../../common/text/thanks.ts';
 import { mainThread } from '../../../common/threads.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
@@ -63,6 +65,20 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
   return !services.chats
     .messages(chatId, { afterSeq: last, limit: linesLookedAt })
     .some(({ runId = '', state }) => state === 'final' && elsewhere.includes(runId));
+}
+
+/** What the turn was asked in its chat and was corrected since, without the model having read that before it was through. */
+export function correctedLines(services: Services, turn: Turn): Message[] {
+  const { steering, work } = turn;
+  const { conversationId: chatId } = work;
+  if (!chatId || !steering.reading) return [];
+  const notes = services.chats.messages(chatId, { afterSeq: steering.readThrough(chatId), limit: linesLookedAt });
+  const changed = notes.flatMap((note) => changedLineOf(note) ?? []).filter((id) => !steering.changesRead.has(id));
+  if (changed.length === 0) return [];
+  const asked = addressedLines(services, turn);
+  return [...new Set(changed)]
+    .flatMap((id) => services.chats.message(id) ?? [])
+    .filter(({ kind, seq }) => kind === 'text' && asked.includes(seq));
 }
 
 /** A turn about something else has answered the line that this one takes up again. */

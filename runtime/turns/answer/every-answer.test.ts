@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
@@ -68,4 +69,30 @@ test('an answer that another turn has given after a break is not asked for again
   expect(again.text).not.toMatch(/No answer of mine|it reached nobody/);
   await again.end('<idle/>');
   expect(answers(room).map(({ body }) => body)).toEqual(['At noon.']);
+});
+
+test.each([
+  { how: 'has heard of it', isRead: true },
+  { how: 'heard of it too late', isRead: false },
+])('a line that is corrected while it is answered is answered as it reads now, when the model $how', async (heard) => {
+  const { services, room, say, next, answers, reads, attempts } = await bensTurns();
+  const { id } = say(room, 'Transfer 80 euros');
+  const turn = await next();
+  turn.onEvent(says('I transfer 80 euros.'));
+  services.chats.edit(id, 'Transfer 8 euros', humanId);
+  await settled();
+  if (heard.isRead) {
+    turn.onEvent(answered);
+    await reads();
+    turn.onEvent(says('I transfer 8 euros.'));
+    await turn.end('I transfer 8 euros.');
+  } else {
+    await turn.end('I transfer 80 euros.');
+    const again = await next();
+    expect(again.text).toMatch(/#1\] Transfer 8 euros/);
+    await again.end('I transfer 8 euros.');
+  }
+  expect(answers(room).map(({ body }) => body)).toEqual(['I transfer 80 euros.', 'I transfer 8 euros.']);
+  await settled();
+  expect(attempts).toEqual([]);
 });

@@ -56,6 +56,8 @@ export class Steering {
   readonly #onWords: (() => void)[] = [];
   /** What told it of changed lines. From another PC, a change and its note may come in one after the other. */
   readonly #changesTold = new Set<string>();
+  /** The changed lines of which the model has read so, and not in the chat itself. */
+  readonly changesRead = new Set<string>();
   /** What it could take up from earlier turns. */
   remembered: Remembered = new Map();
   #engine?: Engine;
@@ -168,7 +170,7 @@ export class Steering {
     const text = note && note + former;
     if (!text || this.#changesTold.has(text)) return;
     this.#changesTold.add(text);
-    if (!(await this.send(text))) this.#changesTold.delete(text);
+    if (!(await this.send(text, { arrived: () => this.changesRead.add(id) }))) this.#changesTold.delete(text);
   }
 
   async tell(text: string, retry: () => void = () => {}, haste?: SteerHaste): Promise<boolean> {
