@@ -61,17 +61,20 @@ test.each(engines)('%s: two chats that ask during an answer each get theirs', as
   expect((await answers(trainId)).map(({ body }) => body)).toEqual(['At seven.']);
 });
 
-test.each(engines)('%s: a line that is corrected while it is answered is answered as it reads now', async (_, start) => {
-  const { model, say, answers, page } = await start();
-  const held = gate();
-  model.reply({ text: story, pieceLength: 80, paceMs: 40, pause: { after: 'Sentence 95 of it.', wait: held.wait } });
-  model.respond = ({ news }) => (news.includes('the fox') ? 'The fox slept.' : '<idle/>');
-  const { id } = await say('Tell me of the bear');
-  await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toContain('Sentence 95');
-  await page.call('messages.edit', { id, body: 'Tell me of the fox' });
-  held.open();
+test.each(engines)(
+  '%s: a line that is corrected while it is answered is answered as it reads now',
+  async (_, start) => {
+    const { model, say, answers, page } = await start();
+    const held = gate();
+    model.reply({ text: story, pieceLength: 80, paceMs: 40, pause: { after: 'Sentence 95 of it.', wait: held.wait } });
+    model.respond = ({ news }) => (news.includes('the fox') ? 'The fox slept.' : '<idle/>');
+    const { id } = await say('Tell me of the bear');
+    await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toContain('Sentence 95');
+    await page.call('messages.edit', { id, body: 'Tell me of the fox' });
+    held.open();
 
-  await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toBe('The fox slept.');
-  await expect.poll(() => page.call('agents.activity'), patiently).toEqual([]);
-  expect((await answers()).map(({ body }) => body)).toEqual([story, 'The fox slept.']);
-});
+    await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toBe('The fox slept.');
+    await expect.poll(() => page.call('agents.activity'), patiently).toEqual([]);
+    expect((await answers()).map(({ body }) => body)).toEqual([story, 'The fox slept.']);
+  },
+);
