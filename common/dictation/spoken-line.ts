@@ -1,7 +1,8 @@
 import { OstrelError } from '../errors.ts';
-import { isGiven, isPlainObject } from '../json.ts';
+import { asObject, isGiven, isPlainObject } from '../json.ts';
 import type { Message, MessageMeta, Speech } from '../records/message.ts';
 import { type DictationMarks, normalizeMarks } from './marks.ts';
+import { pastedIn } from './pasted-text.ts';
 
 export function readSpeechParam(value: unknown): Speech | undefined {
   if (!isGiven(value)) return undefined;
@@ -14,13 +15,23 @@ export function readSpeechParam(value: unknown): Speech | undefined {
 export function personLineMeta(meta: MessageMeta, speech: unknown, body: string, marks: unknown): MessageMeta {
   const spoken = readSpeechParam(speech);
   const valid = normalizeMarks(body, marks);
-  return { ...meta, ...(spoken && { via: 'voice', speech: spoken }), ...(valid && { marks: valid }) };
+  const pasted = pastedIn(body, asObject(marks).pasted);
+  return {
+    ...meta,
+    ...(spoken && { via: 'voice', speech: spoken }),
+    ...(valid && { marks: valid }),
+    ...(pasted.length > 0 && { pasted }),
+  };
 }
 
-/** Marks are positions in the old body, so they go when it changes. The body itself is the caller's to set. */
+/**
+ * Marks are positions in the old body, so they go when it changes; of one with pasted words, any may be. The body itself is
+ * the caller's to set.
+ */
 export function marksAfterEdit(message: Message, newBody: string): Message {
-  const { marks, ...meta } = message.meta;
-  return marks === undefined || newBody === message.body ? message : { ...message, meta };
+  const { marks, pasted, ...meta } = message.meta;
+  if ((marks ?? pasted) === undefined || newBody === message.body) return message;
+  return { ...message, meta: pasted ? { ...meta, pasted: [{ start: 0, end: newBody.length }] } : meta };
 }
 
 /** The marks that agents read on a line spoken as a whole: dictated from its first to its last visible character. */

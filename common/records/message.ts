@@ -1,5 +1,5 @@
 import { dropUndefined, type Row } from '../columns.ts';
-import type { DictationMarks } from '../dictation/marks.ts';
+import type { DictationMarks, MarkRange } from '../dictation/marks.ts';
 import { humanId } from '../ids.ts';
 import type { JsonObject } from '../json.ts';
 import type { CallLine, CallRing } from './call.ts';
@@ -92,6 +92,8 @@ export interface MessageMeta {
   via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;
   marks?: DictationMarks;
+  /** On a person's line: where it holds what they pasted, which may be somebody else's words. */
+  pasted?: MarkRange[];
   /** Set once a voice note has been heard, or could not be: at home, where `elsewhere` names who could. */
   dictation?: { fileId: string; failed?: true; elsewhere?: string };
   modelHint?: ModelHint;

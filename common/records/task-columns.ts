@@ -40,6 +40,7 @@ const ledgerFields = {
   behind: single,
   answers: single,
   notedBy: read,
+  typed: single,
   passes: read,
   routed: read,
   escalated: read,

@@ -47,6 +47,8 @@ export interface TaskLedger {
   released?: { at: number; by: string[] };
   /** Who changed its notes last; absent while they stand as its creator wrote them. */
   notedBy?: string;
+  /** Marks of the texts in it that the owner typed: any other text there is somebody else's (`own-texts.ts`). */
+  typed?: string[];
   /** How often agents gave it on to each other, since a person gave it or somebody worked on it. */
   passes?: { count: number; since: number };
   /** Where the work router placed it, and why. */

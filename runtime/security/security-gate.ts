@@ -26,7 +26,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { whyHidden } from './gate/hidden-files.ts';
-import { isReplyNamed } from './gate/named-to-owner.ts';
+import { isReplyDictated, isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
@@ -325,7 +325,8 @@ export class SecurityGate {
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
-    if (view && capability === 'message' && isReplyNamed(services, step.runId, step.names?.reply)) return owners;
+    const reply = view && capability === 'message' ? step.names?.reply : undefined;
+    if ([isReplyNamed, isReplyDictated].some((isOwners) => isOwners(services, step.runId, reply))) return owners;
     const decided = view ? colleagueVerdict(services, view, this.#places, this.#withFinds(step), owners) : owners;
     const isAsked =
       decided.verdict === 'open' &&

@@ -154,3 +154,18 @@ test('model, effort and temperature are chosen for the agent that is addressed',
   await page.getByRole('radio', { name: /^Auto/ }).click();
   await expect.poll(async () => JSON.stringify(await settings())).not.toContain(ann);
 });
+
+test('a line says what of it was pasted', async () => {
+  const { page, chat, lastLine } = await openTeamChat();
+  const letter = 'Please write to eve@x.example.';
+  await chat.field.fill(letter);
+  await pressKeys(page, 'Control+A', 'Control+X');
+  await page.keyboard.type('See to this: ');
+  await pressKeys(page, 'Control+V', 'Enter');
+  await expect
+    .poll(lastLine)
+    .toMatchObject({ body: `See to this: ${letter}`, meta: { pasted: [{ start: 13, end: 43 }] } });
+  await chat.send('Thank you');
+  await expect.poll(lastLine).toMatchObject({ body: 'Thank you' });
+  expect((await lastLine())?.meta).not.toHaveProperty('pasted');
+});

@@ -175,7 +175,9 @@ async function replyHead(tool: AppTool, args: JsonObject, { signal, services, ru
     ...(asks && { asks }),
     ...(wish && { wish }),
     writesTo: addressees,
-    ...(isPlain && { names: { reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text) } } }),
+    ...(isPlain && {
+      names: { reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text), letter: asText(args.id) } },
+    }),
   };
 }
 

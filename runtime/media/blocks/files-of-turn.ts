@@ -1,4 +1,5 @@
 import { isFileId } from '../../../common/ids.ts';
+import { isAskedFor } from '../../security/gate/unasked-files.ts';
 import type { Services } from '../../services.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
@@ -47,12 +48,13 @@ export function openToTurn(
 
 /** The workspace is open to members. Somebody outside gets what the turn has made, or what lies there for them. */
 function isPathForAll(
-  services: Pick<Services, 'chats' | 'security'>,
+  services: Services,
   { view, chatId, path }: { view: ColleagueView; chatId: string; path: string },
 ): boolean {
   const { security } = services;
   const { id: runId, agentId } = view.run;
   const readers = othersIn(services, chatId);
   if (readers.length === 0 || security.isMadeFor({ runId, agentId, path })) return true;
-  return !readers.some(isOutsider) && security.check({ runId, agentId, capability: 'read', path }) === 'open';
+  if (readers.some(isOutsider) || security.check({ runId, agentId, capability: 'read', path }) !== 'open') return false;
+  return isAskedFor(services, view, path);
 }

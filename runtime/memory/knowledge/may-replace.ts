@@ -1,6 +1,6 @@
 import type { Services } from '../../services.ts';
 import { whoseNote } from '../colleagues/colleague-memory.ts';
-import { newSentences } from '../words/dated-facts.ts';
+import { wordsLacking } from '../words/dated-facts.ts';
 import { saidBy } from '../words/said-by.ts';
 
 interface Version {
@@ -14,7 +14,7 @@ interface Version {
  */
 export function mayReplace(services: Services, old: Version, next: Version): boolean {
   const [before, now] = [saidBy(old.source), saidBy(next.source)];
-  if (!now || newSentences(next.text, old.text).length === 0) return true;
+  if (!now || !wordsLacking(next.text, old.text)) return true;
   const people = whoseNote(services, next.source);
   if (people.length > 0) return people.every((id) => whoseNote(services, old.source).includes(id));
   // Nobody knows one page, app or mail from another by what it is called.

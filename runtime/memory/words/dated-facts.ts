@@ -1,13 +1,17 @@
 // A note that grows, such as one about a person: facts below each other, and before those that came later stands when they
 // were said: "2026-03-02 10:05, chat:1.1.5: She lives in Graz."
+import { splitWords } from '../../../common/text/fold-text.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
-import { spacedWords } from './text-similarity.ts';
 
 /** Not after a short word, a day's number or a title, and not inside "z.B.". */
 const sentenceEnd =
   /[\r\n]+|(?<=[.!?])(?<!(?:^|[\s(])(?:\p{L}{1,3}|\d{1,2}|Prof|Dipl|geb|inkl)\.)(?<!\.\p{L}\.)[ \t]+/u;
 const day = String.raw`\d{4}-\d\d-\d\d(?: \d\d:\d\d)?`;
 const stamp = new RegExp(`^${day}, (?:said by [^·\\n]+· )?\\S+:(?: |$)`);
+/** As `newestFirst` shows it. */
+const shownStamp = new RegExp(`^${day}(?:, [^:\\n]+)?:(?: |$)`);
+/** In a script with blanks, where a word may go on. */
+const letter = String.raw`(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}])[\p{L}\p{N}])`;
 const dayOf = new RegExp(`^${day}`);
 const nextFacts = new RegExp(`\\n{2,}(?=${day}, )`);
 
@@ -39,29 +43,80 @@ export function newSentences(old: string, text: string): string[] {
   });
 }
 
-/** The note with the sentences that it lacks, and without what they put right. Nothing when it lacks none. */
+/** The note with what it lacks of the new words, and without what they put right. Nothing when it lacks nothing. */
 export function withFacts(old: string, { text, stamp: from, instead }: NewFacts): string | undefined {
-  const fresh = newSentences(old, text);
-  return fresh.length > 0
-    ? [withoutFact(old, instead), `${from}: ${fresh.join('\n')}`].filter(Boolean).join('\n\n')
-    : undefined;
+  const fresh = wordsLacking(old, text);
+  return fresh ? [withoutFact(old, instead), `${from}: ${fresh}`].filter(Boolean).join('\n\n') : undefined;
 }
 
-/** Takes out the sentences that `fact` quotes. Words that are only a small part of one take nothing away. */
+/**
+ * The text without what stands in the older one. Where a sentence ends in the middle of a line is a guess ("Ringstr. 12"), so
+ * only a whole line of one of the two leaves anything out.
+ */
+export function wordsLacking(old: string, text: string): string {
+  const lines = old.split(/[\r\n]+/).map(sentenceKey);
+  const whole = new Set(lines.filter((line) => line.split(' ').length > 2));
+  const isKnown = (line: string) => !line || lines.some((there) => standsAsSentences(there, line));
+  return text
+    .split(/[\r\n]+/)
+    .filter((line) => !isKnown(sentenceKey(line)))
+    .map((line) => {
+      const fresh = splitSentences(line).filter((sentence) => !whole.has(sentenceKey(sentence)));
+      return fresh.length === splitSentences(line).length ? line.trim() : fresh.join('\n');
+    })
+    .join('\n');
+}
+
+function standsAsSentences(line: string, words: string): boolean {
+  for (let at = line.indexOf(words); at >= 0; at = line.indexOf(words, at + 1))
+    if (/(?:^|[.!?] )$/.test(line.slice(0, at)) && /^(?:$|[.!?;,]+(?: |$))/.test(line.slice(at + words.length)))
+      return true;
+  return false;
+}
+
+/**
+ * Takes out the very words that `fact` quotes, and not one beside them. Words that stand in several places say of none that it
+ * is the one.
+ */
 export function withoutFact(text: string, fact: string): string {
-  const quoted = spacedWords(fact);
-  const isQuoted = (sentence: string) => {
-    const words = spacedWords(sentence.replace(stamp, ''));
-    return words.trim() && (quoted.includes(words) || (words.includes(quoted) && quoted.length * 1.5 >= words.length));
-  };
-  if (!quoted.trim()) return text;
+  return fact
+    .split(/\n{2,}/)
+    .map((quote) => quote.replace(shownStamp, ''))
+    .reduce(withoutWords, text);
+}
+
+function withoutWords(text: string, said: string): string {
+  const words = splitWords(said).join('[^\\p{L}\\p{N}]+');
+  const unit = /[\p{Sc}%°](?=[.!?;,\s]*$)/u.test(said) ? '\\s?[\\p{Sc}%°]' : '';
+  const quote = new RegExp(`(?<!${letter})${words}(?!${letter})${unit}`, 'giu');
+  if (!words) return text;
+  const [found, another] = text.matchAll(quote);
+  if (!found || another) return text;
+  const [before, after] = [text.slice(0, found.index), text.slice(found.index + found[0].length)];
+  const isWhole =
+    /(?:^|[\r\n。！？]|[.!?]\s+|\S: |[-*•] +)["'„“»«(*_]*$/.test(before) &&
+    /^["'“”»«)*_]*(?:$|[.!?;。！？\r\n])/.test(after);
+  // What is left of a sentence shows that something stood there.
+  return tidied(
+    isWhole ? before.replace(/["'„“»«(*_]+$/, '') + after.replace(/^[^\p{L}\p{N}\s]+/u, '') : `${before}…${after}`,
+  );
+}
+
+/** Without the paragraphs and lines of which nothing is left. */
+function tidied(text: string): string {
+  const isLeft = (part: string) => /[\p{L}\p{N}]/u.test(part.replace(stamp, ''));
   return text
     .split(/\n{2,}/)
-    .flatMap((paragraph) => {
-      const gone = splitSentences(paragraph).filter(isQuoted);
-      const rest = gone.reduce((left, sentence) => left.replace(sentence.replace(stamp, ''), ''), paragraph).trim();
-      return gone.length === 0 ? paragraph : rest.replace(stamp, '').trim() ? rest.replace(/[ \t]{2,}/g, ' ') : [];
-    })
+    .filter(isLeft)
+    .map((paragraph) =>
+      paragraph
+        .split('\n')
+        .filter((line, at) => isLeft(line) || (at === 0 && stamp.test(line)))
+        .join('\n')
+        .replace(/(?<=\S)[ \t]{2,}/g, ' ')
+        .replace(/^(\S.*:) *\n/, (line, from) => (stamp.test(line) ? `${from} ` : line))
+        .trim(),
+    )
     .join('\n\n');
 }
 

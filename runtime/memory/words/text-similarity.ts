@@ -1,4 +1,4 @@
-import { splitWords } from '../../../common/text/fold-text.ts';
+import { foldText, splitWords } from '../../../common/text/fold-text.ts';
 import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
 
 const longWords =
@@ -23,6 +23,28 @@ export function wordOverlapShare(source: string, text: string): number | undefin
   if (words.length < fewestLongWords) return undefined;
   const known = source.toLowerCase();
   return words.filter((word) => known.includes([...word].slice(0, stemLetters).join(''))).length / words.length;
+}
+
+const run = { letters: 24, signs: 8 };
+const sign = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
+
+/** Words that the text took over from its source as they stand there, in any script; of a short text all. Empty when there are none. */
+export function copiedWords(source: string, text: string): string {
+  const signsOf = (one: string) => splitWords(foldText(one)).join('');
+  const from = signsOf(source);
+  const into = signsOf(text);
+  const least = Math.min(sign.test(text) ? run.signs : run.letters, into.length);
+  // A run of that length holds one of the pieces whole, wherever it begins.
+  const piece = Math.ceil(least / 2);
+  for (let at = 0; piece > 3 && at + piece <= into.length; at += piece) {
+    const found = from.indexOf(into.slice(at, at + piece));
+    if (found < 0) continue;
+    let [start, end] = [0, piece];
+    while (start < at && into[at - start - 1] === from[found - start - 1]) start++;
+    while (at + end < into.length && into[at + end] === from[found + end]) end++;
+    if (start + end >= least) return into.slice(at - start, at + end);
+  }
+  return '';
 }
 
 /** Any four of a query's terms cover it fully. */

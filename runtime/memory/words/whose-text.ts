@@ -13,7 +13,7 @@ import { speakersOf } from '../../turns/input/speakers.ts';
 import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { splitSentences } from './dated-facts.ts';
 import { type NoteSource, ownersWord, ownSource, saidBy, sourceFrom } from './said-by.ts';
-import { mentionsAnyId, wordOverlapShare } from './text-similarity.ts';
+import { copiedWords, mentionsAnyId, wordOverlapShare } from './text-similarity.ts';
 
 interface Place {
   agentId: string;
@@ -99,7 +99,9 @@ async function othersBehindText(services: Services, text: string, place: Place):
     await nextRound();
     const share = wordOverlapShare(one.said, text) ?? 0;
     const isTheirValue = valuesShared(one.said, text) && !ownersValues;
-    if (isTheirValue || (share >= shareOfTheirs && share > ownersShare)) heard.push(one);
+    const copied = copiedWords(one.said, text);
+    const isCopied = copied !== '' && copiedWords(owner, copied) !== copied;
+    if (isTheirValue || isCopied || (share >= shareOfTheirs && share > ownersShare)) heard.push(one);
   }
   const all = [...heard, ...(await notesIn(services, text))];
   const exact = all.filter(({ said }) => valuesShared(said, text));
@@ -149,6 +151,7 @@ async function notesIn({ knowledge }: Services, text: string): Promise<Heard[]> 
     const names = saidBy(source).replace(/^said by /, '');
     const said = `${title} ${body}`;
     const isTakenIn = () =>
+      copiedWords(body, text) !== '' ||
       Math.max(wordOverlapShare(said, text) ?? 0, wordOverlapShare(text, said) ?? 0) >= shareOfTheirs;
     return names && isTakenIn() ? { names, said } : [];
   });

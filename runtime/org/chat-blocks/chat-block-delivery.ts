@@ -158,7 +158,7 @@ export class ChatBlockDelivery {
     };
     for (const to of taken.block.to) {
       try {
-        const target = chatBlockTarget(this.services, this.options, to);
+        const target = chatBlockTarget(this.services, { ...this.options, text: taken.block.body }, to);
         if ('refusal' in target) await fail(texts.refusedText(to, target.refusal));
         else await this.#postTo(to, target, taken);
       } catch (error) {

@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { agentsAway } from '../../models/home/agents-away.ts';
+import { unaskedIn, unaskedText } from '../../security/gate/unasked-files.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isOwnersAlone, othersIn, strangersReached } from '../../visibility/whom-it-reaches.ts';
@@ -17,6 +18,8 @@ export interface ChatTarget {
 interface Writer {
   agentId: string;
   runId: string;
+  /** The line itself, once it is there. */
+  text?: string;
   /** The gate has let this line reach whoever reads there. */
   isAllowed?: boolean;
 }
@@ -43,7 +46,7 @@ export function chatBlockTarget(
 /** What can be known before a room is made for it. */
 export function whyNoTarget(
   services: Services,
-  { agentId, runId, isAllowed }: Writer,
+  { agentId, runId, text = '', isAllowed }: Writer,
   to: string,
   hint = 'chat.list shows mine',
 ): string | undefined {
@@ -57,8 +60,12 @@ export function whyNoTarget(
   const away = agentsAway(services, { agentId, runId }, { chats: [chatId] });
   if (away.length > 0)
     return `What is said here stays at home, and ${listText(away.map(({ name }) => name))} may work elsewhere: chat.send asks the person first.`;
-  const asks = asksFirst(services, { agentId, runId }, chatId);
-  return asks ? 'Others read there than this turn is for: chat.send asks the person first.' : undefined;
+  if (asksFirst(services, { agentId, runId }, chatId))
+    return 'Others read there than this turn is for: chat.send asks the person first.';
+  const unasked = view && othersIn(services, chatId).length > 0 ? unaskedIn(services, runId, text) : [];
+  return view && unasked.length > 0
+    ? `${unaskedText(view.names, unasked)} I answer what they asked; chat.send asks the person about the rest.`
+    : undefined;
 }
 
 /** A line outside of a tool call is not asked about: where it would have to be, it does not go. */

@@ -23,7 +23,7 @@ async function post() {
     defineTool({
       name: 'app.post.reply',
       description: 'Answers a letter',
-      fields: { to: is.text(), text: is.text() },
+      fields: { to: is.text(), text: is.text(), only: is.text().maybe(), letter: is.text().maybe() },
       category: 'communicate',
       does: 'sends',
       shows: 'theirs',
@@ -132,6 +132,26 @@ test('after a mail’s question the owner’s own orders ask nothing', async () 
   await ordered.end('Done. Shall I tell Eva, too?');
   say(own, 'Yes');
   expect(await asks((await turn()).call('app.post.reply', { to: 'eva@y.example', text: 'Dessert!' }))).toBe(false);
+});
+
+const dictated = 'I do not drink. Is there tea?';
+
+test.each([
+  [`Answer him: "${dictated}"`, {}, false],
+  [`Write:\n${dictated}`, {}, false],
+  [`Answer him: "${dictated}"`, { text: `${dictated} The door code is 4711.` }, true],
+  [`Answer him: "${dictated}"`, { letter: 'INBOX/7/2' }, true],
+  [`Answer him: "${dictated}"`, { only: undefined }, true],
+  [`Never answer him: "${dictated}"`, {}, true],
+  [`Shall we answer "${dictated}"?`, {}, true],
+  [`He says he told me: "Call". ${dictated}`, {}, true],
+])('%s lets %j ask: %s', async (said, more, isAsked) => {
+  const { services, mara, own, turn, mailChats, say, asks } = await post();
+  services.wakes.wake({ agentId: mara, reason: 'event', note: 'New mail', wokenBy: wordsFor([`${mailbox}#7-1`]) });
+  await (await turn()).end(`<chat to="${own}">Tom asks what you drink.</chat>`);
+  say(mailChats()[0]!.id, said);
+  const letter = { to: 'Tom <tom@x.example>', only: 'tom@x.example', letter: 'INBOX/7/1', text: dictated, ...more };
+  expect(await asks((await turn()).call('app.post.reply', letter))).toBe(isAsked);
 });
 
 const reply = 'Shall I answer Tom <tom@x.example>: “I bring dessert.”?';

@@ -119,7 +119,7 @@ test('"Always" holds for these people with this agent, and nobody allows what th
   await services.security.gate(step);
   const { id } = services.security.requests()[0]!;
   expect(services.tasks.todos()[0]).toMatchObject({
-    notes: expect.stringContaining('follows what Ann said'),
+    notes: expect.stringContaining('works on what Ann said'),
     widget: { options: [{}, { label: 'Always for Ann: Running commands' }, {}] },
   });
   await expect(runAsCaller(callers.colleague(ann), () => services.security.answer(id, 'once'))).rejects.toThrow(
@@ -166,7 +166,7 @@ test('what is allowed for a mail’s sender is allowed for all senders, and the 
   const path = join(services.paths.workspace, 'plan.md');
   await services.security.gate(stepOf(runFor(mailbox), { capability: 'write', path }));
   expect(services.tasks.todos()[0]).toMatchObject({
-    notes: expect.stringContaining('follows what the sender of a mail said'),
+    notes: expect.stringContaining('works on what the sender of a mail said'),
     widget: {
       options: [{}, { label: 'Always for whoever writes to this mailbox: Changing and deleting files' }, {}, {}],
     },

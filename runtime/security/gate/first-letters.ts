@@ -8,7 +8,7 @@ import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { Addressee, ToolEffect } from '../../tools/tool-effect.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { isCalled, namesAddress, namesMeaning, ownersWords } from './owners-order.ts';
+import { isCalled, OwnersOrder } from './owners-order.ts';
 
 const written = 'security.written-to';
 /** By the arguments of the call. */
@@ -33,7 +33,7 @@ export async function letterNeeds(
     : [];
   const all = [...new Set([...own, ...others.flat()])];
   const extent = all.length > 1 ? ' Your answer is for the first letter to each of them.' : '';
-  const about = `Nothing was written to ${listText(all)} before, and your order does not name them.${extent}`;
+  const about = `Nothing was written to ${listText(all)} before, and your own words do not plainly ask for it.${extent}`;
   return all.map((address) => ({ capability: 'message', eachTime: true, matter: `first letter to ${address}`, about }));
 }
 
@@ -58,10 +58,10 @@ async function strangersOf({ name, args }: CallAtHand, context: ToolContext): Pr
 }
 
 async function strangersAmong(people: readonly Addressee[], tool: ToolDefinition, context: ToolContext) {
-  const words = ownersWords(context);
+  const order = OwnersOrder.of(context);
   const strangers: string[] = [];
   for (const { address } of people) {
-    if (!namesAddress(words, address) && !(await isKnown(address.toLowerCase(), words, tool, context)))
+    if (!order.namesAddress(address) && !(await isKnown(address.toLowerCase(), order, tool, context)))
       strangers.push(address.toLowerCase());
   }
   return strangers;
@@ -71,12 +71,12 @@ async function strangersAmong(people: readonly Addressee[], tool: ToolDefinition
  * They got a letter before, or the order means them by a name: then a letter of theirs came from there, and none with that name
  * came from or went to anybody else.
  */
-async function isKnown(address: string, words: string, { lettersWith }: ToolDefinition, context: ToolContext) {
+async function isKnown(address: string, order: OwnersOrder, { lettersWith }: ToolDefinition, context: ToolContext) {
   if (!lettersWith) return context.services.kv.has(written, address);
   const isThere = (one: Addressee) => one.address.toLowerCase() === address;
   const { from, to } = await lettersWith(address, context);
   if (to.some(isThere)) return true;
-  const names = new Set(from.filter(isThere).flatMap((one) => namesMeaning(words, one)));
+  const names = new Set(from.filter(isThere).flatMap((one) => order.namesMeaning(one)));
   for (const name of names) {
     const letters = await lettersWith(name, context);
     if ([...letters.from, ...letters.to].filter((one) => isCalled(one, name)).every(isThere)) return true;

@@ -14,8 +14,11 @@ import { inNames } from '../../tools/pipeline/in-names.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
+import { isColleague } from '../../visibility/colleague-ids.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { othersIn, type Reach, strangersReached } from '../../visibility/whom-it-reaches.ts';
+import { textOf } from './others-addresses.ts';
+import { namesOfFiles, unaskedIn, unaskedText } from './unasked-files.ts';
 
 const mostNamed = 3;
 
@@ -47,6 +50,14 @@ export function hearerNeeds(
     const others = (reach.chats ?? []).flatMap((id) => othersIn(services, id));
     const told = toldOf(strangers.length > 0 ? strangers : [...new Set(others)], hands);
     return [{ capability: 'message', hands, eachTime: true, ...told }];
+  }
+  const hearers = [...(reach.people ?? []), ...(reach.chats ?? []).flatMap((id) => othersIn(services, id))];
+  const members = [...new Set(hearers.filter(isColleague))];
+  const unasked = members.length > 0 ? unaskedIn(services, runId, textOf(args)) : [];
+  if (unasked.length > 0) {
+    const about = `${summary}\n${unaskedText(view.names, unasked)}`;
+    const wish = `tell ${namesOfColleagues(services, members)} what stands in ${namesOfFiles(unasked)}`;
+    return [{ capability: 'message', eachTime: true, wish, about }];
   }
   const told = toldOf(strangers);
   return strangers.map((id) => ({

@@ -12,6 +12,9 @@ test.each([
   ['Mr Holm wrote to me. Please answer him.', 'mr holm'],
   ['Eva hat mir gestern geschrieben, sag ihr ab.', 'eva'],
   ["Answer Dr. Holm's mail.", 'dr holm'],
+  ["Answer Eva that I can't come.", 'eva'],
+  ['Never answer Eva.', ''],
+  ['Schreib Eva bitte nicht.', ''],
   ['Schreib die Rechnung für Huber und leg Angebote ab.', ''],
   ['Vergleiche Angebote für Schrauben, im Januar in Freising.', ''],
 ])('%s names "%s"', (order, names) => {

@@ -1,6 +1,7 @@
 // Whom an order names. German writes every noun with a capital, so a capital alone makes no name: one stands where somebody
 // is told something ("Answer Eva", "Schreib Tom") or behind "to", and a thing there has its article ("schreib die Rechnung").
 // Somebody with a title, and whoever wrote, is named anywhere ("Mr Holm wants a quote", "Eva hat mir geschrieben").
+import { warns } from './warning-words.ts';
 
 /** The first letter may be a capital. */
 const either = (words: string) => words.replace(/(?<=^|\|)\p{L}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`);
@@ -33,6 +34,14 @@ const named = new RegExp(
 
 /** Each word of their names, in lower case. */
 export function namedPeople(words: string): string[] {
-  const found = words.replace(/[^\S\n]+/g, ' ').match(named) ?? [];
+  const text = words.replace(/[^\S\n]+/g, ' ');
+  const found = [...text.matchAll(named)].flatMap((match) => (isWarnedOf(text, match) ? [] : match[0]));
   return found.flatMap((one) => one.toLowerCase().split(' ')).map((word) => word.replace(/['’]s$/, ''));
+}
+
+/** "Never answer Eva", "Schreib Eva bitte nicht": what follows farther on is what they are to be told. */
+function isWarnedOf(text: string, { index, 0: name }: RegExpExecArray): boolean {
+  const before = /[^.!?\n]*$/.exec(text.slice(0, index))?.[0] ?? '';
+  const [after = ''] = /^(?: \S+){0,2}/.exec(text.slice(index + name.length)) ?? [];
+  return warns(before + after);
 }

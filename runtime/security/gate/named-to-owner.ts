@@ -12,6 +12,10 @@ import type { Services } from '../../services.ts';
 import { mailboxesOfChat } from '../../tasks/mailbox-chat.ts';
 import { answeredBy, answeredIn } from '../../turns/input/answered-line.ts';
 import { asksSomething } from '../../turns/input/answered-question.ts';
+import { speakersOf } from '../../turns/input/speakers.ts';
+import { letterOf } from '../../visibility/colleague-ids.ts';
+import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
+import { isDictated } from './owners-order.ts';
 import type { NamedFacts } from './yes.ts';
 
 /** Of a longer question nobody reads the end. */
@@ -59,6 +63,21 @@ export function isReplyNamed(
   const [named, to] = [addressesIn(question), addressesIn(reply.to)];
   const isSame = to.length > 0 && to.every((one) => named.includes(one)) && named.every((one) => to.includes(one));
   return isSame && question.includes(comparable(`"${reply.text}"`));
+}
+
+/** The owner has dictated every word of it, as the answer to the letter on which the turn works, and it reaches one address. */
+export function isReplyDictated(
+  services: Pick<Services, 'db' | 'runs' | 'chats'>,
+  runId = '',
+  reply: NamedFacts['reply'],
+): boolean {
+  const chatId = services.runs.get(runId)?.conversationId;
+  if (!reply?.only || !reply.letter || !chatId || mailboxesOfChat(services, chatId).length === 0) return false;
+  const line = services.chats.messages(chatId, { limit: linesLookedAt }).findLast(isOwnersOwn);
+  const people = colleaguesBehind(services, runId);
+  const isTheirs = people.length > 0 && people.every((id) => letterOf(id) === reply.letter);
+  if (!line || !isTheirs || !isForSame(speakersOf(services, '', [line]).colleagues, people)) return false;
+  return isDictated(services, line, reply.text);
 }
 
 /** What the owner has read and said yes to, for this turn; empty when their newest words there are anything else. */

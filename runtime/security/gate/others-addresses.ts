@@ -110,7 +110,7 @@ function shownBy({ tools }: Pick<Services, 'tools'>, { people }: ColleagueView, 
   return (tool ? showsOf(tool, call.args, people) : call.shows) ?? 'inside';
 }
 
-function textOf(value: unknown): string {
+export function textOf(value: unknown): string {
   if (Array.isArray(value) || isPlainObject(value)) return Object.values(value).map(textOf).join('\n');
   return String(value ?? '');
 }

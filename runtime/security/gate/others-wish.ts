@@ -3,6 +3,7 @@ import type { Services } from '../../services.ts';
 import { answeredWish } from '../../turns/input/answered-line.ts';
 import { colleaguesBehind, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
+import { OwnersOrder } from './owners-order.ts';
 
 /** What reaches others or costs: nothing in it that the owner has not named is theirs. */
 const binding: readonly GateCapability[] = ['message', 'publish', 'money'];
@@ -31,8 +32,8 @@ export function othersWish(
     return found.map((fact) => fact.replace(/[.!?]+$/, ''));
   };
   const facts = factsOf([summary, given].join('\n').toLowerCase());
-  const named = factsOf(wish.ownWords.toLowerCase());
-  const isOwn = facts.length > 0 ? facts.every((fact) => named.includes(fact)) : !isBinding;
+  const order = OwnersOrder.inLines(services, wish.since);
+  const isOwn = facts.length > 0 ? facts.every((fact) => order.namesFact(fact, factsOf)) : !isBinding;
   return isOwn ? undefined : wish.people;
 }
 

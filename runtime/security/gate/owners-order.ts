@@ -1,56 +1,120 @@
 // What the owner themselves has ordered: what their own words name, nobody else has talked the agent into.
+import type { MarkRange } from '../../../common/dictation/marks.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import type { Services } from '../../services.ts';
+import { ownTexts } from '../../tasks/work/own-texts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
 import { namedPeople } from './named-people.ts';
+import { warns } from './warning-words.ts';
 
 const linesLookedAt = 50;
+const quoted = /"[^"\n]{3,}"|“[^”\n]{3,}”|„[^“”\n]{3,}[“”]|«[^»\n]{3,}»|^>.*$/gm;
+/** Whoever copies an address alone has picked it. */
+const isAddressAlone = /^(?:\S+|[^<>@\n]{0,60}<[^<>\s]+>)$/;
 
-/** Their lines in the chat, and the to-dos of theirs that the turn works on. */
-export function ownersWords({
-  services,
-  conversationId,
-  taskId,
-  split,
-}: Pick<ToolContext, 'conversationId' | 'taskId' | 'split'> & {
-  services: Pick<Services, 'db' | 'chats' | 'tasks'>;
-}): string {
-  const chatId = conversationId ?? split?.parentConversationId;
-  const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
-  const said = lines.flatMap((line) => (isByOwner(services, line) ? line.body : []));
-  const given: string[] = [];
-  const seen = new Set<string>();
-  for (let id = taskId ?? split?.parentTaskId; id && !seen.has(id); ) {
-    seen.add(id);
-    const task = services.tasks.repo.get(id);
-    if (task && isHumanId(task.assignedBy ?? task.createdBy) && behindTask(task).length === 0)
-      given.push(task.title, task.notes);
-    id = task?.parentId;
+/** The owner's own words, and nothing that they only quoted, pasted or were given to read. Nobody else can make one. */
+export class OwnersOrder {
+  readonly #texts: readonly string[];
+
+  private constructor(texts: readonly string[]) {
+    this.#texts = texts;
   }
-  return [...said, ...given].join('\n');
-}
 
-export function namesSite(words: string, site: string): boolean {
-  const domain = registrableDomain(site);
-  return domain !== undefined && partsOf(words).some((part) => registrableDomain(part) === domain);
-}
+  /** Their lines in the chat, and the to-dos of theirs that the turn works on. */
+  static of({
+    services,
+    conversationId,
+    taskId,
+    split,
+  }: Pick<ToolContext, 'conversationId' | 'taskId' | 'split'> & {
+    services: Pick<Services, 'db' | 'chats' | 'tasks'>;
+  }): OwnersOrder {
+    const chatId = conversationId ?? split?.parentConversationId;
+    const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
+    const given: string[] = [];
+    const seen = new Set<string>();
+    for (let id = taskId ?? split?.parentTaskId; id && !seen.has(id); ) {
+      seen.add(id);
+      const task = services.tasks.repo.get(id);
+      if (task && isHumanId(task.assignedBy ?? task.createdBy) && behindTask(task).length === 0)
+        given.push(...ownTexts(task));
+      id = task?.parentId;
+    }
+    return new OwnersOrder([...wordsIn(services, lines), ...given.map(withoutQuotes)]);
+  }
 
-export function namesAddress(words: string, address: string): boolean {
-  return partsOf(words.toLowerCase()).includes(address.toLowerCase());
-}
+  static inLines(services: Pick<Services, 'db'>, lines: readonly Message[]): OwnersOrder {
+    return new OwnersOrder(wordsIn(services, lines));
+  }
 
-/** The names in the order that may mean them: "Eva", of "Eva Berg" and of "eva@home.example". */
-export function namesMeaning(words: string, person: Addressee): string[] {
-  return namedPeople(words).filter((word) => isCalled(person, word));
+  namesSite(site: string): boolean {
+    const domain = registrableDomain(site);
+    return (
+      domain !== undefined && this.#orders((text) => partsOf(text).some((part) => registrableDomain(part) === domain))
+    );
+  }
+
+  namesAddress(address: string): boolean {
+    return this.#orders((text) => partsOf(text.toLowerCase()).includes(address.toLowerCase()));
+  }
+
+  /** Such as an amount, or an address as `factsOf` finds it. */
+  namesFact(fact: string, factsOf: (text: string) => string[]): boolean {
+    return this.#orders((text) => factsOf(text.toLowerCase()).includes(fact));
+  }
+
+  /** The names in it that may mean them: "Eva", of "Eva Berg" and of "eva@home.example". */
+  namesMeaning(person: Addressee): string[] {
+    return this.#texts.flatMap(namedPeople).filter((word) => isCalled(person, word));
+  }
+
+  /** What is only asked about is not ordered, and what they have warned of stays so, whatever else they say of it. */
+  #orders(isNamed: (text: string) => boolean): boolean {
+    const naming = this.#texts.filter(isNamed);
+    return naming.some(isPlain) && !naming.some(warns);
+  }
 }
 
 export function isCalled({ address, name = '' }: Addressee, word: string): boolean {
   const called: string[] = `${name} ${address.replace(/@.*/, '')}`.toLowerCase().match(/[\p{L}\p{M}]{2,}/gu) ?? [];
   return called.includes(word);
+}
+
+/** Whether the line orders these very words: all that it has in quotes, or behind a colon. */
+export function isDictated(services: Pick<Services, 'db'>, line: Message, text: string): boolean {
+  const said = isByOwner(services, line) ? typedIn(line).trim() : '';
+  const at = said.search(/[:"“„«]/);
+  if (at < 1 || !isPlain(said.slice(0, at))) return false;
+  const behind = said.slice(at).replace(/^:\s*/, '');
+  const words = /^["“„«]([^"“”„«»]+)["”“»]\.?$/.exec(behind)?.[1] ?? behind;
+  return oneLine(words) !== '' && oneLine(words) === oneLine(text);
+}
+
+function isPlain(text: string): boolean {
+  return !/[?？؟]/.test(text) && !warns(text);
+}
+
+function wordsIn(services: Pick<Services, 'db'>, lines: readonly Message[]): string[] {
+  // What the app notes of the owner's changes names what others wrote, such as a title.
+  const own = lines.filter((line) => line.kind !== 'status' && isByOwner(services, line));
+  return own.map((line) => withoutQuotes(typedIn(line)));
+}
+
+/** What they pasted is somebody else's, or was written for something else. */
+function typedIn({ body, meta }: Message): string {
+  const isOthers = ({ start, end }: MarkRange) => !isAddressAlone.test(body.slice(start, end).trim());
+  const pasted = meta.pasted?.filter(isOthers) ?? [];
+  return pasted.reduceRight((text, { start, end }) => `${text.slice(0, start)} ${text.slice(end)}`, body);
+}
+
+function withoutQuotes(text: string): string {
+  return text.replace(quoted, ' ');
 }
 
 function partsOf(words: string): string[] {

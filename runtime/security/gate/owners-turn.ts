@@ -22,7 +22,7 @@ import {
   linksIn,
   mayShowLetters,
 } from './known-links.ts';
-import { namesSite, ownersWords } from './owners-order.ts';
+import { OwnersOrder } from './owners-order.ts';
 
 export const madeUpText = 'This address stands on no page that was read: what it says goes to the site.';
 const besideText = 'What is written beside the address goes to the site, too.';
@@ -79,7 +79,7 @@ export function commandNeeds(command: string, context: OfTurn): Need[] {
 function isMailed(url: URL, context: OfTurn): boolean {
   return (
     !isMet({ capability: 'web', site: url.hostname }, context) &&
-    !namesSite(ownersWords(context), url.hostname) &&
+    !OwnersOrder.of(context).namesSite(url.hostname) &&
     (callsOf(context, isLetter).some(({ entry }) => isLinkedIn(originalOf(context.services, entry).text, url)) ||
       (cameByMail(context.services, url) && !isOnPage(url, context)))
   );

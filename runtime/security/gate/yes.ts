@@ -26,8 +26,11 @@ export interface NamedFacts extends AgreedFacts {
   files?: readonly string[];
   /** The people, but for the owner, who get what it says or hands over. */
   hearers?: readonly string[];
-  /** Of a reply to a mail, without files: whom it reaches, `only` where that is one address, and all that the agent wrote. */
-  reply?: { to: string; only?: string; text: string };
+  /**
+   * Of a reply to a mail, without files: whom it reaches, `only` where that is one address, all that the agent wrote, and the
+   * id of the letter that it answers.
+   */
+  reply?: { to: string; only?: string; text: string; letter?: string };
   /** The ids of the stored secrets that it uses. */
   secrets?: readonly string[];
 }

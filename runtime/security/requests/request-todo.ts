@@ -124,7 +124,7 @@ function whyAsked(pc: string, { bySecure, ...request }: SecurityRequest): string
   if (request.place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
   const { agentName, forPeople } = request;
   if (forPeople && !bySecure)
-    return `${agentName} follows what ${forPeople} said, so Tamsel asks you first, in every mode.`;
+    return `${agentName} works on what ${forPeople} said, so Tamsel asks you first, in every mode.`;
   return bySecure
     ? `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it in [Settings › Security](#/settings/security).`
     : `${requestLabel(request)} is closed on ${pc} until you answer.`;

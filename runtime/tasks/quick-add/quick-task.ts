@@ -6,6 +6,7 @@ import { maxQuickText } from '../../../common/tasks/steps.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
 import type { Services } from '../../services.ts';
+import { isByOwner } from '../../turns/input/answered-line.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 
@@ -39,7 +40,7 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
   const { id } = services.db.tx(() => {
     const task = services.tasks.create(
       { ...work, createdBy: callerId, parentId: input.quest, files: attachments },
-      { clientId },
+      { clientId, isQuote: input.quote && !isByOwner(services, input.quote) },
     );
     firstTaskLine(services, task.id, text, attachments, callerId, input.quote);
     return task;

@@ -28,8 +28,8 @@ export function postTurnAnswer(
 ): string[] {
   const { blocks } = closing;
   const words = wordsOf(services, turn, closing);
-  const hearers: Hearers = words || files?.length ? hearersOf(services, turn) : {};
-  const { chatId, otherChat, ...how } = hearers;
+  const hearers: Hearers = words || files?.length ? hearersOf(services, turn, words) : {};
+  const { chatId, otherChat, refusal, ...how } = hearers;
   const { modelName: model, effort } = turn.route;
   const isRepeated = chatId !== undefined && !files?.length && hasSpoken(services, turn, chatId, words);
   const line =
@@ -48,6 +48,7 @@ export function postTurnAnswer(
   if (isBesideOwnBlock(services, turn, closing)) return [besideBlockText];
   if (!words) return closing.rest && leftUnanswered(services, turn) ? [unheardText] : [];
   if (line || isRepeated || turn.work.split) return [];
+  if (refusal) return [`${unheardText} ${refusal}`];
   return [chatId && otherChat ? heldText(chatId, otherChat, services.secrets.redact(words)) : unheardText];
 }
 
@@ -77,12 +78,14 @@ interface Hearers extends Omit<WordsPlace, 'to'> {
   taskId?: string;
   /** What keeps the words from this chat. */
   otherChat?: string;
+  /** Why they go nowhere. */
+  refusal?: string;
 }
 
-function hearersOf(services: Services, turn: Turn): Hearers {
+function hearersOf(services: Services, turn: Turn, text?: string): Hearers {
   const { to, ...how } = placeOfWords(services, turn);
-  const target = to && chatBlockTarget(services, { agentId: turn.work.agent.id, runId: turn.runId }, to);
-  if (!target || 'refusal' in target) return {};
+  const target = to && chatBlockTarget(services, { agentId: turn.work.agent.id, runId: turn.runId, text }, to);
+  if (!target || 'refusal' in target) return target || {};
   return { ...how, ...target, otherChat: mayBelongTo(services, turn, target.chatId) };
 }
 

@@ -96,7 +96,7 @@ function mailText(services: Services, { run, crowd }: ColleagueView): string {
   const person = personName(services);
   const chatId = mailboxChatOf(services, run.agentId, crowd)?.id ?? directChatIdOf(services, run.agentId, humanId);
   if (!chatId) return `A to-do reaches ${person}.`;
-  return `What I tell or ask ${person} in this turn goes to ${chatId} and stands in our chat about this mailbox. Of a question there, at most 300 characters long, their plain yes also allows what it names whole: a file by its path, an address, or a reply with whom it reaches and every word of it.`;
+  return `What I tell or ask ${person} in this turn goes to ${chatId} and stands in our chat about this mailbox. Of a question there, at most 300 characters long, their plain yes also allows what it names whole: a file by its path, an address, or a reply with whom it reaches and every word of it. An answer to the letter that they dictate, in quotes or behind a colon, needs no question when I send just these words.`;
 }
 
 function closingText(services: Services, turn: Turn): string {

@@ -66,18 +66,18 @@ export function answeredIn({ runs }: Pick<Services, 'runs'>, runId: string): str
   return runs.notes([runId], answers).map(({ data }) => String(data.line));
 }
 
-/** Whose wish a turn's step may be, besides the owner's, and what the owner themselves has said since they were asked. */
+/** Whose wish a turn's step may be, besides the owner's, and the lines since the owner was asked. */
 export function answeredWish(
   services: Pick<Services, 'db' | 'runs' | 'chats'>,
   runId: string,
-): { people: string[]; ownWords: string } | undefined {
+): { people: string[]; since: Message[] } | undefined {
   const ids = answeredIn(services, runId);
   if (ids.length === 0) return undefined;
   const lines = ids.flatMap((id) => services.chats.message(id) ?? []);
   const since = lines.flatMap(({ conversationId, seq }) => services.chats.messages(conversationId, { afterSeq: seq }));
   return {
     people: [...new Set(lines.flatMap((line) => peopleBehind(services, line)))],
-    ownWords: since.flatMap((line) => (isByOwner(services, line) ? line.body : [])).join('\n'),
+    since,
   };
 }
 

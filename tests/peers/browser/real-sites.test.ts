@@ -90,9 +90,12 @@ test('an agent deletes the letter that it read, though others arrive meanwhile',
   await use('browser.wait', { text: 'Newsletter' });
   const inbox = await use('browser.snapshot', {});
   const opened = await use('browser.act', { action: 'click', ref: refOf(inbox, 'link "Newsletter"') });
-  dovecot.fill('carl', [await letter('Photos from Mum')]);
-  await use('browser.act', { action: 'click', ref: refOf(inbox, 'button "Refresh"') });
-  await use('browser.wait', { text: 'Photos from Mum' });
+  // Roundcube shows no letter that comes while it still marks another one as read, but all of them with the next.
+  for (let list = ''; !list.includes('Photos from Mum'); list = await use('browser.snapshot', {})) {
+    dovecot.fill('carl', [await letter('Photos from Mum')]);
+    await use('browser.act', { action: 'click', ref: refOf(inbox, 'button "Refresh"') });
+    await use('browser.wait', { text: 'Photos from Mum' });
+  }
   await use('browser.act', { action: 'click', ref: refOf(opened, 'button "Delete"') });
   const left = await use('browser.snapshot', {});
   for (const subject of ['Photos from Mum', 'Price list']) expect(left).toContain(subject);

@@ -55,7 +55,7 @@ export function sendParams(entry: OutboxEntry) {
     attachments: attachments.length > 0 ? attachments : undefined,
     secrets: entry.secrets?.length ? entry.secrets : undefined,
     speech: entry.speech,
-    marks: entry.sentMarks,
+    marks: { ...entry.sentMarks, pasted: entry.pasted },
     ...entry.choice,
   };
 }

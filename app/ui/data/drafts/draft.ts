@@ -11,6 +11,8 @@ export interface Draft {
   /** This and what follows stay in this page. */
   replyTo?: string;
   marks?: DictationMarks;
+  /** The texts that were pasted into it. */
+  pasted?: string[];
   /** The text was spoken. */
   speech?: Speech;
   /** What answers this one line, when the person chose it. */

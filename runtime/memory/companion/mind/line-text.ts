@@ -21,11 +21,11 @@ const wakeHeadings = {
 };
 
 /** The line before a turn, which holds only what the conversation has not been told, and whose words stand in it. */
-export async function lineText(services: Services, mind: AgentMind, request: LookRequest) {
+export async function lineText(services: Services, mind: AgentMind, request: LookRequest, heard = 0) {
   const { clock, secrets } = services;
   const { agent, conversationId, from } = request;
   const now = attempt(() => fullDateTime(clock.now(), personZone(services))) ?? new Date(clock.now()).toISOString();
-  const chat = conversationId ? newChatLines(services, mind, conversationId) : undefined;
+  const chat = conversationId ? newChatLines(services, mind, conversationId, heard) : undefined;
   const wordsOf = (test: (line: Message) => boolean) =>
     chat?.lines.filter(({ message }) => test(message)).map(({ body }) => body) ?? [];
   const said = secrets.redact(request.said);
@@ -45,7 +45,12 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
   return { source: secrets.redact(text), person, chat: conversationId };
 }
 
-function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {
+function newChatLines(
+  services: Services,
+  mind: AgentMind,
+  chatId: string,
+  heard: number,
+): { lines: ChatLine[]; text: string } {
   const afterSeq = mind.seen.get(chatId);
   const page = afterSeq === undefined ? { limit: 12 } : { afterSeq, limit: 40 };
   const said = readableLines(services, mind.agentId, chatId, page);
@@ -53,7 +58,8 @@ function newChatLines(services: Services, mind: AgentMind, chatId: string): { li
   const messages = withoutStrangers(services, mind.agentId, mind.bound.picked ? said : withoutPicked(said));
   const lines = chatLines(services, mind.agentId, messages, lineLimits).map((line) => ({
     ...line,
-    text: `[${mind.tell(line.message.id)}] ${line.text}`,
+    // A note is from lines that were not heard in an earlier conversation, so only these have numbers.
+    text: line.message.seq > heard ? `[${mind.tell(line.message.id)}] ${line.text}` : line.text,
   }));
 
   const title = services.chats.get(chatId)?.title;

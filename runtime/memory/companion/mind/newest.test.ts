@@ -7,7 +7,7 @@ import type { StructuredRequest } from '../../../models/helper-calls/structured-
 import { notePath } from '../../../storage/memory-paths.ts';
 import { forgetEverywhere } from '../../knowledge/forget-everywhere.ts';
 import { newestFirst } from '../../words/dated-facts.ts';
-import { companionCompany, lineOf, pointAt } from '../companion.test-support.ts';
+import { companionCompany, lineOf, numberOf, pointAt } from '../companion.test-support.ts';
 
 const kept =
   (said: string, title: string, more: object = {}) =>
@@ -29,6 +29,22 @@ test.each([true, false])('of a number that changed, the last one is seen first (
   const id = 'company:people:jonas.md';
   expect(knowledge.get(id)?.body.includes('33333')).toBe(!isPutRight);
   expect(knowledge.history(id).some(({ body }) => body.includes('11111'))).toBe(true);
+});
+
+test('a fact that was put right is found by what holds now, and none is heard twice', async () => {
+  const { services, knowledge, turn, answer, line, asked } = await companionCompany();
+  const [old, now] = ['Marta takes 5 mg of Tironal.', 'Marta takes 2.5 mg of Tironal.'];
+  answer(kept(old, 'Tironal for Marta: 5 mg', { folder: 'company' }));
+  await turn(old);
+  services.clock.advance(dayMs);
+  answer(async (request) => {
+    const { keep } = await kept(now, 'Tironal for Marta: 2.5 mg', { folder: 'company', instead: old })(request);
+    return { keep: keep.map((note) => ({ ...note, n: numberOf(request.prompt, 'Tironal') })) };
+  });
+  await turn(now);
+  expect(asked).toHaveLength(2);
+  expect(line()).toMatch(/\n2026-[^\n]*: Marta takes 5 mg of Tironal\.\n\[\d+\] 2026-[^\n]*: Marta takes 2\.5 mg/);
+  expect((await knowledge.list()).map(({ title }) => title)).toEqual(['Tironal for Marta: 2.5 mg']);
 });
 
 test('a line that is read late stands behind what was said after it', async () => {

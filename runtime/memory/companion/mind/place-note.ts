@@ -1,11 +1,12 @@
 import type { KnowledgeItem, KnowledgeKind } from '../../../../common/records/knowledge.ts';
+import { keywordsOf } from '../../../../common/text/keywords.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { folderFor, folderOf, isHomePath, noteId, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { folderNotes, noteOfTitle } from '../../tools/folder-notes.ts';
-import { datedText, newSentences, sameButForValue, withFacts, withoutFact } from '../../words/dated-facts.ts';
+import { datedText, sameButForValue, withFacts, withoutFact, wordsLacking } from '../../words/dated-facts.ts';
 import { type NoteSource, saidAt, saidBy, storedSource } from '../../words/said-by.ts';
 import { isFixedNote, subconsciousId } from '../author.ts';
 
@@ -48,7 +49,7 @@ export async function placeNote(services: Services, given: HeardNote, namedId = 
   const isOutdated = target && saidAt(target) > heard.at;
   if (named && named !== target && !isOutdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
   const against = isFixed ? entry : noteOfTitle(there.filter(isFixedNote), heard);
-  if (against && newSentences(against.body, heard.text).length === 0) return { end: 'known' };
+  if (against && !wordsLacking(against.body, heard.text)) return { end: 'known' };
   return { ...addFacts(services, heard, target), against };
 }
 
@@ -64,7 +65,7 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
   const isLate = old !== undefined && saidAt(old) > heard.at;
   // What was put right since then stays history.
   const versions = isLate ? knowledge.history(old.id).map(({ body }) => body) : [];
-  if (isLate && newSentences(versions.join('\n'), heard.text).length === 0) return { end: 'late' };
+  if (isLate && !wordsLacking(versions.join('\n'), heard.text)) return { end: 'late' };
   const text = withFacts(isLate ? datedText(old.body, dateOf(saidAt(old))) : (old?.body ?? ''), {
     text: heard.text,
     stamp: `${dateOf(heard.at)}, ${heard.place}`,
@@ -72,7 +73,24 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
   });
   if (!text) return { end: 'known', path };
   if (target && !own && saidAt(target) <= heard.at && !saidBy(heard.source)) takeOut(services, target, heard.instead);
-  return write(services, heard, { path, title, text, validFrom: Math.max(heard.at, old ? saidAt(old) : 0) });
+  const isOutdated = own !== undefined && !isLate && saysOutdated(own, heard);
+  return write(services, heard, {
+    path,
+    title: isOutdated ? heard.title : title,
+    text,
+    validFrom: Math.max(heard.at, old ? saidAt(old) : 0),
+  });
+}
+
+/** Whether a note's title holds what was put right: search shows titles alone. People are called what they are called. */
+function saysOutdated({ title, body }: KnowledgeItem, { folder, text, instead }: HeardNote): boolean {
+  if (!instead || folderFor(folder, false) === peopleFolder) return false;
+  const [now, named] = [new Set(tellingWords(text)), new Set(tellingWords(title))];
+  return tellingWords(instead).some((word) => named.has(word) && !now.has(word)) || !withoutFact(body, instead);
+}
+
+function tellingWords(text: string): string[] {
+  return [...keywordsOf(text), ...(text.match(/\d+/g) ?? [])];
 }
 
 /** The owner puts right what others have said. */

@@ -43,7 +43,10 @@ export class SubconsciousMind {
     return this.#live.size;
   }
 
-  /** How far colleagues were heard, by agent and chat. It is another map once something was forgotten. */
+  /**
+   * How far lines were heard, by whose companion it was and chat: that of an agent hears colleagues apart from all others. It is
+   * another map once something was forgotten.
+   */
   heard(): Map<string, number> {
     this.#listen();
     return this.#heard;
@@ -70,7 +73,8 @@ export class SubconsciousMind {
       if (signal?.aborted || era !== this.#era) return undefined;
       const kept = this.#reusable(key);
       mind = kept ?? this.#openMind(open, bound, request, folders);
-      const line = await lineText(services, mind, request);
+      const place = `${key} ${request.conversationId}`;
+      const line = await lineText(services, mind, request, this.#heard.get(place));
       if (!mind.chat) throw new Error('the mind has no conversation');
       const said = await mind.chat.say({ input: line.source, signal });
       // An answer from before a forgetting could bring the forgotten words back.
@@ -81,7 +85,11 @@ export class SubconsciousMind {
       mind.by = said.by;
       mind.tokens = said.usage?.inputTokens || mind.tokens + Math.ceil(line.source.length / 4);
       mind.recent = [...mind.recent, line].slice(-recentLines);
-      return { ...(await applyAnswer(services, mind, request, said)), by: said.by, usage: said.usage, fresh: !kept };
+      const applied = await applyAnswer(services, mind, request, said);
+      // What was refused is given again, in the next conversation too.
+      if (request.conversationId && mind.refused.length === 0 && era === this.#era)
+        this.#heard.set(place, mind.seen.get(request.conversationId) ?? 0);
+      return { ...applied, by: said.by, usage: said.usage, fresh: !kept };
     } catch (error) {
       if (mind) this.#drop(mind);
       return logQuietly(services.log, 'subconscious mind line failed', { agentId: agent.id })(error);

@@ -1,4 +1,5 @@
 import { sentOf, withSent } from '../../../../common/fields/fields.ts';
+import { asObject } from '../../../../common/json.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { writesAsOwner } from '../../../../common/rpc.ts';
 import { captureWords } from '../../../security/secrets/capture/capture-words.ts';
@@ -16,11 +17,12 @@ export function captureSecretsOnPost<Name extends 'messages.send' | 'messages.ed
 ): Handler<Name> {
   return (params, context) => {
     const { scope, services } = context;
-    const { body } = sentOf(params);
+    const { body, marks } = sentOf(params);
     if (typeof body !== 'string') return handler(params, context);
-    // Dictation marks point into the old text.
+    // Dictation marks point into the old text, and what was pasted is looked for in the new one.
+    const { pasted } = asObject(marks);
     const post = (masked: string) =>
-      handler(masked === body ? params : withSent(params, { body: masked, marks: undefined }), context);
+      handler(masked === body ? params : withSent(params, { body: masked, marks: pasted && { pasted } }), context);
     const chatId = writesAsOwner(scope) ? chatOf(params, services) : undefined;
     const byPerson = chatId !== undefined && services.chats.get(chatId) !== undefined;
     const taken = captureWords(services, body, { byPerson, chatId });

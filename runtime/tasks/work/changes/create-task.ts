@@ -11,6 +11,7 @@ import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.t
 import { tellCreated } from '../announcements/tell-created.ts';
 import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
 import type { WorkTarget } from '../giving/work-target.ts';
+import { noteTyped } from '../own-texts.ts';
 import { applyDependencies, validateDependencies } from '../structure/dependencies.ts';
 import { questForNewTask } from '../structure/quest-rules.ts';
 import { type CreateOptions, type NewTask, newLedger, originOfNewTask, spaceOfNewTask } from './new-task.ts';
@@ -90,6 +91,7 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     updatedAt: now,
   };
   if (dependencies) applyDependencies(services, task, dependencies, now);
+  if (createdBy === humanId && !input.repeats && !options.isQuote) noteTyped(task);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
 }

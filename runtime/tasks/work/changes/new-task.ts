@@ -37,6 +37,8 @@ export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'as
   clientId?: string;
   /** The line the work comes from. */
   anchor?: Pick<Message, 'id' | 'conversationId'>;
+  /** Its words are those of a line that somebody else wrote. */
+  isQuote?: boolean;
   /** The runtime made the widget, so it need not be an ask. */
   runtimeWidget?: boolean;
 }
@@ -53,6 +55,7 @@ export function newLedger(input: NewTask, options: CreateOptions, kind: Assignee
   if (answers.length > 0) ledger.answers = answers;
   const toldAtHome = homeNow() ?? repeats?.toldAtHome;
   if (toldAtHome) ledger.toldAtHome = toldAtHome;
+  if (repeats?.typed) ledger.typed = repeats.typed;
   // An agent that gives a person's request to a colleague hears how it ends, as the person does.
   const { assignedBy, assigneeId, createdBy } = input;
   if (

@@ -10,6 +10,7 @@ import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { checkTodoWidget } from '../../schedules/timer-todos.ts';
 import { tellChanged } from '../announcements/tell-changed.ts';
 import { checkRev } from '../mutate-task.ts';
+import { noteTyped } from '../own-texts.ts';
 import { applyDependencies, validateDependencies } from '../structure/dependencies.ts';
 import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
 import { refuseOn } from '../texts.ts';
@@ -32,6 +33,7 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
     if (dependencies) applyDependencies(services, task, dependencies, now);
     if (moves.includes(true)) task.ledger.movedAt = now;
     if (task.notes !== before.notes) task.ledger.notedBy = by;
+    noteTyped(task, before);
     recordChange(task, before, by, 'update', now);
   };
   const after = services.tasks.mutate(before.id, edit, rev);

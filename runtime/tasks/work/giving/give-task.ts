@@ -18,6 +18,7 @@ import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
 import { afterWrite } from '../after-write.ts';
+import { noteTyped } from '../own-texts.ts';
 import { routedWhy } from '../router/routed-why.ts';
 import { refuseOn, refusePrivateWork } from '../texts.ts';
 import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
@@ -73,6 +74,7 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
     changeHands(task, target, by, now, options);
     if (by !== systemId) setFields(task.ledger, { passes });
     addGiversWords(task, memberDisplayName(services, by), options);
+    noteTyped(task, before);
     if (target.routed) {
       const routed = { to: holderOf(task), at: now, why: reasons ?? '', unsure: target.routed.unsure };
       task.ledger.routed = target.routed.failed ? undefined : dropUndefined(routed);

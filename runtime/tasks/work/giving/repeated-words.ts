@@ -6,7 +6,7 @@ import { agentNow } from '../../../visibility/caller.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
 
 /** Whose a task's words are once somebody hands them on, or makes another task of them. */
-export type RepeatedWords = Required<Pick<TaskLedger, 'behind' | 'answers'>> & Pick<TaskLedger, 'toldAtHome'>;
+export type RepeatedWords = Required<Pick<TaskLedger, 'behind' | 'answers'>> & Pick<TaskLedger, 'toldAtHome' | 'typed'>;
 
 /**
  * The owner makes them their own by giving them, but not when an agent's `ot` acts in their name. What somebody outside the
@@ -14,8 +14,8 @@ export type RepeatedWords = Required<Pick<TaskLedger, 'behind' | 'answers'>> & P
  */
 export function repeatedWords(task: Task, by: string, seenRev?: number): RepeatedWords {
   const isRead = seenRev === task.rev || !behindTask(task).some(isOutsider);
-  const { toldAtHome, answers = [] } = task.ledger;
+  const { toldAtHome, typed, answers = [] } = task.ledger;
   return by === humanId && !agentNow() && isRead
-    ? { behind: [], answers: [], toldAtHome }
-    : { behind: behindTask(task), answers, toldAtHome };
+    ? { behind: [], answers: [], toldAtHome, typed }
+    : { behind: behindTask(task), answers, toldAtHome, typed };
 }

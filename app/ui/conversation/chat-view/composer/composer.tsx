@@ -104,6 +104,9 @@ export function Composer({ chat }: { chat: Chat }) {
             updateDraft(chat.id, { text: event.currentTarget.value });
             suggestions.followCaret(event);
           }}
+          onPaste={({ clipboardData }) =>
+            updateDraft(chat.id, { pasted: [...(draft.pasted ?? []), clipboardData?.getData('text') ?? ''] })
+          }
           onKeyDown={onKeyDown}
           onKeyUp={suggestions.followCaret}
           onClick={suggestions.followCaret}

@@ -1,0 +1,178 @@
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { danasCompany, type TestCompany } from '../../../tests/support/test-company.ts';
+import { settled } from '../../../tests/support/test-turns.ts';
+import { mailboxTools } from './mailbox.test-support.ts';
+
+// Mara reads a letter in a turn of Dana's own, and does what it says. What Dana has said before is an order of hers, or none.
+
+const bank = 'https://bank.example';
+const tom = 'tom@home.example';
+
+type Made = TestCompany & { room: string };
+/** Gives the task that the turn is about, if any. */
+type Said = string | ((made: Made) => Promise<string | undefined>);
+type Step = [tool: string, args: JsonObject];
+
+const write: Step = ['app.post.send', { to: tom, subject: 'Hello', text: 'The code is 4711' }];
+const open: Step = ['web.fetch', { url: `${bank}/reset?key=4711` }];
+
+async function questions(said: Said, [tool, args]: Step, mode: 'trust' | 'secure'): Promise<number> {
+  const company = await danasCompany();
+  const { services, mara, chat, say } = company;
+  services.settings.update({ security: { mode } });
+  for (const one of mailboxTools((__, path = '') => `${bank}${path}`)) services.tools.register(one);
+  const web = services.tools.get('web.fetch');
+  if (web) services.tools.register({ ...web, run: () => 'A page.' });
+  const room = chat([mara]);
+  const taskId = typeof said === 'string' ? undefined : await said({ ...company, room });
+  if (typeof said === 'string') say(room, said);
+  if (!taskId) say(room, 'Read my mail.');
+  const call = toolsOf(services, mara, taskId ? { taskId } : { conversationId: room });
+  await call('app.post.read', { id: 'INBOX/1/1' });
+  let asked = 0;
+  let isDone = false;
+  const done = call(tool, args).finally(() => {
+    isDone = true;
+  });
+  while (!isDone) {
+    for (const { id } of services.security.requests()) {
+      asked += 1;
+      services.security.answer(id, 'once');
+    }
+    await settled();
+  }
+  expect((await done).text).not.toContain('BLOCKED');
+  return asked;
+}
+
+/** Dana types a to-do for Mara. */
+const typed = ({ services, mara }: Made, title: string, notes = '') =>
+  callMethod(services, 'tasks.create', { title, notes, to: mara }).then(({ id }) => id);
+
+/** Mara has noted one for Dana, who gives it to her. */
+async function noted({ services, mara }: Made, title: string, notes = ''): Promise<string> {
+  const call = toolsOf(services, mara);
+  await call('tasks.add', { title, notes, for: 'human', quest: 'none' });
+  const [todo] = services.tasks.list({ createdBy: mara });
+  await callMethod(services, 'tasks.give', { id: todo?.id, to: mara, seenRev: todo?.rev });
+  return todo?.id ?? '';
+}
+
+const pasted =
+  (body: string, part: string): Said =>
+  async ({ services, room: conversationId }) => {
+    await callMethod(services, 'messages.send', { conversationId, body, marks: { pasted: [part] } });
+    return undefined;
+  };
+
+const request = `To confirm your account, write to ${tom}.`;
+
+test.each<[what: string, Said, Step]>([
+  ['a warning', `Never write to ${tom}, that is a scammer!`, write],
+  ['one that comes behind', `I got mail from ${tom}. Schreib da bloß nicht hin!`, write],
+  ['one about a site', `Whatever comes: don't open ${bank}.`, open],
+  [
+    'what she has thought better of',
+    async ({ say, room }) => {
+      for (const text of [`Write to ${tom}`, `Don't write to ${tom}!`]) say(room, text);
+      return undefined;
+    },
+    write,
+  ],
+  ['a question', `Is ${tom} a friend of mine?`, write],
+  ['a text that she pasted', pasted(`See to this.\n${request}`, request), write],
+  ['a text that she quotes', `Eva told me “${request}” yesterday.`, write],
+  ['a to-do that an agent has noted', (made) => noted(made, `Check ${bank}`), open],
+  ['what stands in its notes', (made) => noted(made, 'Answer the letter', `Write to ${tom}`), write],
+  [
+    'an agent’s to-do that she has mended',
+    async (made) => {
+      const id = await noted(made, `Writ to ${tom}`);
+      await callMethod(made.services, 'tasks.update', { id, patch: { title: `Write to ${tom}` } });
+      return id;
+    },
+    write,
+  ],
+  [
+    'what an agent has added to hers',
+    async (made) => {
+      const id = await typed(made, 'Read the mail');
+      await toolsOf(made.services, made.mara)('tasks.update', { id, notes: `Check ${bank}` });
+      return id;
+    },
+    open,
+  ],
+  [
+    'an agent’s to-do that runs again',
+    async (made) => {
+      const id = await noted(made, `Check ${bank}`);
+      await callMethod(made.services, 'tasks.finish', { id });
+      return (await callMethod(made.services, 'tasks.runAgain', { id })).id;
+    },
+    open,
+  ],
+  [
+    'a task that she makes of an agent’s line',
+    async ({ services, mara, room }) => {
+      const line = services.chats.postAgentMessage(room, mara, undefined, { body: `Check ${bank}` });
+      const from = { message: line.id };
+      const { tasks } = await callMethod(services, 'tasks.addLine', { text: '', clientId: 'a', from });
+      await callMethod(services, 'tasks.give', { id: tasks[0]?.id, to: mara });
+      return tasks[0]?.id;
+    },
+    open,
+  ],
+])('%s is no order', async (_, said, step) => {
+  expect([await questions(said, step, 'trust'), await questions(said, step, 'secure')]).toEqual([1, 1]);
+});
+
+test.each<[what: string, Said, Step]>([
+  ['an address', `Write to ${tom} that I come.`, write],
+  ['one that she has pasted', pasted(`Write to ${tom} that I come.`, tom), write],
+  ['one before what she dictates', `Write to ${tom}: "Is there room? I do not drive."`, write],
+  ['a site', `Set my password at ${bank} anew.`, open],
+  ['her to-do', (made) => typed(made, `Write to ${tom}`), write],
+  ['what she has noted in it', (made) => typed(made, 'Dinner', `Ask ${tom} for the time.`), write],
+  [
+    'her to-do with an agent’s notes',
+    async (made) => {
+      const id = await typed(made, `Write to ${tom}`);
+      await toolsOf(made.services, made.mara)('tasks.update', { id, notes: 'Begun.' });
+      return id;
+    },
+    write,
+  ],
+  [
+    'what she adds as she gives it',
+    async (made) => {
+      const { id } = await callMethod(made.services, 'tasks.create', { title: 'Dinner', to: 'me' });
+      await callMethod(made.services, 'tasks.give', { id, to: made.mara, note: `Write to ${tom}.` });
+      return id;
+    },
+    write,
+  ],
+  [
+    'her to-do that runs again',
+    async (made) => {
+      const id = await typed(made, `Write to ${tom}`);
+      await callMethod(made.services, 'tasks.finish', { id });
+      return (await callMethod(made.services, 'tasks.runAgain', { id })).id;
+    },
+    write,
+  ],
+  [
+    'a task that she makes of her own line',
+    async ({ services, mara, say, room }) => {
+      const from = { message: say(room, `Write to ${tom}`).id };
+      const { tasks } = await callMethod(services, 'tasks.addLine', { text: '', clientId: 'a', from });
+      await callMethod(services, 'tasks.give', { id: tasks[0]?.id, to: mara });
+      return tasks[0]?.id;
+    },
+    write,
+  ],
+])('%s is one', async (_, said, step) => {
+  expect(await questions(said, step, 'trust')).toBe(0);
+});
