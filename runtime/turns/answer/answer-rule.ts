@@ -67,6 +67,13 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
     .some(({ runId = '', state }) => state === 'final' && elsewhere.includes(runId));
 }
 
+/** The places of the lines that have no such answer yet. */
+export function unansweredSeqs(services: Services, turn: Turn): number[] {
+  if (!leftUnanswered(services, turn)) return [];
+  const replied = repliedSeqs(services, turn.work.agent.id, turn.work.conversationId ?? '');
+  return addressedLines(services, turn).filter((seq) => !replied.has(seq));
+}
+
 /** What the turn was asked in its chat and was corrected since, without the model having read that before it was through. */
 export function correctedLines(services: Services, turn: Turn): Message[] {
   const { steering, work } = turn;
