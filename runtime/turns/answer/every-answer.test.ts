@@ -96,3 +96,19 @@ test.each([
   await settled();
   expect(attempts).toEqual([]);
 });
+
+test('a whole answer that ended with `<idle/>` is not said again after a break', async () => {
+  const { room, say, next, answers, reads, restart } = await bensTurns();
+  say(room, 'When is the dentist?');
+  const turn = await next();
+  turn.onEvent(says('At noon. <idle/>'));
+  say(room, 'And the train?');
+  turn.onEvent(answered);
+  await reads();
+  turn.onEvent(says('\n\nAt'));
+  await restart();
+  const again = await next();
+  expect(again.text).toContain('No answer of mine to #3 was posted');
+  await again.end('At seven.');
+  expect(answers(room).map(({ body }) => body)).toEqual(['At noon.', 'At seven.']);
+});
