@@ -10,7 +10,7 @@ import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { ReadSoFar } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat, hasColleagues, noteReply } from './answer-rule.ts';
+import { awaitingChat, coversAll, hasColleagues, noteReply } from './answer-rule.ts';
 import { saidBefore } from './said-before.ts';
 import type { Stays } from './stays-beside.ts';
 import { isHeardBeside } from './words-place.ts';
@@ -34,6 +34,8 @@ export class AnswerDraft {
   #text = '';
   /** What the agent had read when it wrote the last of it. */
   #read?: ReadSoFar;
+  /** The same for what was said beside calls. */
+  #readBefore: ReadSoFar = new Map();
   #lineId?: string;
   #timer: unknown;
   #behind = false;
@@ -62,6 +64,7 @@ export class AnswerDraft {
   /** What was written last stood beside a call, or was a remark. */
   setAside(text: string, stays: Stays): void {
     this.#keep(text, stays);
+    if (this.#read) this.#readBefore = this.#read;
     this.#text = '';
     this.#behind = false;
     guarded(this.services.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
@@ -71,6 +74,11 @@ export class AnswerDraft {
   words(closing: string): string {
     const last = this.#aside?.stays ? this.#aside.text : '';
     return [...new Set([...this.#said, last, closing])].filter(Boolean).join('\n\n');
+  }
+
+  /** Words beside calls that may answer all that was asked. */
+  get hasAnswer(): boolean {
+    return this.words('') !== '' && coversAll(this.services, this.turn, this.#readBefore);
   }
 
   /** "Let me look", when nothing else was said. */

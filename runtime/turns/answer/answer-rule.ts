@@ -8,6 +8,7 @@ import { mainThread } from '../../../common/threads.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs, markReplied, repliedSeqs } from '../../org/delivery/addressed-marks.ts';
+import type { ReadSoFar } from '../../org/delivery/read-through.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -148,6 +149,11 @@ function readQuotedRequest(services: Services, { work: { conversationId, taskId 
   const task = services.tasks.repo.get(taskId ?? conversationId);
   const lines = task ? services.chats.messages(conversationId, { afterSeq: reading.fromSeq, limit: 20 }) : [];
   return lines.some((line) => task && line.seq <= reading.lastSeq && quotedAskerOf(task, line));
+}
+
+/** Whether what was written after reading so far may answer all that the turn was asked in its chat. */
+export function coversAll(services: Services, turn: Turn, read: ReadSoFar): boolean {
+  return (read.get(turn.work.conversationId ?? '') ?? 0) >= lastAddressedSeq(services, turn);
 }
 
 function lastAddressedSeq(services: Services, turn: Turn): number {

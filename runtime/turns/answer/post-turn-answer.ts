@@ -57,7 +57,7 @@ function wordsOf(services: Services, turn: Turn, { blocks, rest }: ParsedText): 
   const { conversationId, split } = turn.work;
   const said = turn.draft.words('');
   const isAside = turn.blocks.wentOut(blocks)
-    ? said !== '' || !isHeardBeside(services, turn, blocks)
+    ? turn.draft.hasAnswer || !isHeardBeside(services, turn, blocks)
     : blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId);
   const words = isAside ? said : turn.draft.words(rest);
   const waiting = awaitingChat(services, turn);
