@@ -1,6 +1,7 @@
 import { dropUndefined, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { humanId } from '../ids.ts';
 import { asNumber, isPlainObject, type JsonObject } from '../json.ts';
+import { unturned } from '../text/unturned.ts';
 import type { Avatar } from './agent.ts';
 
 export type PersonRole = 'ceo' | 'member';
@@ -71,7 +72,7 @@ export function personFromRow(row: Row): Person {
   const role = owner || scopes?.role === 'ceo' ? 'ceo' : 'member';
   return dropUndefined<Person>({
     id: String(row.id),
-    name: String(row.name),
+    name: unturned(row.name),
     title: String(row.title ?? ''),
     avatar: jsonObject<Avatar>(row.avatar) ?? { kind: 'initials', value: '' },
     status: row.status === 'invited' || row.status === 'active' ? row.status : 'revoked',

@@ -17,6 +17,8 @@ const mostADay = {
   files: 1000,
   /** Into the lists of the company, as its own PCs tell of them: one may be stolen. A hundred people have fewer in all. */
   devices: 500,
+  /** That ring at the owner with words of theirs, where nothing else of theirs is counted with them. */
+  notices: 10,
 } as const;
 
 export type Brought = keyof typeof mostADay;

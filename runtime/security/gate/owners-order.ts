@@ -10,6 +10,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
+import { isLinkOn, linksIn } from './known-links.ts';
 import { namedPeople } from './named-people.ts';
 import { warns } from './warning-words.ts';
 
@@ -58,6 +59,11 @@ export class OwnersOrder {
     return (
       domain !== undefined && this.#orders((text) => partsOf(text).some((part) => registrableDomain(part) === domain))
     );
+  }
+
+  /** The whole address of a page. */
+  namesLink(url: URL): boolean {
+    return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)));
   }
 
   namesAddress(address: string): boolean {

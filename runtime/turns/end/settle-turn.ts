@@ -40,6 +40,7 @@ const returnsAfterCut: Readonly<Record<Cut, WakeReturn>> = {
   urgent: 'overtaken',
   reminder: 'untouched',
   continue: 'untouched',
+  steps: 'begun',
   shutdown: 'shutdown',
   sleep: 'sleep',
   move: 'moved',

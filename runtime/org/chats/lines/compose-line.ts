@@ -10,8 +10,8 @@ import type { Services } from '../../../services.ts';
 import { callerScopeNow } from '../../../visibility/caller.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { pickedHome } from '../../../visibility/words-nearby.ts';
+import { agentBody } from './agent-body.ts';
 import { mentionsOf } from './line-mentions.ts';
-import { maskAgentBody } from './mask-agent-body.ts';
 import { messageIdFor } from './message-id.ts';
 import type { NewLine } from './send-line.ts';
 
@@ -28,7 +28,10 @@ export function composeLine(services: Services, members: readonly Member[], inpu
     authorId,
     authorKind,
     kind,
-    body: authorKind === 'agent' && kind !== 'status' ? maskAgentBody(services.secrets.redact(body)) : body,
+    body:
+      authorKind === 'agent' && kind !== 'status'
+        ? agentBody(services, input.runId, services.secrets.redact(body))
+        : body,
     attachments: input.attachments ?? [],
     mentions,
     priority: input.priority ?? 'normal',
