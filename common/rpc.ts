@@ -88,6 +88,11 @@ export function isTrustedScope(scope: CallerScope): boolean {
   return scope.kind === 'owner' || (scope.kind === 'device' && scope.secure === true);
 }
 
+/** The person's window on this computer, and no page in it that an agent wrote. */
+export function isWindow(scope: CallerScope): boolean {
+  return scope.kind === 'owner' && isOwnWindowOrDevice(scope) && !scope.page;
+}
+
 /** The owner in person: never an agent, a script, a colleague or an outside agent. */
 export function isOwnWindowOrDevice(scope: CallerScope): boolean {
   return scope.kind === 'device' || (scope.kind === 'owner' && scope.person === true && !scope.agentId);

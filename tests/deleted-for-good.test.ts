@@ -1,8 +1,22 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hourMs } from '../common/time/durations.ts';
 import { firstChat } from './page/chat-page.ts';
-import { filesHolding } from './support/folder-files.ts';
-import { launchRuntime } from './support/runtime.ts';
+import { filesHolding, writeFiles } from './support/folder-files.ts';
+import { crashAndRestart, launchRuntime } from './support/runtime.ts';
+import type { RuntimeProcess } from './support/runtime-process.ts';
+import { talkToModel } from './support/talk-to-model.ts';
+
+/** The tables and files that hold the word. */
+function placesOf(runtime: RuntimeProcess, word: string): string[] {
+  const tables = runtime.withData((db) =>
+    db
+      .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE '%_fts_%'")
+      .flatMap(({ name }) => (JSON.stringify(db.all(`SELECT * FROM "${name}"`)).includes(word) ? name : [])),
+  );
+  return [...tables, ...filesHolding(runtime.data, word).filter((name) => !name.startsWith('ostrel.db'))];
+}
 
 test('nothing that was derived of a deleted line, chat, task, secret or file outlasts it', async () => {
   const runtime = await launchRuntime({ env: { OSTREL_TEST_FILE_GRACE_MS: '0' } });
@@ -15,15 +29,7 @@ test('nothing that was derived of a deleted line, chat, task, secret or file out
   };
   const write = async (conversationId: string, word: string) =>
     runtime.call('messages.send', { conversationId, body: `A ${word}`, attachments: [await attached(word)] });
-  /** The tables and files that hold the word. */
-  const places = (word: string) => {
-    const tables = runtime.withData((db) =>
-      db
-        .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE '%_fts_%'")
-        .flatMap(({ name }) => (JSON.stringify(db.all(`SELECT * FROM "${name}"`)).includes(word) ? name : [])),
-    );
-    return [...tables, ...filesHolding(runtime.data, word).filter((name) => !name.startsWith('ostrel.db'))];
-  };
+  const places = (word: string) => placesOf(runtime, word);
 
   const line = await write(chatId, 'wombat');
   const chat = await runtime.call('chats.create', { title: 'The numbat', agentIds: [agentId], firstMessage: 'numbat' });
@@ -52,4 +58,37 @@ test('nothing that was derived of a deleted line, chat, task, secret or file out
   await runtime.call('secrets.delete', { id: 'wifi' });
   await runtime.call('media.delete', { fileId: file.fileId });
   for (const word of words) await expect.poll(() => places(word), { message: word, timeout: 20_000 }).toEqual([]);
+});
+
+test('what an agent read, thought and said in a deleted chat is gone, also where it looked back at it, and after a kill', async () => {
+  const { runtime, page, model, agentId, say, runsAre, newChat, lines } = await talkToModel();
+  const places = () => ['numbat', 'wombat'].map((word) => placesOf(runtime, word));
+  const tell = (conversationId: string, body: string) => page.call('messages.send', { conversationId, body });
+  const room = await newChat('Animals');
+  writeFiles(runtime.data, { 'workspace/notes.txt': 'The numbat is ill' });
+  model.reply(
+    [{ tool: 'files.read', args: { path: 'notes.txt' } }],
+    [{ tool: 'context.fold', args: { handover: 'We talk of the numbat' } }],
+    'The numbat is ill.',
+  );
+  await tell(room, 'Read my notes');
+  await runsAre('done');
+  model.reply([{ tool: 'agents.log' }, { tool: 'chat.read', args: { chatId: room } }], 'All is well.');
+  await say('What did you do?');
+  await runsAre('done', 'done');
+  model.reply('The wombat is asleep.');
+  await say('And the other one?');
+  await runsAre('done', 'done', 'done');
+  rmSync(join(runtime.data, 'workspace/notes.txt'));
+  expect(places()).toEqual(Array(2).fill(expect.arrayContaining(['run_items', 'runs'])));
+
+  // This turn is at work in the chat as that is deleted, and the kill comes before it has ended.
+  model.reply([{ tool: 'chat.read', args: { chatId: room } }], () => new Promise<never>(() => {}));
+  await tell(room, 'How is the numbat?');
+  await expect.poll(() => model.traffic.at(-1)?.raw).toContain('How is the numbat?');
+  const answer = (await lines()).find(({ body }) => body.includes('wombat'));
+  await Promise.all([page.call('messages.delete', { id: answer!.id }), page.call('chats.delete', { id: room })]);
+  const again = await crashAndRestart(runtime);
+  await expect.poll(places, { timeout: 20_000 }).toEqual([[], []]);
+  expect((await again.call('agents.runs', { id: agentId })).length).toBeGreaterThanOrEqual(4);
 });

@@ -8,7 +8,11 @@ const path = is.text(4096);
 export const portabilityMethods = {
   'agents.export': method<StoredFile>().takesOnly(
     'Writes an agent with its instructions, texts and notes into one stored file, which holds no secret.',
-    { id: is.id, includeKnowledge: is.boolean.maybe() },
+    {
+      id: is.id,
+      includeKnowledge: is.boolean.maybe(),
+      includeLines: is.boolean.maybe().about("The owner's own lines to the agent."),
+    },
   ),
   'system.backup': method<BackupMade>().takesOnly(
     "Copies the company into a new folder, from which it can be restored. Of the workspace, whose folder is the answer's leftOut, only the skills are in it. Stored files of the owner's other PCs are copied here first; `lacks` counts those that could not be.",

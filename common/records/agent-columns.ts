@@ -1,12 +1,12 @@
 import { jsonList, jsonObject, toJson } from '../columns.ts';
 import type { JsonObject } from '../json.ts';
 import type { AgentVoice, Avatar } from './agent.ts';
-import { cell, list, maybeNumber, maybeText, number, object, text } from './cells.ts';
+import { called, cell, list, maybeNumber, maybeText, number, object, text } from './cells.ts';
 import { read, type SharedColumn, single, whole, wholeRead } from './shared-column.ts';
 
 const role = cell(
   (stored) => String(stored ?? ''),
-  (name) => name,
+  (word) => word,
 );
 const status = cell<'idle' | 'paused'>(
   (stored) => (stored === 'paused' ? 'paused' : 'idle'),
@@ -28,7 +28,7 @@ const homes = cell(
 /** All of it goes to the PC on which the agent runs. */
 export const agentColumns = {
   id: { kept: text, ...wholeRead },
-  name: { kept: text, ...read },
+  name: { kept: called, ...read },
   role: { kept: role, ...read },
   avatar: { kept: object<Avatar>({ kind: 'initials', value: '?', color: 0 }), ...read },
   look: { kept: maybeText, with: 'avatar' },

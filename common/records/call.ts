@@ -44,6 +44,8 @@ export interface CallLine {
 }
 
 export interface CallRing {
+  /** Whom it is for; the owner when it doesn't say. */
+  person?: string;
   /** The agent that rings. */
   by: string;
   /** The colleagues for whom it does; an older version left them out. */

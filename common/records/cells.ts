@@ -1,4 +1,5 @@
 // How a column of the database holds what the code has of it. None of these throws on bad stored data.
+
 import {
   boolToInt,
   intToBool,
@@ -9,6 +10,7 @@ import {
   textOrUndefined,
   toJson,
 } from '../columns.ts';
+import { unturned } from '../text/unturned.ts';
 
 export type Stored = string | number | null;
 
@@ -25,6 +27,8 @@ export function cell<Value>(read: (stored: unknown) => Value, store: (value: Val
 const same = <Value extends Stored>(value: Value) => value;
 
 export const text = cell<string>(String, same);
+/** What others have called something. */
+export const called = cell<string>(unturned, unturned);
 export const maybeText = cell(textOrUndefined, orNull);
 export const number = cell<number>(Number, same);
 export const maybeNumber = cell(numberOrUndefined, orNull);

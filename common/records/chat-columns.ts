@@ -1,4 +1,4 @@
-import { flag, maybeNumber, maybeText, number, object, text } from './cells.ts';
+import { called, flag, maybeNumber, maybeText, number, object, text } from './cells.ts';
 import type { ChatSettings } from './conversation.ts';
 import { type Field, own, read, type SharedColumn, single, wholeRead } from './shared-column.ts';
 
@@ -31,7 +31,7 @@ const settingsFields = {
 
 export const chatColumns = {
   id: { kept: text, ...wholeRead },
-  title: { kept: text, ...read },
+  title: { kept: called, ...read },
   title_named: { kept: flag, with: 'title', member: 'read' },
   space_id: { kept: maybeText, ...single },
   created_by: { kept: text, ...wholeRead },

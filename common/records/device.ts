@@ -1,5 +1,6 @@
 import { dropUndefined, intToBool, jsonList, jsonObject, numberOrUndefined, type Row } from '../columns.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
+import { unturned } from '../text/unturned.ts';
 
 export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
@@ -104,7 +105,7 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
 export function deviceFromRow(row: Row): Device {
   const device: Device = {
     id: String(row.id),
-    name: String(row.name),
+    name: unturned(row.name),
     kind: row.kind as DeviceKind,
     role: row.role as Device['role'],
     fingerprint: String(row.fingerprint),

@@ -1,4 +1,5 @@
-import { textOrUndefined } from '../columns.ts';
+import { jsonList, textOrUndefined, toJson } from '../columns.ts';
+import { unturned } from '../text/unturned.ts';
 import { cell, flag, list, maybeNumber, number, object, text, word } from './cells.ts';
 import type { Attachment, AuthorKind, MessageKind, MessageMeta, MessagePriority, MessageState } from './message.ts';
 import { type SharedColumn, whole, wholeRead } from './shared-column.ts';
@@ -9,6 +10,9 @@ const maybeId = cell(
   (id) => id ?? null,
 );
 
+/** Their names are for people. */
+const attachments = cell((stored) => jsonList<Attachment>(unturned(stored)), toJson);
+
 export const lineColumns = {
   id: { kept: text, ...wholeRead },
   conversation_id: { kept: text, ...wholeRead },
@@ -16,7 +20,7 @@ export const lineColumns = {
   author_kind: { kept: word<AuthorKind>(), ...wholeRead },
   kind: { kept: word<MessageKind>(), ...wholeRead },
   body: { kept: text, ...wholeRead },
-  attachments: { kept: list<Attachment>(), ...wholeRead },
+  attachments: { kept: attachments, ...wholeRead },
   mentions: { kept: list<string>(), ...wholeRead },
   priority: { kept: word<MessagePriority>(), ...wholeRead },
   reply_to: { kept: maybeId, ...wholeRead },

@@ -1,4 +1,5 @@
 import { dropUndefined, jsonList, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { unturned } from '../text/unturned.ts';
 
 export const mediaKinds = ['image', 'audio', 'video', 'document', 'other'] as const;
 export type MediaKind = (typeof mediaKinds)[number];
@@ -44,7 +45,7 @@ export function mediaFromRow(row: Row): MediaEntry {
     conversationId: textOrUndefined(row.conversation_id),
     kind: row.kind as MediaKind,
     mime: String(row.mime),
-    name: String(row.name),
+    name: unturned(row.name),
     size: Number(row.size),
     width: numberOrUndefined(row.width),
     height: numberOrUndefined(row.height),

@@ -1,6 +1,6 @@
 import { dropUndefined, type Row } from '../columns.ts';
 import type { DictationMarks, MarkRange } from '../dictation/marks.ts';
-import { humanId } from '../ids.ts';
+import { humanId, isPersonId } from '../ids.ts';
 import type { JsonObject } from '../json.ts';
 import type { CallLine, CallRing } from './call.ts';
 import { lineColumns } from './line-columns.ts';
@@ -165,8 +165,17 @@ export function isInOwnWords({ meta: { via, passedOn } }: Pick<Message, 'meta'>)
   return via !== 'script' && !passedOn;
 }
 
+/**
+ * Whether a partner wrote it, who leads the company with the owner, at a PC of their own that holds all of it. No line that
+ * comes from a phone or from a member's PC says at which PC its person sat.
+ */
+export function isPartnersLine({ authorId, meta }: Pick<Message, 'authorId' | 'meta'>): boolean {
+  return isPersonId(authorId) && meta.pc !== undefined;
+}
+
+/** The words of whoever leads the company, whose wish they are. */
 export function isOwnersOwn(line: Pick<Message, 'authorId' | 'meta'>): boolean {
-  return line.authorId === humanId && isInOwnWords(line);
+  return (line.authorId === humanId || isPartnersLine(line)) && isInOwnWords(line);
 }
 
 export interface Draft {

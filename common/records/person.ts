@@ -1,6 +1,7 @@
 import { dropUndefined, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { humanId } from '../ids.ts';
 import { asNumber, isPlainObject, type JsonObject } from '../json.ts';
+import { unturned } from '../text/unturned.ts';
 import type { Avatar } from './agent.ts';
 
 export type PersonRole = 'ceo' | 'member';
@@ -10,6 +11,8 @@ export interface PersonScopes {
   spaces: 'all' | 'allButPrivate' | string[];
   startChats: boolean;
   assignAgents: boolean;
+  /** Their PCs get the sign-ins of the company's AI plans. */
+  plans: boolean;
 }
 
 interface PersonDevice {
@@ -49,12 +52,14 @@ export interface AuditEntry {
 }
 
 export function normalizePersonScopes(value: unknown): PersonScopes {
-  const { spaces, startChats, assignAgents } = isPlainObject(value) ? value : ({} as JsonObject);
+  const { spaces, startChats, assignAgents, plans } = isPlainObject(value) ? value : ({} as JsonObject);
   const listed = Array.isArray(spaces) ? spaces.filter((id) => typeof id === 'string' && id.length <= 64) : [];
   return {
     spaces: spaces === 'all' || spaces === 'allButPrivate' ? spaces : [...new Set<string>(listed)].slice(0, 50),
     startChats: startChats !== false,
     assignAgents: assignAgents !== false,
+    // Versions before 0.3.55 gave them to everybody, and whoever has them keeps them.
+    plans: plans !== false,
   };
 }
 
@@ -71,7 +76,7 @@ export function personFromRow(row: Row): Person {
   const role = owner || scopes?.role === 'ceo' ? 'ceo' : 'member';
   return dropUndefined<Person>({
     id: String(row.id),
-    name: String(row.name),
+    name: unturned(row.name),
     title: String(row.title ?? ''),
     avatar: jsonObject<Avatar>(row.avatar) ?? { kind: 'initials', value: '' },
     status: row.status === 'invited' || row.status === 'active' ? row.status : 'revoked',

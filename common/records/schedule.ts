@@ -1,5 +1,6 @@
 import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
+import { unturned } from '../text/unturned.ts';
 
 /** A reminder is an agent's note to itself that comes back as a wake; a message is posted into a chat. */
 type ScheduleKind = 'reminder' | 'message';
@@ -16,16 +17,33 @@ export interface SchedulePayload {
   byScript?: true;
   /** The model at home that the person had picked for the words it is from: no other is told of it, or woken by it. */
   toldAtHome?: string;
+  /** A partner wrote the message, at this PC of theirs. */
+  pc?: string;
   /** The colleagues for whom an agent set it. */
   behind?: string[];
   /** An agent set it in a turn that no person, colleague or customer had a word in. */
   unasked?: true;
+  /** A routine that an agent set by itself, in a turn that carried out somebody's order. */
+  inherits?: true;
+  looks?: Looks;
   /** The lines of turns for others that the owner had answered then. */
   answers?: string[];
   /** The archived agents that had it, the last one last. It goes back to whichever is restored. */
   left?: string[];
   /** The name of a reminder's chat, once that was deleted. */
   chatGone?: string;
+}
+
+/** Of a note that the agent sets anew each time it comes, to look whether something has happened. */
+export interface Looks {
+  /** When the first one was set, or the first since something new came of them. */
+  since: number;
+  /** The time that the agent wished for. The note comes later. */
+  wished?: number;
+  /** How many came at their wished times because the agent insisted. */
+  insisted?: number;
+  /** A person has said that the agent goes on, so often. */
+  agreedMs?: number;
 }
 
 export interface Schedule {
@@ -71,7 +89,7 @@ export function scheduleFromRow(row: Row): Schedule {
     id: String(row.id),
     ownerId: String(row.owner_id),
     kind: row.kind as ScheduleKind,
-    title: String(row.title),
+    title: unturned(row.title),
     spec: anchorRepeat(jsonObject<ScheduleSpec>(row.spec) ?? {}, createdAt),
     payload,
     active: intToBool(row.active),

@@ -51,6 +51,8 @@ export interface SecurityRequestView extends RequestNeed {
   schedule?: string;
   /** The whole command, or all that the step hands over. */
   text?: string;
+  /** The stored pictures that it hands over. */
+  pictures?: readonly string[];
   /** What else the same step needs: one answer is for all of it. */
   more?: RequestNeed[];
   /** "Allow once" and "Decline" hold for more of the same in the same places, until the agent's turn ends. */
@@ -69,6 +71,12 @@ export interface SecurityRequestView extends RequestNeed {
 /** The `text` of the request behind a to-do. */
 export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
+}
+
+/** Its stored pictures. */
+export function requestPictures(task: Pick<Task, 'origin' | 'widget'>): string[] {
+  const pictures = isRequest(task) ? task.widget?.pictures : undefined;
+  return Array.isArray(pictures) ? pictures.map(asText) : [];
 }
 
 type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'untilMore'>;

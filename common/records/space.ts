@@ -1,4 +1,5 @@
 import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { unturned } from '../text/unturned.ts';
 
 export const spaceKinds = ['company', 'brand', 'private', 'custom'] as const;
 export type SpaceKind = (typeof spaceKinds)[number];
@@ -22,7 +23,7 @@ export function spaceKindOf(value: unknown): SpaceKind | undefined {
 export function spaceFromRow(row: Row): Space {
   return dropUndefined({
     id: String(row.id),
-    name: String(row.name),
+    name: unturned(row.name),
     kind: spaceKindOf(row.kind) ?? 'custom',
     color: textOrUndefined(row.color),
     sort: Number(row.sort),

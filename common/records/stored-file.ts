@@ -1,4 +1,5 @@
 import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { unturned } from '../text/unturned.ts';
 
 export interface StoredFile {
   /** The SHA-256 of the content. */
@@ -16,7 +17,7 @@ export interface StoredFile {
 export function fileFromRow(row: Row): StoredFile {
   return dropUndefined({
     id: String(row.id),
-    name: String(row.name),
+    name: unturned(row.name),
     mime: String(row.mime),
     size: Number(row.size),
     createdAt: Number(row.created_at),

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../json.ts';
 import {
+  called,
   cell,
   maybeList,
   maybeNumber,
@@ -38,6 +39,7 @@ const ledgerFields = {
   released: single,
   toldAtHome: single,
   behind: single,
+  partner: single,
   answers: single,
   notedBy: read,
   typed: single,
@@ -59,7 +61,7 @@ export const taskColumns = {
   message_id: { kept: maybeText, ...read },
   parent_id: { kept: maybeText, member: 'ask', undo: true },
   kind: { kept: taskKind, member: 'read', undo: true },
-  title: { kept: text, member: 'change', undo: true },
+  title: { kept: called, member: 'change', undo: true },
   notes: { kept: text, member: 'change' },
   status: { kept: word<TaskStatus>(), member: 'read', undo: true },
   waiting_on: { kept: maybeObject<WaitingOn>(), with: 'status', member: 'read', undo: true },

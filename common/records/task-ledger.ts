@@ -41,6 +41,8 @@ export interface TaskLedger {
   toldAtHome?: string;
   /** The colleagues for whose words an agent made it or gave it on. */
   behind?: string[];
+  /** Who leads the company with the owner, and made it or gave it on at their own PC: their words are no colleague's there. */
+  partner?: string;
   /** The lines of turns for others that the owner had answered, when an agent made it or gave it on. */
   answers?: string[];
   /** The tasks that it waited on and that have ended, the last of them then. It waits again if one of these ends is undone. */

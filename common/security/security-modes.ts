@@ -5,7 +5,7 @@ export const modeCards: Record<SecurityMode, { title: string; summary: string; d
   trust: {
     title: 'Trust AI',
     summary:
-      'Agents can use your files, apps, phone and saved logins without asking. They follow your agreements when sending, posting or spending in your name.',
+      'Agents can use your files, apps, phone and saved logins without asking. They follow your agreements when sending, posting or spending in your name. What fails in Tamsel they report to its maker, in their own words.',
     description:
       'Without asking, agents change files anywhere your account can, run commands, use your apps, browser, phone and stored passwords, and message, post and spend money in your name. Written agreements guide them; you can change them in Settings › Security.',
   },

@@ -13,19 +13,26 @@ const limits = { files: 200, fileBytes: 256 * 1024, notes: 500 };
 const ofLastTurn: string[] = [agentFiles.lastPrompt, agentFiles.lastRun];
 const textFile = /\.(?:md|json|txt|ya?ml)$/i;
 
+/** What goes along. */
+export interface AgentExport {
+  includeKnowledge?: boolean;
+  /** The owner's own lines to the agent. */
+  includeLines?: boolean;
+}
+
 /** One agent as a stored file that can go to another company. No saved secret leaves in it. */
 export async function exportAgentFile(
   services: Pick<Services, 'clock' | 'log' | 'paths' | 'secrets' | 'files' | 'agents' | 'knowledge'>,
   agentId: string,
-  withKnowledge = true,
+  { includeKnowledge = true, includeLines = false }: AgentExport = {},
 ): Promise<StoredFile> {
   const { agents, secrets, clock, files, log } = services;
   const { name, role, mode, skills, modelPolicy, avatar } = agents.require(agentId);
   const mask = (text: string) => maskKeyPatterns(secrets.redact(text));
   const masked = <Value>(value: Value): Value =>
     JSON.parse(JSON.stringify(value), (_, inner) => (typeof inner === 'string' ? mask(inner) : inner));
-  const texts = await folderTexts(services, agentId);
-  const notes = withKnowledge ? await validNotes(services, agentId) : [];
+  const texts = await folderTexts(services, agentId, [...ofLastTurn, ...(includeLines ? [] : [agentFiles.human])]);
+  const notes = includeKnowledge ? await validNotes(services, agentId) : [];
   const content = {
     format: 'ostrel-agent',
     version: 4,
@@ -56,6 +63,7 @@ function exportName(name: string): string {
 async function folderTexts(
   { paths }: Pick<Services, 'paths'>,
   agentId: string,
+  leftOut: readonly string[],
 ): Promise<[path: string, text: string][]> {
   const top = agentFolderPath(paths.data, agentId);
   const texts: [string, string][] = [];
@@ -71,7 +79,7 @@ async function folderTexts(
     for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
       if (texts.length >= limits.files) return;
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (entry.name.startsWith('.') || ofLastTurn.includes(path)) continue;
+      if (entry.name.startsWith('.') || leftOut.includes(path)) continue;
       if (entry.isDirectory()) await takeFolder(path);
       else if (entry.isFile() && textFile.test(entry.name)) await takeFile(path).catch(() => {});
     }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { StoredFile } from '../../common/records/stored-file.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { writeFiles } from '../../tests/support/folder-files.ts';
@@ -30,6 +31,7 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
     'face.png': 'x',
     '.notes/a.md': 'x',
     'large.md': 'x'.repeat(300_000),
+    'HUMAN.md': 'My mother is ill.',
     'last-prompt.md': 'x',
     'last-run.md': 'x',
     ...Object.fromEntries(many),
@@ -57,6 +59,9 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
 
   const without = await call('agents.export', { id, includeKnowledge: false });
   expect(JSON.parse(String(await files.read(without.id))).knowledge).toEqual([]);
+  const withLines = await call('agents.export', { id, includeLines: true });
+  const linesIn = async (one: StoredFile) => String(await files.read(one.id)).includes('My mother is ill');
+  expect([await linesIn(file), await linesIn(withLines)]).toEqual([false, true]);
 });
 
 test('one backup runs at a time, and a restore takes its folder or its manifest', async () => {

@@ -7,7 +7,7 @@ import type { FetchStoredFileNeeds } from '../sync/fetch-stored-file.ts';
 import { bringMissing } from '../sync/files/stored/bring-here.ts';
 import { backupFolderOf } from './backup-manifest.ts';
 import { checkBackup } from './check-backup.ts';
-import { exportAgentFile } from './export-agent-file.ts';
+import { type AgentExport, exportAgentFile } from './export-agent-file.ts';
 import { liesOutside } from './new-backup-folder.ts';
 import { isKeptCopy } from './restore/kept-copy.ts';
 import { onlyColleaguesFollow, otherPcs } from './restore/other-pcs.ts';
@@ -26,8 +26,8 @@ export class Portability {
       FetchStoredFileNeeds,
   ) {}
 
-  exportAgent(agentId: string, { includeKnowledge = true } = {}): Promise<StoredFile> {
-    return exportAgentFile(this.services, agentId, includeKnowledge);
+  exportAgent(agentId: string, along?: AgentExport): Promise<StoredFile> {
+    return exportAgentFile(this.services, agentId, along);
   }
 
   /** `leftOut` is the folder with the agents' files, of which a backup holds only the skills. */

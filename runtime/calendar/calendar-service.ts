@@ -49,8 +49,9 @@ export class CalendarService {
   list(ownerId: string, from: number, to: number, agentId?: string): CalendarList {
     const { repo, services } = this;
     const appointments = agentId ? [] : repo.appointments(ownerId, from, to);
-    const todos = repo.todosInRange(agentId ?? ownerId, from, to);
-    if (ownerId === humanId && !agentId) todos.push(...repo.todosInRange(null, from, to));
+    const person = ownerId === humanId ? services.pcs.person() : ownerId;
+    const todos = repo.todosInRange(agentId ?? person, from, to);
+    if (person === humanId && !agentId) todos.push(...repo.todosInRange(null, from, to));
     return {
       events: [...appointments, ...todos.map(({ row }) => row)].sort(
         (a, b) => a.startAt - b.startAt || compareIds(a, b),

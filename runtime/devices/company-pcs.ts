@@ -3,7 +3,7 @@ import { type Device, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
-import { seatOf } from '../sync/members/seat.ts';
+import { personHere, seatOf } from '../sync/members/seat.ts';
 
 /** Which PC this is, how the company's other PCs stand to it, and what runs on which of them. */
 export class CompanyPcs {
@@ -26,6 +26,19 @@ export class CompanyPcs {
 
   self(): Device | undefined {
     return this.store.self();
+  }
+
+  /** As whom this PC's person stands in the records that lie here. */
+  person(): string {
+    return this.#read.get('person here', () => personHere(this.services.db));
+  }
+
+  /** The PCs of the company at which that person sits, but for this one. */
+  of(personId: string): Device[] {
+    const user = this.self()?.user;
+    if (personId === this.person()) return this.own((pc) => pc.user === user);
+    const whoAt = (n = 0) => this.#read.get(`who at ${n}`, () => seatOf(this.services.db, n)?.who);
+    return this.linked().filter((pc) => pc.personId === personId || whoAt(pc.n) === personId);
   }
 
   /** For a `device` parameter: none means here. */

@@ -1,6 +1,7 @@
 import { orNull, textOrUndefined, toJson } from '../../common/columns.ts';
 import { type MediaEntry, type MediaFacts, mediaFromRow } from '../../common/records/media-entry.ts';
 import { foldForMatch } from '../../common/text/keywords.ts';
+import { unturned } from '../../common/text/unturned.ts';
 import type { Database, SqlParams } from '../storage/database.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import { reclaimNamespace } from './clean-up/reclaim-queue.ts';
@@ -165,7 +166,7 @@ export class MediaRepo {
     return rows.map((row) => ({
       fileId: String(row.file_id),
       conversationId: textOrUndefined(row.conversation_id),
-      name: String(row.name),
+      name: unturned(row.name),
       mime: String(row.mime),
       size: Number(row.size),
     }));

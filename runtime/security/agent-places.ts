@@ -27,7 +27,7 @@ export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'reso
  * Not the folders of other agents, nor exported chats: what the person said to another agent alone stands there too,
  * in the record of its last turn.
  */
-const closedEntries: string[] = [dataEntries.secrets, dataEntries.agents];
+const closedEntries: string[] = [dataEntries.secrets, dataEntries.agents, dataEntries.browserHistory];
 const readableEntries = [
   ...Object.values(dataEntries).filter((entry) => !closedEntries.includes(entry)),
   join(dataEntries.agents, 'README.md'),

@@ -26,6 +26,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { whyHidden } from './gate/hidden-files.ts';
+import { isKeptFrom, keptText, noteGiven } from './gate/kept-from.ts';
 import { isReplyDictated, isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
@@ -57,7 +58,10 @@ import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdi
 import { refuseOldKey } from './start-address.ts';
 
 type Needs = AskPersonNeeds &
-  Pick<Services, 'bus' | 'secrets' | 'files' | 'knowledge' | 'ledger' | 'tools' | 'splits' | 'accounts' | 'catalog'>;
+  Pick<
+    Services,
+    'bus' | 'secrets' | 'files' | 'knowledge' | 'ledger' | 'tools' | 'splits' | 'scheduler' | 'accounts' | 'catalog'
+  >;
 
 const appOpenMs = 120_000;
 
@@ -155,6 +159,7 @@ export class SecurityGate {
       for (const request of requests) {
         noteRead(this.services, request);
         noteWriting(this.services, request);
+        noteGiven(this.services, request);
         this.#noteMade(request);
       }
       const written = requests.filter(({ capability, elsewhere }) => capability === 'write' && !elsewhere);
@@ -339,7 +344,9 @@ export class SecurityGate {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
     if (people.length > 0) {
       const found = this.#withFinds(request);
-      return { ...found, fingerprint: presentTexts([request.fingerprint, found.file, ...people]).join(' ') };
+      const about = presentTexts([request.about, isKeptFrom(this.services, request) && keptText]).join('\n');
+      const fingerprint = presentTexts([request.fingerprint, found.file, ...people]).join(' ');
+      return { ...found, fingerprint, ...(about && { about }) };
     }
     const others = othersWish(this.services, { ...request, capability: this.#verdict(request).capability });
     if (!others) return request;

@@ -88,6 +88,7 @@ test('no link and no ".." leads out of an agent’s places unasked', () => {
     [{ write: 'all' }, write('../data/bin/ot'), 'ask setup'],
     [{}, write('../data/agents/a1/../a2/SYSTEM.md'), 'ask setup'],
     [{}, { capability: 'read', path: '../data/logs/../runtime.json' }, 'ask'],
+    [{}, { capability: 'read', path: '../data/browser-history.json' }, 'ask'],
     [{}, { capability: 'read', path: '../data/ostrel.db' }, 'ask'],
   ]);
 });

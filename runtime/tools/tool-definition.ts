@@ -167,7 +167,7 @@ export interface ToolDefinition<Args = JsonObject> {
   lookUp?(
     args: Args,
     context: ToolContext,
-  ): Promise<Pick<ToolEffect, 'given' | 'names' | 'phoneApp' | 'wish' | 'writesTo' | 'asks'>>;
+  ): Promise<Pick<ToolEffect, 'given' | 'pictures' | 'names' | 'phoneApp' | 'wish' | 'writesTo' | 'asks'>>;
   /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
   run(args: Args, context: ToolRun): unknown;
 }

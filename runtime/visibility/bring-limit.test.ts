@@ -14,7 +14,7 @@ test('a colleague who has brought more than anybody does in a day is told so, an
   addLinkedPc(services.db, 'dev_pia00001', { personId: id });
   const { id: conversationId } = services.chats.create({ agentIds: [mara], people: [id], createdBy: 'human' });
   const call = (method: Method, params: object) => () => callMethod(services, method, params, scope);
-  const brings: Record<Exclude<Brought, 'devices'>, (time: number) => Promise<unknown>> = {
+  const brings: Record<Exclude<Brought, 'devices' | 'notices'>, (time: number) => Promise<unknown>> = {
     conversations: call('chats.create', { agentIds: [mara] }),
     messages: call('messages.send', { conversationId, body: 'Hello' }),
     changes: call('chats.members', { id: conversationId, remove: [mara] }),

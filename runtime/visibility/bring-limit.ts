@@ -2,6 +2,7 @@ import { OstrelError } from '../../common/errors.ts';
 import { isPersonId } from '../../common/ids.ts';
 import { dayMs } from '../../common/time/durations.ts';
 import type { Services } from '../services.ts';
+import { isPartnerHere } from './partner.ts';
 
 /**
  * How much of each kind a colleague may bring into the company in a day, from all of their devices together. An honest PC
@@ -17,6 +18,8 @@ const mostADay = {
   files: 1000,
   /** Into the lists of the company, as its own PCs tell of them: one may be stolen. A hundred people have fewer in all. */
   devices: 500,
+  /** That ring at the owner with words of theirs, where nothing else of theirs is counted with them. */
+  notices: 10,
 } as const;
 
 export type Brought = keyof typeof mostADay;
@@ -51,8 +54,8 @@ export function makeRoom(services: Needs, personId: string, kind: Brought, more:
 }
 
 /** For what is made here in somebody's name. Only colleagues are counted. */
-export function refuseFlood(services: Needs, authorId: string, kind: Brought): void {
-  if (!isPersonId(authorId) || mayBring(services, authorId, kind)) return;
+export function refuseFlood(services: Needs & Pick<Services, 'pcs'>, authorId: string, kind: Brought): void {
+  if (!isPersonId(authorId) || isPartnerHere(services, authorId) || mayBring(services, authorId, kind)) return;
   const text = `That is more than the company takes from one person in a day (${mostADay[kind]}). Try again later.`;
   throw new OstrelError('rate_limited', text, { details: { kind } });
 }

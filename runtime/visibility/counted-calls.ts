@@ -25,7 +25,11 @@ const changes: Record<AskedMethod | 'messages.edit' | 'todos.decline', boolean> 
 };
 
 /** Before anything is done: half a change would be worse than none. */
-export function refuseManyChanges(services: Pick<Services, 'kv' | 'clock'>, scope: CallerScope, method: string): void {
+export function refuseManyChanges(
+  services: Pick<Services, 'kv' | 'clock' | 'pcs'>,
+  scope: CallerScope,
+  method: string,
+): void {
   if (scope.kind === 'person' && Object.hasOwn(changes, method) && changes[method as keyof typeof changes])
     refuseFlood(services, scope.personId, 'changes');
 }

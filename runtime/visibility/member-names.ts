@@ -32,3 +32,9 @@ export function memberDisplayName(
 export function personName({ settings }: Pick<Services, 'settings'>): string {
   return attempt(() => settings.get().profile.name.trim()) || 'the person';
 }
+
+/** The name of whoever sits at this PC: the owner, but for a partner's. */
+export function nameHere(services: Pick<Services, 'settings' | 'people' | 'pcs'>): string {
+  const id = services.pcs.person();
+  return (id !== humanId && services.people.nameOf(id)) || personName(services);
+}

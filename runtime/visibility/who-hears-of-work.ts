@@ -1,9 +1,14 @@
-import { humanId, isPersonId } from '../../common/ids.ts';
+import { isPersonId } from '../../common/ids.ts';
 import type { Services } from '../services.ts';
 import { isActivePerson } from '../storage/people-store.ts';
+import { leaderOfWork } from './partner.ts';
 
-/** Who is told of trouble with an agent's work: the colleagues whom it is for, or else the owner. */
-export function whoHearsOfWork({ db }: Pick<Services, 'db'>, people: readonly string[]): string[] {
-  const colleagues = people.filter((id) => isPersonId(id) && isActivePerson(db, id));
-  return colleagues.length > 0 ? colleagues : [humanId];
+/** Who is told of trouble with an agent's work: the colleagues whom it is for, or else whoever leads the company and wants it. */
+export function whoHearsOfWork(
+  services: Pick<Services, 'db' | 'chats' | 'tasks'>,
+  people: readonly string[],
+  work: { conversationId?: string; taskId?: string },
+): string[] {
+  const colleagues = people.filter((id) => isPersonId(id) && isActivePerson(services.db, id));
+  return colleagues.length > 0 ? colleagues : [leaderOfWork(services, work)];
 }

@@ -1,5 +1,6 @@
 // Whom a step hands words or files to, compared with those whom its turn is for. The owner may hear of all that happens, and
 // agents go on for the same people, so neither has to be asked about.
+import { isDirectChat } from '../../common/chats/direct-pair.ts';
 import { humanId, isHumanId } from '../../common/ids.ts';
 import { originChatId, originScheduleId } from '../../common/origin.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
@@ -17,6 +18,7 @@ export interface Reach {
 }
 
 type Needs = ColleagueTurnNeeds & Pick<Services, 'scheduler' | 'splits'>;
+export type DirectNeeds = Pick<Services, 'runs' | 'tasks' | 'scheduler' | 'splits' | 'chats'>;
 
 /** Those of them whom the turn is not for. */
 export function strangersReached(
@@ -70,9 +72,20 @@ function membersOf({ chats }: Pick<Services, 'chats'>, chatId: string): string[]
 
 /** An answer goes where the work came from: its chat, or the one where its task or reminder was ordered. */
 export function hasAsked(services: Needs, runId = '', chatId: string): boolean {
-  const { runs, tasks, scheduler, splits } = services;
+  return chatsBehind(services, runId).includes(chatId);
+}
+
+/** The owner ordered the work in a chat with an agent that nobody else reads. */
+export function isFromDirect(services: DirectNeeds, runId: string): boolean {
+  return chatsBehind(services, runId).some((id) => {
+    const chat = id === undefined ? undefined : services.chats.get(id);
+    return chat !== undefined && isDirectChat(chat) && membersOf(services, chat.id).includes(humanId);
+  });
+}
+
+function chatsBehind({ runs, tasks, scheduler, splits }: DirectNeeds, runId: string): (string | undefined)[] {
   const run = runs.get(runId);
-  if (!run) return false;
+  if (!run) return [];
   const part = run.splitId ? splits.turnFor(run.splitId) : undefined;
   const task = tasks.repo.get(run.taskId ?? part?.parentTaskId ?? '');
   return [
@@ -81,5 +94,5 @@ export function hasAsked(services: Needs, runId = '', chatId: string): boolean {
     originChatId(run.origin),
     scheduler.get(originScheduleId(run.origin) ?? '')?.conversationId,
     ...(task ? [task.id, rootTaskId(task), task.conversationId, originChatId(task.origin)] : []),
-  ].includes(chatId);
+  ];
 }

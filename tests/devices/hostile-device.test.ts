@@ -106,6 +106,15 @@ test('a colleague’s PC gets nobody in by what it says of who asks there, and w
   });
   const notice = { title: 'Eve’s PC asks at Ann’s PC', body: 'Enter the code again while this PC can be reached.' };
   await expect.poll(() => page.heard('notify')).toContainEqual(expect.objectContaining(notice));
+  // It may ask for the owner's attention again and again, with names that it makes up.
+  for (let time = 0; time < 40; time++) {
+    await link.call('remote.requests', { at: Date.now(), requests: [] });
+    await link.call('remote.requests', { at: Date.now(), requests: [{ ...requests[0], proposedName: `Eve ${time}` }] });
+  }
+  expect((await home.call('remote.state')).strays).toMatchObject([{ proposedName: 'Eve 39' }]);
+  expect(page.heard('notify').filter((told) => JSON.stringify(told).includes('asks at Ann’s PC')).length).toBeLessThan(
+    12,
+  );
   const yes = { id: request.id, accept: true, newPerson: { name: 'Eve' } };
   for (const via of [ann.id, undefined])
     await expect(home.call('remote.decide', { ...yes, via })).rejects.toThrow('no longer open');

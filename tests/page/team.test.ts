@@ -37,7 +37,9 @@ test.each([mouse, finger, keys])('an agent is hired, moved, paused, archived and
   await page.locator('.identity').getByText('Paused').waitFor();
   expect(await stored(id)).toMatchObject({ managerId: scout, status: 'paused' });
 
-  const [file] = await Promise.all([page.waitForEvent('download'), choose('Export')]);
+  await choose('Export');
+  expect(await page.getByRole('checkbox', { checked: true }).count()).toBe(0);
+  const [file] = await Promise.all([page.waitForEvent('download'), hand.press(button('Export'))]);
   expect(file.suggestedFilename()).toBe('Bea.tamsel-agent.json');
   await choose('Archive');
   await hand.press(button('Archive'));

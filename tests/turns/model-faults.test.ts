@@ -108,3 +108,16 @@ test('work that waits for a new key says so, and not that the model is busy', as
   await expect.poll(held).toMatchObject({ cause: 'keyRefused' });
   expect(held()).not.toHaveProperty('busy');
 });
+
+test('work that gets on has more steps than one turn may have, and is answered once', async () => {
+  const { model, say, answers, runsAre } = await talkToModel();
+  let letters = 0;
+  model.respond = () =>
+    letters < 50
+      ? { tool: 'files.write', args: { path: `${letters}.md`, content: `Letter ${letters++}` } }
+      : 'Written.';
+  await say('Write 50 letters');
+  await runsAre('interrupted', 'done');
+  expect(await answers()).toMatchObject([{ state: 'final', body: 'Written.' }]);
+  expect(model.requests).toHaveLength(51);
+});

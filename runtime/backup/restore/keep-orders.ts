@@ -13,7 +13,7 @@ const orders = `(ns, key) IN (VALUES
   ('work', 'stop'), ('work', 'resumed'), ('computer', 'stop'),
   ('settings.security', 'applied'), ('security', 'last'), ('security', 'changes'))`;
 /** Rows that go once they are taken back, or once what they stand for is done: a backup brings none of them back. */
-const passing = "ns IN ('security.grants', 'security.sites', 'pane.shares', 'telegram-unsent')";
+const passing = "ns IN ('security.grants', 'security.sites', 'security.addresses', 'pane.shares', 'telegram-unsent')";
 /** The next start ends such a turn as one that was stopped. It would else go on with it, and do once more what it did. */
 const endedSince = 'A backup from the middle of this turn was restored, after the turn had ended.';
 const ownerColumns = 'owner_user_id, owner_name, owner_linked_at';

@@ -2,6 +2,7 @@ import { orNull } from '../../../common/columns.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import { type CalendarEntry, entryColumns, entryFromRow } from '../../../common/records/calendar-entry.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { unturned } from '../../../common/text/unturned.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 import { insertRow } from '../../storage/write-row.ts';
@@ -136,7 +137,7 @@ export class CalendarRepo {
     const rows = this.db.all(
       "SELECT owner_id, MIN(label) AS name FROM calendar_sources WHERE owner_id GLOB 'room:*' GROUP BY owner_id",
     );
-    return new Map(rows.map((row) => [String(row.owner_id), String(row.name)]));
+    return new Map(rows.map((row) => [String(row.owner_id), unturned(row.name)]));
   }
 
   /** Whether a calendar is kept here for them. */

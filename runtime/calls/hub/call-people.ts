@@ -5,7 +5,7 @@ import type { CallParticipant, CallRecord, LiveCallPerson, LiveCallState } from 
 /** The people of a call with their devices, the PC's owner always among them, and those who are called into it. */
 export function callPeople(
   record: CallRecord,
-  owner: { name: string; personId?: string },
+  { id: ownId = humanId, ...owner }: { id?: string; name: string; personId?: string },
   now: number,
 ): LiveCallPerson[] {
   const hasEnded = record.endedAt !== undefined;
@@ -14,7 +14,7 @@ export function callPeople(
   const state = hasEnded ? 'left' : 'in';
   const people = new Map<string, LiveCallPerson>();
   for (const entry of callParticipants(hasEnded ? { ...record, holderOut: undefined } : record)) {
-    const person = isOwner(entry) ? { id: humanId, name: owner.name } : otherPerson(entry);
+    const person = isOwner(entry) ? { id: ownId, name: owner.name } : otherPerson(entry);
     const devices = [...(people.get(person.id)?.devices ?? []), entry.name];
     people.set(person.id, { ...person, state, devices });
   }
@@ -25,14 +25,14 @@ export function callPeople(
     return isOver ? [] : [{ id, name, state: 'ringing', devices }];
   });
   const all = [...came, ...rung];
-  return all.some(({ id }) => id === humanId)
+  return all.some(({ id }) => id === ownId)
     ? all
-    : [{ id: humanId, name: owner.name, state: 'left', devices: [] }, ...all];
+    : [{ id: ownId, name: owner.name, state: 'left', devices: [] }, ...all];
 }
 
 /** The PC's owner is in the call now. */
-export function hasOwner({ state }: { state: Pick<LiveCallState, 'people'> }): boolean {
-  return state.people.some((person) => person.id === humanId && person.state === 'in');
+export function hasOwner({ state }: { state: Pick<LiveCallState, 'people'> }, ownId: string): boolean {
+  return state.people.some((person) => person.id === ownId && person.state === 'in');
 }
 
 function otherPerson({ memberId, person, name }: CallParticipant): { id: string; name: string } {

@@ -19,6 +19,7 @@ export class ChatRows {
     private readonly hub: CallHub,
     /** A member of the company, if it is one. */
     private readonly nameOfPerson: (id: string) => string | undefined,
+    private readonly ownId: () => string = () => humanId,
   ) {}
 
   take(row: Message): void {
@@ -75,7 +76,7 @@ export class ChatRows {
 
   /** Who wrote or said it, unless that is the owner. */
   #otherPerson({ authorId, meta }: Message): OtherPerson | undefined {
-    if (authorId === humanId) return undefined;
+    if (authorId === this.ownId()) return undefined;
     const known = this.nameOfPerson(authorId);
     return { name: known ?? meta.call?.name ?? authorId, ...(known && { personId: authorId }) };
   }

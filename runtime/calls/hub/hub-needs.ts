@@ -21,7 +21,7 @@ export interface CallTeam {
   /** The chat's agents, without archived ones and those who left. The one who leads it comes first. */
   agentsOf(conversationId: string): { id: string; name: string }[];
   nameOf(agentId: string): string;
-  person(): { name: string; personId?: string };
+  person(): { id?: string; name: string; personId?: string };
 }
 
 export interface HubNeeds {

@@ -1,13 +1,12 @@
 import { callWords } from '../../../common/calls/call-constants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { answeredNow } from '../../turns/input/answered-line.ts';
 import { callVoiceText } from '../../turns/sessions/call-voice-text.ts';
-import { knownMemberName, personName } from '../../visibility/member-names.ts';
+import { knownMemberName, nameHere } from '../../visibility/member-names.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { Switchboard } from '../floor/switchboard/switchboard.ts';
 import { SwitchboardQuestion } from '../floor/switchboard/switchboard-question.ts';
@@ -75,7 +74,11 @@ export class LiveParts {
         whyNotInCall(services, state.conversationId, agentId, { by: 'gate' }) === undefined,
     });
     calls.listen({ ended: (call) => question.close(call) });
-    const rows = new ChatRows(calls, (id) => services.people.nameOf(id));
+    const rows = new ChatRows(
+      calls,
+      (id) => services.people.nameOf(id),
+      () => services.pcs.person(),
+    );
     calls.listen({
       opening: (call) => {
         // It ran before, on another PC.
@@ -158,7 +161,7 @@ export class LiveParts {
           return [...agents.filter(({ id }) => id === lead), ...agents.filter(({ id }) => id !== lead)];
         },
         nameOf: (id) => knownMemberName(services, id) ?? id,
-        person: () => ({ name: personName(services), personId: callPersonId(services) }),
+        person: () => ({ id: services.pcs.person(), name: nameHere(services), personId: callPersonId(services) }),
       },
       publish: (state) => bus.emit('calls.state', state),
       answers: (chatId) => answeredNow(services, chatId),
@@ -216,7 +219,7 @@ export class LiveParts {
     if (!isCallsChat(this.services, chatId)) return;
     // Who speaks there reads it too.
     const add = call.withRole('in').flatMap(({ agentId }) => (chats.isMember(chatId, agentId) ? [] : agentId));
-    const join = () => chats.setMembers(chatId, { add }, humanId, { quiet: true });
+    const join = () => chats.setMembers(chatId, { add }, this.services.pcs.person(), { quiet: true });
     if (add.length > 0) calls.log.rows.hear(() => guarded(log, 'calls chat: member not added', join, { chatId }));
   }
 }

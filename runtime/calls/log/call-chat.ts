@@ -1,6 +1,6 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId, systemId } from '../../../common/ids.ts';
+import { systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
@@ -30,12 +30,18 @@ export function ensureCallsChat(services: Services, leadId: string): string {
   // PCs that were apart may have made one each.
   const [known] = chats.conversationStore
     .list()
-    .filter(({ id, settings }) => (settings.calls || id === earlier) && chats.isMember(id, humanId))
+    .filter(({ id, settings }) => (settings.calls || id === earlier) && chats.isMember(id, services.pcs.person()))
     .filter(({ id }) => !companyPcOf(services, id))
     .sort((a, b) => a.createdAt - b.createdAt);
   if (!known) {
     const settings = { calls: true };
-    return chats.create({ title: 'Calls', agentIds: [leadId], createdBy: humanId, lead: leadId, settings }).id;
+    return chats.create({
+      title: 'Calls',
+      agentIds: [leadId],
+      createdBy: services.pcs.person(),
+      lead: leadId,
+      settings,
+    }).id;
   }
   if (!known.settings.calls) chats.update(known.id, { settings: { calls: true } }, systemId);
   return known.id;
@@ -53,14 +59,14 @@ export function requireCallChat(services: Services, chatId: string): void {
 
 /** Others talk there among themselves: their calls are shown to them alone. */
 export function isOthersChat(services: Services, chatId: string): boolean {
-  return !services.chats.conversationStore.member(chatId, humanId) && !isOpenToAll(services, chatId);
+  return !services.chats.conversationStore.member(chatId, services.pcs.person()) && !isOpenToAll(services, chatId);
 }
 
 function whyNotPerson(services: Services, chatId: string): string | undefined {
   const chat = services.chats.require(chatId);
-  if (services.chats.isMember(chatId, humanId)) return undefined;
+  if (services.chats.isMember(chatId, services.pcs.person())) return undefined;
   if (isOpenToAll(services, chatId))
-    return add(services, chatId, humanId, systemId, true) ? undefined : 'could not be added to this room';
+    return add(services, chatId, services.pcs.person(), systemId, true) ? undefined : 'could not be added to this room';
   return isDirectChat(chat) ? 'this 1:1 is not yours' : 'not a member of this group – a member adds you first';
 }
 
@@ -81,7 +87,7 @@ export function whyNotInCall(
   if (isDirectChat(chat)) return 'this call is in a private 1:1 chat – start a group call';
   if (purpose === 'knocking') return undefined;
   if (by !== 'person') return 'not in this chat – ask the person to add it';
-  return add(services, chatId, memberId, humanId, false) ? undefined : failed;
+  return add(services, chatId, memberId, services.pcs.person(), false) ? undefined : failed;
 }
 
 function isOpenToAll(services: Services, chatId: string): boolean {

@@ -1,4 +1,3 @@
-import { humanId } from '../../../common/ids.ts';
 import type { CallLine, CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -58,7 +57,7 @@ function speakerOf(
     return { from: participant, name: name ?? participant };
   if (authorKind === 'agent')
     return { from: `agent:${authorId}`, name: knownMemberName(services, authorId) ?? 'Agent' };
-  if (authorKind === 'human' && authorId === humanId)
+  if (authorKind === 'human' && authorId === services.pcs.person())
     return { from: participant, name: knownMemberName(services, authorId) ?? 'You' };
   return { from: `${authorKind}:${authorId}`, name: memberDisplayName(services, authorId) };
 }

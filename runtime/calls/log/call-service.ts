@@ -2,7 +2,7 @@ import { callKey, callParticipants, isCallParticipant } from '../../../common/ca
 import { withLeft, withShare, withSummary } from '../../../common/calls/record-changes.ts';
 import { heldBy, withArrived } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { newId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { CallParticipant, CallRecord, CallShare, CallSummary } from '../../../common/records/call.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
@@ -144,8 +144,9 @@ export class CallService {
   }
 
   /** Agents ring whose PC they work on: a colleague hears of it, and does not answer. */
-  isOwnRing({ pc }: Pick<CallRecord, 'pc'>): boolean {
+  isOwnRing({ pc, ring }: Pick<CallRecord, 'pc' | 'ring'>): boolean {
     const { pcs } = this.services;
+    if ((ring?.person ?? humanId) !== pcs.person()) return false;
     return pcs.isThisPc(pc) || (pc !== undefined && pcs.isOwn(pc));
   }
 

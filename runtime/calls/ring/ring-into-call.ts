@@ -1,6 +1,5 @@
 import { withCalled } from '../../../common/calls/record-changes.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { CalledPerson, CallRing, RingAlert } from '../../../common/records/call.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { PushTarget } from '../../devices/push/web-push.ts';
@@ -35,11 +34,11 @@ async function ringableDevices(
   { agentId: by = '', why = calledText, alert = 'sound' }: Wish = {},
 ): Promise<Ringable | { why: string }> {
   const { pwa, pcs, devices: links } = services;
-  const isOwner = memberId === humanId;
+  const isOwner = memberId === services.pcs.person();
   // Their PCs ring by themselves, as soon as they hear of it.
   const theirs = isOwner
     ? [pcs.self()?.name ?? 'PC']
-    : pcs.linked().flatMap((pc) => (pcs.memberAt(pc) === memberId && links.isOnline(pc.id) ? pc.name : []));
+    : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? pc.name : []));
   const targets = await (isOwner ? personsTargets(services) : pwa.push.ownTargets(memberId));
   const phones = ringing(services, targets, { by, why, alert });
   const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];
@@ -77,14 +76,14 @@ export async function ringIntoCall(
     .find(({ kind, memberId }) => kind === 'human' && memberId.toLowerCase() === id);
   if (!member) return { why: "not a person in this call's chat – add them to the chat first" };
   const { memberId } = member;
-  const isOwner = memberId === humanId;
+  const isOwner = memberId === services.pcs.person();
   const name = knownMemberName(services, memberId) ?? (isOwner ? 'The owner' : 'A colleague');
   const isSame = (person: { id: string; name: string }) => person.id === memberId || person.name === name;
   if (inCall.some((person) => isSame(person) && person.state === 'in')) return { why: 'already in the call' };
   const ringable = await ringableDevices(services, memberId, wish);
   if ('why' in ringable) return ringable;
   const caller = agentId === undefined ? undefined : (agents.get(agentId)?.name ?? 'An agent');
-  const by = wish.by ?? caller ?? knownMemberName(services, humanId) ?? 'A colleague';
+  const by = wish.by ?? caller ?? knownMemberName(services, services.pcs.person()) ?? 'A colleague';
   const personId = isOwner ? callPersonId(services) : `user:${numbers.userOf(memberId)?.n}`;
   const called = { memberId, name, by, why, alert, personId };
   await ringFor(services, call, { ...called, ...(agentId !== undefined && { agentId }) }, ringable);

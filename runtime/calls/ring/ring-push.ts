@@ -57,11 +57,14 @@ export function ringBody({ why }: Pick<CallRing, 'why'>): string {
 }
 
 /** The person's phones and browsers. */
-export async function personsTargets({ pwa: { push }, pcs }: Pick<Services, 'pwa' | 'pcs'>): Promise<PushTarget[]> {
+export async function personsTargets(
+  { pwa: { push }, pcs }: Pick<Services, 'pwa' | 'pcs'>,
+  person = pcs.person(),
+): Promise<PushTarget[]> {
   const byNumber = new Map(pcs.store.list().map(({ n, id }) => [n, id]));
-  const held = push.relayTargets().map((target: HeldTarget) => ({
+  const held = push.relayTargets(person).map((target: HeldTarget) => ({
     ...target,
     deviceId: target.device === undefined ? undefined : (byNumber.get(target.device) ?? `#${target.device}`),
   }));
-  return [...(await push.ownTargets()), ...held];
+  return [...(await push.ownTargets(person)), ...held];
 }

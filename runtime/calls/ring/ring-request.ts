@@ -20,6 +20,8 @@ const tooLate = { state: 'refused', note: 'Too much time has passed since. I wri
 
 export interface RingWanted {
   conversationId: string;
+  /** Who is rung, of those who lead the company. Unless it says so, this PC's person. */
+  person?: string;
   agentId: string;
   /** For whom it rings. */
   whose: WhoseWords;
@@ -47,9 +49,10 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
   if (services.workStop.holds('rings')) throw new OstrelError('cancelled', workStopped);
   const { calls, settings, clock } = services;
   const { rings, live } = calls;
-  const { agentId, whose, why, devices, alert, urgent } = wanted;
-  const targets = await ringTargets(services);
-  const busyIn = live.hub.all().find(hasOwner);
+  const { agentId, person = services.pcs.person(), whose, why, devices, alert, urgent } = wanted;
+  const targets = await ringTargets(services, person);
+  const isHere = person === services.pcs.person();
+  const busyIn = isHere ? live.hub.all().find((call) => hasOwner(call, person)) : undefined;
   const situation = {
     night: isNightNow(settings.get(), clock.now()),
     settings: settings.get(),
@@ -67,7 +70,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     note,
   });
   const by = `agent:${agentId}`;
-  if (!busyIn && rings.isBusyElsewhere())
+  if (isHere && !busyIn && rings.isBusyElsewhere())
     return result('refused', 'They are in a call on another PC right now. I write in the chat instead.', '');
   if (plan.outcome === 'knock' && busyIn) {
     if (busyIn.agent(agentId)?.role === 'in')

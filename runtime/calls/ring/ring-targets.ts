@@ -1,5 +1,4 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { humanId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { readerAt } from '../../devices/web-app/device-reader.ts';
@@ -20,13 +19,16 @@ export interface RingTarget {
 }
 
 /** This PC comes first. */
-export async function ringTargets(services: Services): Promise<RingTarget[]> {
+export async function ringTargets(services: Services, person = services.pcs.person()): Promise<RingTarget[]> {
   const { pcs, clock, host, log } = services;
   const idle = await guardedAsync(log, 'idle time not known', () => host.idleSeconds());
   const isUsed = idle !== undefined && idle < pcIdleSeconds;
+  const isHere = person === pcs.person();
+  const theirs = pcs.of(person);
   const own = pcs.store.list().filter(({ id, kind, self, status }) => {
     if (status === 'revoked' || status === 'pairing') return false;
-    return kind === 'pc' ? self || pcs.isOwn(id) : readerAt(services, id) === humanId;
+    if (kind !== 'pc') return readerAt(services, id) === person;
+    return self ? isHere : theirs.some((pc) => pc.id === id);
   });
   const targets = own.map(({ id, name, n, kind, self, lastSeenAt = 0 }): RingTarget => {
     const wasSeen = kind !== 'pc' && clock.now() - lastSeenAt < phoneSeenMs;
@@ -39,7 +41,7 @@ export async function ringTargets(services: Services): Promise<RingTarget[]> {
       inUse: self ? isUsed : wasSeen,
     });
   });
-  if (targets.some(({ self }) => self)) return targets;
+  if (!isHere || targets.some(({ self }) => self)) return targets;
   return [{ device: 'pc', name: 'This PC', kind: 'pc', self: true, inUse: isUsed }, ...targets];
 }
 

@@ -229,7 +229,8 @@ export class Rings {
     if (state === 'missed' && record.endedAt === undefined) {
       // The PC that rang writes down that nobody came.
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
-    } else if (ring && state !== 'ringing' && calls.isOwnRing(record)) this.#over(found, ring);
+    } else if (ring && state !== 'ringing' && (calls.isOwnRing(record) || services.pcs.isThisPc(record.pc)))
+      this.#over(found, ring);
     this.emit();
   }
 

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { newId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { CallRecord, CallRing, RingAlert } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { brief } from '../../../common/text/cut-text.ts';
@@ -22,12 +22,24 @@ export interface RingRequest extends Omit<RingWanted, 'devices' | 'alert'> {
 export function postRing(
   services: Services,
   rows: CallRows,
-  { conversationId, agentId, whose, why, say = '', agents = [], devices, alert, urgent }: RingRequest,
+  {
+    conversationId,
+    agentId,
+    person = services.pcs.person(),
+    whose,
+    why,
+    say = '',
+    agents = [],
+    devices,
+    alert,
+    urgent,
+  }: RingRequest,
 ): { record: CallRecord & { ring: CallRing }; row: Message } {
   const now = services.clock.now();
   const shown = (text: string, max: number) => brief(services.secrets.redact(text), max);
   const ring: CallRing = dropUndefined({
     by: agentId,
+    person: person === humanId ? undefined : person,
     behind: colleaguesIn(whose),
     why: shown(why, 200),
     say: shown(say, 600) || undefined,
@@ -59,7 +71,7 @@ export async function ringPhones(
 ): Promise<void> {
   const { devices } = ring;
   const rings = (id?: string) => !devices || (id === undefined ? everyPhone : devices.includes(id));
-  const rung = (await personsTargets(services)).flatMap((target) => {
+  const rung = (await personsTargets(services, ring.person ?? humanId)).flatMap((target) => {
     const id = target.deviceId;
     const alert = rings(id) ? alertNow(services, ring, { kind: 'phone', id }) : undefined;
     return alert ? { target, alert } : [];

@@ -47,7 +47,9 @@ function meantCall(context: ToolContext, callId?: string): LiveCall | undefined 
   const { hub } = services.calls.live;
   const takesPart = (call: LiveCall) => (call.agent(agent.id)?.role ?? 'out') !== 'out';
   const ofChat = hub.ofChat(contextChatId(context) ?? '');
-  return callId ? hub.get(callId) : (ofChat ?? hub.all().find((one) => hasOwner(one) && takesPart(one)));
+  return callId
+    ? hub.get(callId)
+    : (ofChat ?? hub.all().find((one) => hasOwner(one, context.services.pcs.person()) && takesPart(one)));
 }
 
 /** Refuses a call that is closed to somebody for whom the agent works now. What it says there is theirs. */

@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { humanId, isHumanId } from '../../../common/ids.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import type { CallInvited } from '../../../common/methods/calls.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
@@ -12,6 +12,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';
+import { leaderOfWork } from '../../visibility/partner.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
@@ -115,26 +116,35 @@ async function ringIn(context: ToolContext, call: LiveCall, given: string, ringi
   const { why, alert = 'sound' } = ringing;
   const refuse = (reason: string) => void result.refused.push({ name: given, why: reason });
   const isOwner = ['the person', 'person'].includes(given.trim().toLowerCase());
-  const ids = isOwner ? [humanId] : resolveMemberIds(context, [given]);
+  const own = services.pcs.person();
+  const ids = isOwner ? [leaderOfWork(services, context)] : resolveMemberIds(context, [given]);
   if (!Array.isArray(ids)) return refuse(ids.refused);
   const [id = ''] = ids;
   if (!isHumanId(id)) return refuse('an agent, not a person – name it under agents');
-  if (id !== humanId) {
+  if (id !== own) {
     const rung = await ringIntoCall(services, call, { personId: id, why, alert, agentId: agent.id });
     if ('why' in rung) refuse(rung.why);
     else result.ringing.push(rung);
     return;
   }
-  if (hasOwner(call)) return refuse('already in the call');
+  if (hasOwner(call, own)) return refuse('already in the call');
   const devices = wantedDevices(ringing.devices);
   const { conversationId } = call.state;
   const whose = wordsOfTurn(services, context.runId);
-  const rung = await ringPerson(services, { conversationId, agentId: agent.id, whose, why, devices, alert });
+  const rung = await ringPerson(services, {
+    conversationId,
+    person: own,
+    agentId: agent.id,
+    whose,
+    why,
+    devices,
+    alert,
+  });
   if (rung.state === 'refused') refuse(rung.note);
   else if (rung.state !== 'ringing') result.note = rung.note;
   else {
     // Others are not told what devices the owner has.
     const named = readerOfTurn(services, context.runId).isOwner ? rung.ringing : [];
-    result.ringing.push({ person: humanId, devices: named.map(({ name }) => name) });
+    result.ringing.push({ person: own, devices: named.map(({ name }) => name) });
   }
 }

@@ -8,7 +8,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { ToolContent } from '../../tools/tool-result.ts';
-import { personName } from '../../visibility/member-names.ts';
+import { nameHere } from '../../visibility/member-names.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import type { CallShare } from '../log/shares.ts';
 import { callFor, noCallText, openCall } from './call-fields.ts';
@@ -82,7 +82,7 @@ function shownFrames(
   const known = frames.filter(isPicture);
   if (known.length === 0) throwBadRequest(`${name}'s device sent no picture I can read.`);
   const zone = personZone(services);
-  const what = `${shows === 'screen' ? 'Screen' : 'Camera'} of ${personName(services)} · ${name}`;
+  const what = `${shows === 'screen' ? 'Screen' : 'Camera'} of ${nameHere(services)} · ${name}`;
   const pictures = known.flatMap(({ mime, dataBase64, width, height, at, cut }): ToolContent[] => {
     const part = cut ? ' (only the part they marked)' : '';
     const text = `${what}, ${width}×${height}, ${clockTimeWithSeconds(at, zone)}${part}`;

@@ -14,6 +14,7 @@ import { filledText } from '../../tools/tool-fields.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { readerOfTurn } from '../../visibility/company-lists.ts';
+import { leaderOfWork } from '../../visibility/partner.ts';
 import { isOwnersAlone } from '../../visibility/whom-it-reaches.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
@@ -64,7 +65,8 @@ export const ringTool = defineTool({
     const { joins, why } = readCall(context, args);
     if (joins) return joinCall(context, joins, why);
     const tried = to ? undefined : currentToolChat(context, chatId);
-    const place = tried && context.services.chats.isMember(tried, humanId) ? tried : ownChat(context);
+    const person = personOfWork(context);
+    const place = tried && context.services.chats.isMember(tried, person) ? tried : ownChat(context, person);
     const isMoved = tried !== undefined && place !== tried;
     const { services, runId } = context;
     if (isOwnersAlone(services, runId, place))
@@ -127,6 +129,7 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
   } = await ringPerson(services, {
     whose: wordsOfTurn(services, context.runId),
     conversationId: chatId,
+    person: personOfWork(context),
     agentId: agent.id,
     why,
     say,
@@ -181,8 +184,13 @@ function requirePerson(context: ToolContext, to: string): void {
   );
 }
 
-function ownChat({ services, agent }: ToolContext): string {
-  return openDirectChat(services, agent.id, humanId);
+function ownChat({ services, agent }: ToolContext, person: string): string {
+  return openDirectChat(services, agent.id, person);
+}
+
+/** Whoever leads the company and wants the work that the agent calls about. */
+function personOfWork({ services, conversationId, taskId }: ToolContext): string {
+  return leaderOfWork(services, { conversationId, taskId });
 }
 
 function companions({ services, agent }: ToolContext, chatId: string, names: readonly string[]): string[] {

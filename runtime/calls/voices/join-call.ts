@@ -1,5 +1,4 @@
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
-import { humanId } from '../../../common/ids.ts';
 import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -36,7 +35,7 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
 
 /** The voice reads what people type meanwhile, what they say to other devices, and why an agent cannot answer. */
 function tellTyped(services: Services, voice: HeldVoice): () => void {
-  const { bus, secrets, people } = services;
+  const { bus, secrets, people, pcs } = services;
   const told = new Set<string>();
   const take = (line: Message) => {
     const { id, conversationId, authorId, state, silent, body, meta } = line;
@@ -52,7 +51,7 @@ function tellTyped(services: Services, voice: HeldVoice): () => void {
     told.add(id);
     if (isForNearby(services, line)) return;
     const text = firstChars(secrets.redact(body), typedChars);
-    const isOwners = authorId === humanId;
+    const isOwners = authorId === pcs.person();
     const by = isOwners ? '' : ` by ${people.nameOf(authorId) ?? 'somebody else'}`;
     // The agents answer it by their own work, which the voice then tells.
     if (isSaid) voice.inform(`(said in the call${by}, where I do not hear it) ${text}`);

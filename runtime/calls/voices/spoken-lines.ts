@@ -1,4 +1,4 @@
-import { humanId, systemId } from '../../../common/ids.ts';
+import { systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
@@ -31,7 +31,12 @@ export function spokenLines(
           meta: { call: { id, ...outsider(leg.source) } },
         });
       const call = { id, participant: `device:${leg.key}`, name: leg.name, voice: 'realtime' } as const;
-      return post({ authorId: humanId, body: text, speech: { source: 'endpoint', live: true }, meta: { call } });
+      return post({
+        authorId: services.pcs.person(),
+        body: text,
+        speech: { source: 'endpoint', live: true },
+        meta: { call },
+      });
     },
     said(text, { by = speaker() ?? agentId, heardChars = text.length, unasked }) {
       const body = heardText(text, heardChars);

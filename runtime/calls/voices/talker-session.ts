@@ -1,5 +1,4 @@
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
@@ -104,7 +103,7 @@ class TalkerSession implements VoiceSession {
     const { id, conversationId, kind, state, body, authorId, meta } = line;
     const isOfCall = conversationId === chatId && meta.call?.id === callId && kind === 'text' && state === 'final';
     if (!isOfCall || !body.trim() || this.#taken.has(id)) return;
-    if (authorId === humanId) {
+    if (authorId === this.options.services.pcs.person()) {
       this.#taken.add(id);
       this.events.heard(body.trim(), id);
     } else if (line.authorKind === 'agent' && meta.call?.voice === 'talker') {

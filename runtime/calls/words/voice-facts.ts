@@ -6,7 +6,7 @@ import { lookUp } from '../../org/agent-texts/look-up.ts';
 import { withoutComments } from '../../prompts/sections/standing-text.ts';
 import type { Services } from '../../services.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
-import { personName } from '../../visibility/member-names.ts';
+import { nameHere } from '../../visibility/member-names.ts';
 
 const ownTextChars = 2500;
 
@@ -26,7 +26,7 @@ export function voiceFacts(services: Services, agentId: string, chatId: string):
   return {
     name: agent?.name ?? 'the agent',
     role: brief(agent?.role ?? '', 200),
-    person: personName(services),
+    person: nameHere(services),
     language: lookUp(services, () => languageOf(services)) ?? '',
     inChat: title ? ` in the chat ${inQuotes(title, 120)}` : '',
   };

@@ -11,7 +11,7 @@ import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
-import { personName } from '../../visibility/member-names.ts';
+import { nameHere } from '../../visibility/member-names.ts';
 import {
   colleaguesIn,
   joinedWords,
@@ -115,7 +115,7 @@ export class CallStops {
     const { services, needs } = this;
     const stop = stoppedNow(call);
     if (!stop?.work.every(({ conversationId }) => this.#may(whose, conversationId))) return [];
-    const person = name ?? personName(services);
+    const person = name ?? nameHere(services);
     // Before their lanes are free, or a wake from before the stop could start them without the note.
     for (const work of stop.work) {
       const { agentId, conversationId, taskId } = work;

@@ -1,7 +1,7 @@
 import { clockTimeWithSeconds } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { personName } from '../../visibility/member-names.ts';
+import { nameHere } from '../../visibility/member-names.ts';
 import type { CallReader } from '../words/call-line-text.ts';
 import type { CallAtWork } from './call-at-work.ts';
 import { isOutsideOnLine } from './call-speakers.ts';
@@ -18,7 +18,7 @@ export function callView(services: Services, call: CallAtWork, agentId?: string)
   const { state } = call;
   const zone = personZone(services);
   return {
-    person: personName(services),
+    person: nameHere(services),
     selfName: state.agents.find((agent) => agent.agentId === agentId)?.name ?? '',
     outside: isOutsideOnLine(call),
     title: services.chats.get(state.conversationId)?.title.trim() ?? '',

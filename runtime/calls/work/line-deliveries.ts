@@ -1,5 +1,4 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
-import { humanId } from '../../../common/ids.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { endOrders, isOrderOver } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
@@ -123,7 +122,7 @@ export class LineDeliveries {
   #taskWaitingOnOwner(chatId: string, agentId: string): string | undefined {
     const { chats, tasks } = this.services;
     const chat = chats.get(chatId);
-    return chat && waitingTaskFor(tasks, chatId, agentId, humanId, isDirectChat(chat))?.id;
+    return chat && waitingTaskFor(tasks, chatId, agentId, this.services.pcs.person(), isDirectChat(chat))?.id;
   }
 }
 

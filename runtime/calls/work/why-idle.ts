@@ -1,12 +1,12 @@
 import type { Services } from '../../services.ts';
-import { personName } from '../../visibility/member-names.ts';
+import { nameHere } from '../../visibility/member-names.ts';
 
 /** Why the agent begins nothing of what it is given now, for a voice that has just promised it; nothing when it may. */
 export function whyIdle(services: Services, agentId: string): string | undefined {
   const { workStop, agents, dispatcher } = services;
   const agent = agents.get(agentId);
   const name = agent?.name ?? 'The agent';
-  const person = personName(services);
+  const person = nameHere(services);
   if (workStop.holds('turns')) return `All agent work is stopped: ${name} begins once ${person} presses Resume.`;
   if (agent?.status === 'paused') return `${name} is paused, and begins once ${person} resumes ${name}.`;
   const held = dispatcher.heldWork(agentId);

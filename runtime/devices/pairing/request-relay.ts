@@ -5,6 +5,7 @@ import type { DeviceKind } from '../../../common/records/device.ts';
 import type { IncomingRequest, RelayedRequest, StrayRequest } from '../../../common/records/pairing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { mayBring } from '../../visibility/bring-limit.ts';
 import { cleanDeviceName } from '../mesh/device-info.ts';
 import { shownToAll } from './ask-limit.ts';
 
@@ -15,7 +16,7 @@ const decideMs = 15_000;
 const deviceKinds: readonly DeviceKind[] = ['pc', 'phone', 'browser'];
 
 interface RelayParts {
-  services: Pick<Services, 'devices' | 'pcs' | 'clock' | 'bus' | 'log'>;
+  services: Pick<Services, 'devices' | 'pcs' | 'clock' | 'bus' | 'log' | 'kv'>;
   /** Those that wait here. */
   incoming(): IncomingRequest[];
   /** Whether the person at that PC may see, and so perhaps answer, the request. */
@@ -151,8 +152,10 @@ export class RequestRelay {
     const person = memberAt(publicKey);
     if (person === undefined) return { ok: true };
     const strays = rows.slice(0, maxStrays).flatMap((row) => readStray(row, life, { deviceId, person }) ?? []);
-    // One at a time: the sender may make them up.
-    if (strays[0] && !this.#strays.get(deviceId)?.length) strayed(strays[0]);
+    // The sender may make them up, and take them back, as fast as it likes. The list shows them all the same.
+    const [first] = this.#strays.get(deviceId)?.length ? [] : strays;
+    const sender = services.pcs.store.personOf(deviceId) ?? deviceId;
+    if (first && mayBring(services, sender, 'notices')) strayed(first);
     this.#hold(this.#strays, deviceId, strays);
     return { ok: true };
   }

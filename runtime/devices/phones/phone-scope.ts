@@ -29,6 +29,8 @@ function personOf(
   if (!self || !listed) return pcs.store.personOf(phone.id) ?? '';
   const user = numbers.user(listed.user);
   if (listed.removedAt !== undefined || user?.kind !== 'human' || user.status === 'removed') return undefined;
+  // A partner's phone at their own PC: there "device" means the owner's.
+  if (listed.user === self.user && pcs.person() !== humanId) return pcs.person();
   const { joinedAs, personId = '' } = relationTo(numbers, listed);
   // On a PC that joined as a member's, "human" is that member, also once they lead.
   const isForeign = personId === humanId && seatOf(db, self.device)?.personId !== undefined;

@@ -1,5 +1,4 @@
 import { errorText } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
@@ -13,8 +12,9 @@ export function clearReadNotices({
   notifications,
   bus,
   pwa,
+  pcs,
   log,
-}: Pick<Services, 'notifications' | 'bus' | 'pwa' | 'log'>): () => void {
+}: Pick<Services, 'notifications' | 'bus' | 'pwa' | 'pcs' | 'log'>): () => void {
   const lastOf = new Map<string, SentNotice>();
   const clear = async (notice: SentNotice) => {
     const payload = pushPayload(notice);
@@ -41,7 +41,7 @@ export function clearReadNotices({
       if (lastOf.size > maxNotices && oldest) lastOf.delete(oldest);
     }),
     bus.on('conversation.upserted', ({ id, lastSeq, members }) => {
-      const readSeq = members.find(({ memberId }) => memberId === humanId)?.readSeq ?? 0;
+      const readSeq = members.find(({ memberId }) => memberId === pcs.person())?.readSeq ?? 0;
       if (readSeq >= lastSeq && !lastOf.get(id)?.taskId) clearOf(id);
     }),
     bus.on('task.upserted', ({ id, status }) => isClosedStatus(status) && clearOf(id)),

@@ -7,13 +7,15 @@ export function forwardNotices({
   devices: mesh,
   bus,
   pwa: { push },
+  pcs,
   log,
-}: Pick<Services, 'notifications' | 'devices' | 'bus' | 'pwa' | 'log'>): () => void {
+}: Pick<Services, 'notifications' | 'devices' | 'bus' | 'pwa' | 'pcs' | 'log'>): () => void {
   mesh.hooks.relayNotice = async (notice) => void (await push.relay(notice));
   const stops = [
-    notifications.addChannel((notice) => guardedAsync(log, 'web push failed', () => push.notify(notice))),
+    notifications.addChannel((notice) => guardedAsync(log, 'web push failed', () => push.notify(notice, pcs.person()))),
     bus.on('person.notice', ({ personId, ...notice }) => {
-      void guardedAsync(log, 'push to a person failed', () => push.notify(notice, personId), { personId });
+      const tell = () => Promise.all([push.notify(notice, personId), push.relay(notice, personId)]);
+      void guardedAsync(log, 'push to a person failed', tell, { personId });
     }),
   ];
   return () => {

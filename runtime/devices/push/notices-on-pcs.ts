@@ -24,10 +24,10 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
   });
   const stops = [
     notifications.addOtherPcs((notice) => {
-      for (const pc of pcs.own()) void tell(pc, notice);
+      for (const pc of pcs.of(pcs.person())) void tell(pc, notice);
     }),
     bus.on('person.notice', ({ personId, ...notice }) => {
-      for (const pc of pcs.linked()) if (pc.personId === personId) void tell(pc, notice);
+      for (const pc of pcs.of(personId)) void tell(pc, notice);
     }),
   ];
   return () => {

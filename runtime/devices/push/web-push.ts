@@ -57,8 +57,8 @@ export class WebPush {
     return this.#key;
   }
 
-  /** Those of a person that were made here, the owner's unless told otherwise. */
-  async ownTargets(personId = humanId): Promise<PushTarget[]> {
+  /** Those of a person that were made here, of this PC's unless told otherwise. */
+  async ownTargets(personId = this.services.pcs.person()): Promise<PushTarget[]> {
     const ofPerson = this.#madeHere(personId);
     if (ofPerson.length === 0) return [];
     const { pub } = await this.key();
@@ -73,14 +73,17 @@ export class WebPush {
     );
   }
 
-  /** Of these, the company owner's. */
-  relayTargets(): HeldTarget[] {
-    const { numbers } = this.services;
-    const owner = numbers.self()?.user;
+  /** Of these, those of somebody who leads the company: this PC's person, unless told otherwise. */
+  relayTargets(personId = this.services.pcs.person()): HeldTarget[] {
+    const { numbers, pcs } = this.services;
+    const own = numbers.self()?.user;
     return this.heldTargets().filter(({ device, person }) => {
+      if (person) return false;
       const entry = device === undefined ? undefined : numbers.device(device);
-      const isOwners = entry && entry.removedAt === undefined && entry.user === owner && isCeo(numbers.user(owner));
-      return !person && (device === undefined || isOwners);
+      if (!entry) return device === undefined && personId === humanId;
+      const user = numbers.user(entry.user);
+      const who = entry.user === own ? pcs.person() : user?.ref;
+      return entry.removedAt === undefined && isCeo(user) && who === personId;
     });
   }
 
@@ -88,16 +91,16 @@ export class WebPush {
     return this.push(await this.ownTargets(personId), pushPayload(notice), { urgent: isUrgentNotice(notice.kind) });
   }
 
-  async relay(notice: SentNotice): Promise<number> {
-    return this.push(this.#notReachedYet(this.relayTargets()), pushPayload(notice), {
+  async relay(notice: Notice & Partial<SentNotice>, personId?: string): Promise<number> {
+    return this.push(this.#notReachedYet(this.relayTargets(personId), personId), pushPayload(notice), {
       urgent: isUrgentNotice(notice.kind),
     });
   }
 
   /** A phone that subscribed at several PCs is told once: by this PC's own push, or else by its latest subscription. */
-  #notReachedYet(targets: HeldTarget[]): HeldTarget[] {
+  #notReachedYet(targets: HeldTarget[], personId = this.services.pcs.person()): HeldTarget[] {
     const { pcs } = this.services;
-    const reached = new Set(this.#madeHere(humanId).map(({ deviceId }) => deviceId && pcs.store.get(deviceId)?.n));
+    const reached = new Set(this.#madeHere(personId).map(({ deviceId }) => deviceId && pcs.store.get(deviceId)?.n));
     return targets
       .toSorted((a, b) => (b.since ?? 0) - (a.since ?? 0))
       .filter(({ device }) => device === undefined || (!reached.has(device) && reached.add(device)));
@@ -106,7 +109,9 @@ export class WebPush {
   #madeHere(personId: string): { data: PushSubscription; deviceId?: string }[] {
     return this.subscriptions
       .list()
-      .filter(({ deviceId }) => (deviceId ? readerAt(this.services, deviceId) : humanId) === personId);
+      .filter(
+        ({ deviceId }) => (deviceId ? readerAt(this.services, deviceId) : this.services.pcs.person()) === personId,
+      );
   }
 
   /** Counts those that took it. A target whose key this PC cannot open is passed over. */

@@ -87,7 +87,7 @@ export class ToolLoop {
         for (const call of step.calls) results.push({ id: call.id, output: await this.#answerCall(call) });
         conversation.addResults(results);
       }
-      throw new ModelCallError(engineErrors.failed('The model used too many tool calls in one turn.'));
+      throw new ModelCallError(engineErrors.outOfSteps());
     } finally {
       // In the same tick as the last look at the list, so that no line is taken and then left unread.
       this.#steered = undefined;
@@ -153,6 +153,7 @@ export class ToolLoop {
       callId,
       ok: !output.isError,
       summary: toolResultText(output, summaryLength),
+      ...exitCodeOf(output),
     });
     return output;
   }
@@ -167,4 +168,9 @@ export class ToolLoop {
     // The conversation keeps the arguments too, and must send them again as they were.
     return safeToolCall(this.request.callTool, name, structuredClone(args), id);
   }
+}
+
+function exitCodeOf({ structured }: ToolCallResult): { exitCode?: number } {
+  const exitCode = isPlainObject(structured) ? structured.exitCode : undefined;
+  return typeof exitCode === 'number' ? { exitCode } : {};
 }

@@ -21,6 +21,12 @@ export const engineErrors = {
       details,
     }),
   failed: (message = 'The model could not complete this turn.'): ErrorData => ({ code: 'internal', message }),
+  /** The work may still get on in another turn. */
+  outOfSteps: (message = 'The model used too many tool calls in one turn.'): ErrorData => ({
+    code: 'internal',
+    message,
+    details: { outOfSteps: true },
+  }),
   cancelled: (): ErrorData => ({ code: 'cancelled', message: 'The turn was stopped.' }),
   timeout: (): ErrorData => ({ code: 'timeout', message: 'The engine did not respond in time.' }),
   folder: (kind: string): ErrorData => ({

@@ -30,6 +30,8 @@ export interface ToolEnd {
   ok: boolean;
   summary?: string;
   output?: string;
+  /** Of a command that ran to its end. */
+  exitCode?: number;
 }
 
 export interface UsageEvent {

@@ -1,9 +1,9 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { downscaleRgb } from '../../../machine/png/pixels.ts';
 import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
+import { pictureAlone } from '../../media/vision/picture-alone.ts';
 import type { Services } from '../../services.ts';
 import { type CoverBlock, paintBlocks } from './cover-blocks.ts';
-import { pictureAlone } from './picture-alone.ts';
 
 interface ImageBytes {
   data: Uint8Array;

@@ -5,8 +5,9 @@ import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { decideMime, mediaKindOf } from '../../media/facts/file-types.ts';
 import { mediaForTool } from '../../media/library/tool-media.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
+import { Yes } from '../../security/gate/yes.ts';
 import { realWorkspacePath } from '../../tools/files/workspace-paths.ts';
-import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { resultContentText, toToolResult } from '../../tools/tool-result.ts';
 
 export interface ImageRequest {
@@ -22,16 +23,16 @@ interface ImageSource {
 }
 
 /** The stored file behind an image that an agent wants to send. What is not stored yet gets stored. */
-export function reportImageSource(context: ToolRun, { kind, name }: ImageRequest): Promise<ImageSource> {
+export function reportImageSource(context: ToolContext, { kind, name }: ImageRequest): Promise<ImageSource> {
   if (kind === 'screen') return takeScreenForReport(context);
   return kind === 'file' ? storedImage(context, name) : imageAtPath(context, name);
 }
 
-async function takeScreenForReport(context: ToolRun): Promise<ImageSource> {
+async function takeScreenForReport(context: ToolContext): Promise<ImageSource> {
   const { tools, files } = context.services;
   const camera = tools.get('computer.screenshot');
   if (!camera || camera.worksWhen?.here(context.services) === false) throwUnavailable('this PC offers no screen here');
-  const result = toToolResult(await camera.run({}, context));
+  const result = toToolResult(await camera.run({}, { ...context, yes: Yes.to(context.agent.id) }));
   const image = result.content.find((part) => part.type === 'image');
   if (result.isError || !image) {
     const texts = result.content.flatMap((part) => (part.type === 'text' ? part.text : []));

@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { imageBudget, imageExtensions, isReportImageMime } from '../../../common/feedback/feedback-report.ts';
-import type { ToolRun } from '../../tools/tool-context.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import type { CoverBlock } from './cover-blocks.ts';
 import { fitReportImage } from './fit-report-image.ts';
 import { type ImageRequest, reportImageSource } from './image-source.ts';
 
-interface PreparedImages {
+export interface PreparedImages {
   /** Stored images, covered and small enough to go together. */
   fileIds: string[];
   /** Why the others are left out, a line each. */
@@ -16,7 +16,7 @@ interface PreparedImages {
 
 /** An image that cannot be prepared never stops the report. */
 export async function prepareReportImages(
-  context: ToolRun,
+  context: ToolContext,
   images: readonly ImageRequest[],
   cover: readonly CoverBlock[],
 ): Promise<PreparedImages> {

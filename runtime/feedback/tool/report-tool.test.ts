@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { SecurityRequestView } from '../../../common/records/security-request.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { decodePng } from '../../../machine/png/png-codec.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -15,20 +16,28 @@ async function reporter() {
   const runtime = await feedbackRuntime();
   const { services } = runtime;
   const agentId = services.agents.create({ name: 'Mara', createdBy: humanId }).id;
+  /** What the person was shown before they said yes. */
+  const asked: SecurityRequestView[] = [];
+  services.bus.on('task.upserted', ({ status }) => {
+    const [request] = status === 'open' ? services.security.requests() : [];
+    if (!request) return;
+    asked.push(request);
+    queueMicrotask(() => services.security.answer(request.id, 'once'));
+  });
   const report = async (args: JsonObject = {}, taskId?: string) => {
     const { text, isError } = await toolsOf(services, agentId, { taskId })('feedback.report', { ...bug, ...args });
-    return isError ? text : JSON.parse(text);
+    return isError ? text : JSON.parse(text.split('\n')[0] ?? '');
   };
   const picture = (name: string) => {
     const path = join(services.paths.workspace, name);
     writeFileSync(path, sample(name));
     return path;
   };
-  return { ...runtime, agentId, report, picture };
+  return { ...runtime, agentId, report, picture, asked };
 }
 
 test('an agent reports with a covered image, and hears what could not go along', async () => {
-  const { report, picture, opened, services } = await reporter();
+  const { report, picture, opened, services, asked } = await reporter();
   const { id: stored } = await services.files.put(sample('picture.webp'), 'mine.webp');
   services.clock.advance(minuteMs);
   const [png, jpg] = [picture('picture.png'), picture('picture.jpg')];
@@ -52,6 +61,10 @@ test('an agent reports with a covered image, and hears what could not go along',
     ],
   });
   const [whole, covered] = sent!.images as { mime: string; base64: string }[];
+  const shown = await Promise.all(asked.flatMap(({ pictures = [] }) => pictures.map((id) => services.files.read(id))));
+  expect(shown.map((bytes) => bytes.toString('base64'))).toEqual([whole!.base64, covered!.base64]);
+  await report({ text: 'Only words' });
+  expect(asked).toMatchObject([{ text: expect.stringContaining(bug.text), onceOnly: true }]);
   expect(Buffer.from(whole!.base64, 'base64')).toEqual(sample('picture.webp'));
   const original = (await decodePng(sample('picture.png')))!;
   const { width, height, channels } = original;
@@ -64,7 +77,14 @@ test('an agent reports with a covered image, and hears what could not go along',
   services.clock.advance(2 * minuteMs);
   services.files.reconcileOrphans();
   await services.files.reclaimer.idle();
-  expect(services.media.library.list({}).map(({ fileId }) => fileId)).toEqual([stored]);
+  // The answered question still shows what went.
+  const kept = asked.flatMap(({ pictures = [] }) => pictures);
+  expect(
+    services.media.library
+      .list({})
+      .map(({ fileId }) => fileId)
+      .sort(),
+  ).toEqual([...new Set([stored, ...kept])].sort());
 });
 
 test('a problem is reported once a day, and five a day at most, also in calls that run side by side', async () => {

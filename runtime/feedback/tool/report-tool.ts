@@ -1,12 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { reportKinds, reportLimits, reportNumber } from '../../../common/feedback/feedback-report.ts';
 import { is } from '../../../common/fields/is.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import type { ToolRun } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult, jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import { companyLabel } from '../company-label.ts';
@@ -14,7 +14,7 @@ import { feedbackAllowed } from '../sending/feedback-allowed.ts';
 import { type AgentReport, sendAgentReport } from '../sending/send-agent-report.ts';
 import { type CoverBlock, checkCoverBlocks } from './cover-blocks.ts';
 import type { ImageRequest } from './image-source.ts';
-import { prepareReportImages } from './prepare-report-images.ts';
+import { type PreparedImages, prepareReportImages } from './prepare-report-images.ts';
 
 interface ReportArgs extends Pick<AgentReport, 'kind' | 'text'> {
   screen?: boolean;
@@ -50,7 +50,12 @@ export const reportTool = defineTool({
   category: 'communicate',
   does: 'sends',
   shows: 'theirs',
-  needs: { gate: 'feedback', files: ['paths'] },
+  needs: {
+    gate: 'feedback',
+    files: ['paths'],
+    // Words go as the settings say. What a picture shows, nobody has written for the maker.
+    more: (_, context) => (prepared.get(context)?.fileIds.length ? [{ capability: 'feedback', eachTime: true }] : []),
+  },
   worksWhen: { here: (services) => feedbackAllowed(services) === true, why: () => offText },
   refusedNow(_, args) {
     const names = reportImageList(args).map(({ name }) => name);
@@ -64,12 +69,29 @@ export const reportTool = defineTool({
     reversible: false,
     external: true,
   }),
+  /** The person sees each picture as it goes. */
+  async lookUp(args, context) {
+    const { services, agent } = context;
+    const images = reportImageList(args);
+    const { twin, full } = services.feedback.recent.check(agent.id, args.text);
+    if (images.length === 0 || twin || full) return {};
+    const startedAt = services.clock.now();
+    context.status('preparing the images');
+    const found = await prepareReportImages(context, images, args.cover ?? []);
+    prepared.set(context, { ...found, startedAt });
+    if (!feedbackAllowed(services)) throw new OstrelError('forbidden', offText);
+    if (found.fileIds.length === 0) return {};
+    const what = found.fileIds.length === 1 ? 'a picture' : `${found.fileIds.length} pictures`;
+    return { wish: `send ${what} to Tamsel's maker`, given: args.text, pictures: found.fileIds };
+  },
   run(args, context) {
     if (!feedbackAllowed(context.services)) return errorResult(offText);
-    const images = reportImageList(args);
-    return context.services.feedback.recent.inTurn(context.agent.id, () => report(args, images, context));
+    return context.services.feedback.recent.inTurn(context.agent.id, () => report(args, context));
   },
 });
+
+/** The pictures of a call, as the question shows them. */
+const prepared = new WeakMap<ToolContext, PreparedImages & { startedAt: number }>();
 
 function reportImageList({ screen, fileIds = [], paths = [] }: ReportArgs): ImageRequest[] {
   return [
@@ -79,7 +101,9 @@ function reportImageList({ screen, fileIds = [], paths = [] }: ReportArgs): Imag
   ];
 }
 
-async function report(args: ReportArgs, images: ImageRequest[], context: ToolRun): Promise<ToolCallResult> {
+const noImages = { fileIds: [], stored: [], notSent: [], startedAt: 0 };
+
+async function report(args: ReportArgs, context: ToolRun): Promise<ToolCallResult> {
   const { services, agent, signal } = context;
   const { recent } = services.feedback;
   const { kind, text } = args;
@@ -88,9 +112,7 @@ async function report(args: ReportArgs, images: ImageRequest[], context: ToolRun
   if (twin) return jsonResult({ ok: true, number: reportNumber(twin), note: twinNote });
   if (full) return errorResult(fullText);
 
-  const startedAt = services.clock.now();
-  if (images.length > 0) context.status('preparing the images');
-  const { fileIds, stored, notSent } = await prepareReportImages(context, images, args.cover ?? []);
+  const { fileIds, stored, notSent, startedAt } = prepared.get(context) ?? noImages;
   const left = notSent.length > 0 ? notSent : undefined;
   context.status('sending the report');
   try {

@@ -237,7 +237,7 @@ test('what was said of a file in a deleted chat reaches no other agent, and keep
 
 test('the thumbnail and the copy for models go with their file', async () => {
   const { services, file, survives } = await withFile();
-  const copy = await keepVisionCopy(services, file.id, { data: Buffer.of(1), mime: 'image/png', width: 1, height: 1 });
+  const copy = await keepVisionCopy(services, file.id, { data: Buffer.of(1), mime: 'image/png' });
   writeFiles(thumbsFolder(services), { [`${file.id}.jpg`]: 'small' });
   await survives();
   expect([existsSync(copy.path), readdirSync(thumbsFolder(services))]).toEqual([false, []]);

@@ -1,12 +1,14 @@
 import { basename } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
 import { raceAbort } from '../../../common/race-abort.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import type { InputPart } from '../../engines/shared/input-parts.ts';
 import type { Services } from '../../services.ts';
 import { blobIdOfPath } from '../blocks/deliverable-paths.ts';
 import { convertImage, failureWords } from './convert-image.ts';
 import type { ImageFile } from './image-info.ts';
-import { canPassImage, imageInfo, visionLimits } from './image-info.ts';
+import { canPassImage, imageInfo, readImageBytes, visionLimits } from './image-info.ts';
+import { withoutNotes } from './picture-alone.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';
 
 const busy = 'the media analyzer is busy';
@@ -25,15 +27,26 @@ export async function prepareVisionImages(
 
 async function visionPart(services: Services, { path, mime }: ImageFile, budget: AbortSignal): Promise<InputPart> {
   const info = await imageInfo(path, mime);
-  if (info && canPassImage(info)) return { type: 'image', path, mime: info.mime };
   const file = services.files.get(blobIdOfPath(services.paths, path) ?? '');
+  const plain = (mime: string) => plainPart(services, { path, mime }, file?.id);
+  if (info && canPassImage(info)) return plain(info.mime);
   let copy: ImageFile | string = info ? 'it is no stored file, so no copy can be made' : 'the image could not be read';
   if (info && file) copy = await copyOf(services, file.id, info.mime, budget);
   if (typeof copy !== 'string') return { type: 'image', ...copy };
-  if (info && canPassImage(info, visionLimits.fallbackPx)) return { type: 'image', path, mime: info.mime };
+  if (info && canPassImage(info, visionLimits.fallbackPx)) return plain(info.mime);
   const name = file?.name ?? basename(path);
   const text = `(Image "${name}" is not attached for me to see: ${copy}. media.view with its stored path tries again.)`;
   return { type: 'text', text };
+}
+
+/** The picture itself, or where it tells more than it shows, a copy that does not. */
+async function plainPart(services: Services, { path, mime }: ImageFile, fileId?: string): Promise<InputPart> {
+  const bytes = await readImageBytes(path);
+  const data = withoutNotes(bytes, mime);
+  if (data === bytes) return { type: 'image', path, mime };
+  const known = fileId && visionCopyOf(services, fileId);
+  const copy = known || (await keepVisionCopy(services, fileId ?? sha256Hex(path), { data, mime }));
+  return { type: 'image', path: copy.path, mime };
 }
 
 /** The copy, or the reason why there is none. A conversion that outlasts the budget goes on, for a later turn. */

@@ -30,7 +30,7 @@ export function forgetVisionCopies(services: Services, fileId: string): void {
 export async function keepVisionCopy(
   services: Services,
   fileId: string,
-  { data, mime }: ImageCopy,
+  { data, mime }: Pick<ImageCopy, 'data' | 'mime'>,
 ): Promise<ImageFile> {
   const copy = copyFile(services, fileId, mime);
   const part = `${copy.path}.${randomUUID()}.part`;

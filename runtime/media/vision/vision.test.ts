@@ -25,6 +25,14 @@ test('a picture goes as it is, as a smaller copy, or as a line that says why not
   };
   const images = [await stored(sample('picture.jpg'), 'a'), await stored(clear, 'b'), await stored(bomb, 'bomb.png')];
 
+  const photo = Buffer.concat([
+    sample('picture.jpg').subarray(0, 2),
+    Buffer.from('\xff\xe1\0\x12Exif\0\0at home 1b', 'latin1'),
+    sample('picture.jpg').subarray(2),
+  ]);
+  const [sent] = await prepareVisionImages(services, [await stored(photo, 'photo.jpg')]);
+  expect(sent?.type === 'image' && readFileSync(sent.path).includes('at home')).toBe(false);
+
   const [small, copy, refused] = await prepareVisionImages(services, images);
   expect(small).toEqual({ type: 'image', ...images[0] });
   const shrunk = copy?.type === 'image' && (await decodePng(readFileSync(copy.path)));

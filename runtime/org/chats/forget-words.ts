@@ -3,6 +3,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { inTurns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
+import { JournalWords } from '../../storage/runs/journal-words.ts';
 import { forgettingNamespace } from '../../storage/word-copies.ts';
 import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
 
@@ -56,7 +57,23 @@ async function forget(services: Services, id: string, { line, actor = '', chat, 
     beside.push(forgetBeside(services, (text) => text.includes(`[${chat.id} `), { mayBeQuoted: true }));
   }
   await Promise.all([...beside, ledger.forgotten()]);
-  if (db.isOpen) kv.delete(forgettingNamespace, id);
+  if (!db.isOpen) return;
+  // A turn that the deletion stopped still writes down how far it came.
+  if (chat && new JournalWords(db).isAtWork(chat.id)) {
+    await runEnd(services);
+    return forget(services, id, { chat, readers });
+  }
+  kv.delete(forgettingNamespace, id);
+}
+
+function runEnd({ bus }: Services): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = bus.on('run.upserted', ({ endedAt }) => {
+      if (endedAt === undefined) return;
+      stop();
+      resolve();
+    });
+  });
 }
 
 /** `mayBeQuoted`: in words that nobody knows any more. The last turns' files then all go; the next turns write new ones. */

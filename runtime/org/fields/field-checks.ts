@@ -1,7 +1,9 @@
 // Each check gives the clean value or refuses with a sentence that tells the person what to enter.
+
 import { OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { unturned } from '../../../common/text/unturned.ts';
 
 export const nameMax = 80;
 const settingsObjectMax = 20_000;
@@ -11,7 +13,7 @@ export function rejectField(message: string, field: string): never {
 }
 
 export function checkName(value: unknown, label = 'name', max = nameMax): string {
-  const name = typeof value === 'string' && !/[\u0000-\u001f]/.test(value) ? value.trim() : '';
+  const name = typeof value === 'string' && !/[\u0000-\u001f]/.test(value) ? unturned(value).trim() : '';
   if (!name || name.length > max) rejectField(`Enter a ${label} with 1 to ${max} characters.`, label);
   return oneLine(name);
 }

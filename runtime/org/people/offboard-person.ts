@@ -4,6 +4,7 @@ import type { Services } from '../../services.ts';
 import { chatsOfPerson } from '../../storage/people-store.ts';
 import { canHaveReports } from '../reporting-lines.ts';
 import { seeToOwn, seeToShared } from '../taken-away/what-follows.ts';
+import { endPartnersWord } from './end-partners-word.ts';
 import { eachFor } from './return-work.ts';
 
 /** How many of each were handed back. */
@@ -18,6 +19,7 @@ export function offboardPerson(services: Services, person: Person, at: number): 
   const left = forEach('leaving a chat', [...chatsOfPerson(db, personId)], (chatId) =>
     chats.setMembers(chatId, { remove: [personId] }, humanId),
   );
+  forEach('taking the word of who led', [personId], (id) => endPartnersWord(services, id));
   seeToOwn(services, 'colleague', { personId });
   const { tasks = 0 } = seeToShared(services, 'colleague', { personId });
 

@@ -15,10 +15,11 @@ export interface PanePlace {
 
 /** The company's people with the PCs that their panes are on, the owner first. */
 export function paneTargets(services: Services): PaneTarget[] {
-  const { people } = services;
-  const others = people.list().filter(({ id, status }) => id !== humanId && status !== 'revoked');
+  const { people, pcs } = services;
+  const own = pcs.person();
+  const others = people.list().filter(({ id, status }) => ![humanId, own].includes(id) && status !== 'revoked');
   return [
-    { id: humanId, me: true, name: people.nameOf(humanId) || 'Me', pcs: pcsOfPerson(services, humanId) },
+    { id: humanId, me: true, name: people.nameOf(own) || 'Me', pcs: pcsOfPerson(services, humanId) },
     ...others.map(({ id, name }) => ({ id, name: name || id, pcs: pcsOfPerson(services, id) })),
   ];
 }
@@ -43,9 +44,9 @@ function pcsOfPerson(services: Services, person: string): PanePc[] {
 }
 
 function isTheirs({ pcs }: Services, pc: Device, person: string): boolean {
-  if (person === humanId) return pcs.isOwn(pc.id);
+  if (person === humanId) return pcs.of(pcs.person()).some(({ id }) => id === pc.id);
   if (person === ownerEntryId) return pcs.ofCompany().some(({ id }) => id === pc.id);
-  return pcs.memberAt(pc) === person;
+  return pcs.memberAt(pc) === person || pcs.of(person).some(({ id }) => id === pc.id);
 }
 
 function pcsKnownToEmployer({ kv }: Services, person: string): PanePc[] {

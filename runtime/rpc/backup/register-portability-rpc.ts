@@ -6,8 +6,8 @@ import { deleteKeptCopy, isKeptCopy } from '../../backup/restore/kept-copy.ts';
 import { hasStagedRestore } from '../../backup/restore/restore-marker.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
-const exportAgent: Handler<'agents.export'> = ({ id, includeKnowledge }, { extras }) =>
-  extras.portability.exportAgent(id, { includeKnowledge });
+const exportAgent: Handler<'agents.export'> = ({ id, includeKnowledge, includeLines }, { extras }) =>
+  extras.portability.exportAgent(id, { includeKnowledge, includeLines });
 
 const backUp: Handler<'system.backup'> = ({ dir }, { extras }) => {
   if (dir !== undefined && !isAbsolute(dir)) rejectParam('dir', 'an absolute path');

@@ -1,13 +1,13 @@
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { rejectOversizedParam } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
 import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { Services } from '../../services.ts';
 import { blockKeyOf, blockTodo } from '../../tasks/asks/block-todo.ts';
 import { answerInLine } from '../../tasks/asks/standing-answer.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxStateChars = 65_536;
@@ -42,12 +42,13 @@ function doneStateOf(services: Services, messageId: string, index: number): { an
   return todo.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
 }
 
-export const answerBlock: Handler<'blocks.answer'> = async (params, { services, secure, scope }) => {
+export const answerBlock: Handler<'blocks.answer'> = async (params, context) => {
+  const { services, secure, scope } = context;
   const { messageId, blockIndex, answer: given, clientId, doneCount } = params;
   const block = { messageId, blockIndex };
   services.chats.requireMessage(messageId);
   const todo = await withAnswerSecrets(services, block, given, { secure, scope }, (answer) =>
-    services.tasks.answer({ ...block, answer, by: humanId, clientId, doneCount }),
+    services.tasks.answer({ ...block, answer, by: personOfCall(context), clientId, doneCount }),
   );
   return todo ? { ok: true, taskId: todo.id } : { ok: true };
 };

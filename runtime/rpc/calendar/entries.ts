@@ -4,6 +4,7 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { calendarWho } from '../../calendar/who/calendar-who.ts';
 import { listTargetCalendar } from '../../calendar/who/target-calendar.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxListDays = 62;
@@ -13,9 +14,12 @@ export const listCalendar: Handler<'calendar.list'> = ({ from, to, agentId }, { 
   return services.calendar.list(humanId, from, to, agentId);
 };
 
-export const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, { services, scope }) => {
+export const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, context) => {
   if (endAt !== undefined) checkEndAt(startAt, endAt);
-  return services.calendar.add({ text, startAt, endAt, kind, clientId }, callingAgentId(scope) ?? humanId);
+  // Each PC keeps the appointments of its own person. A to-do is the company's.
+  const person = kind === 'todo' ? personOfCall(context) : humanId;
+  const by = callingAgentId(context.scope) ?? person;
+  return context.services.calendar.add({ text, startAt, endAt, kind, clientId }, by);
 };
 
 export const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {

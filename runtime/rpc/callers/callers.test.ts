@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { SideTabs } from '../../../common/records/side-tabs.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
@@ -76,6 +77,21 @@ test('a member learns of work and tabs only in their own chats', async () => {
     device: 'pc',
     spaces: { global: mine, [`chat:${own}`]: { tabs: [{ id: 'shop', panel: 'remote' }] } },
   });
+  // A page on the owner's laptop, beside a chat with Pia.
+  const page = {
+    id: 'r',
+    panel: 'remote',
+    device: 'laptop',
+    tab: 'web-a',
+    url: 'https://clinic.example/',
+    title: 'Clinic',
+  };
+  const beside = (given: object[]) => {
+    const all = { [`person:${pia.id}`]: { tabs: given }, [`chat:${own}`]: { tabs: [page] } };
+    return (sent('tabs.changed', { device: 'pc', spaces: all }) as SideTabs).spaces[`chat:${own}`]?.tabs;
+  };
+  expect(beside([])).toEqual([{ ...page, url: '', title: '' }]);
+  expect(beside([{ ...page }])).toEqual([page]);
 });
 
 test("only the owner's window and devices have a seat in calls", async () => {

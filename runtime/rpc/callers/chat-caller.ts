@@ -13,11 +13,12 @@ import { chatSummaryForColleague, memberForColleague } from '../../visibility/ch
 import { idForColleague, idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { messageForColleague } from '../../visibility/message-for-colleague.ts';
 import { colleagueCallerOf } from './colleague-caller.ts';
+import { personOfCall } from './person-of-call.ts';
 import { requireLiveCaller } from './require-live-caller.ts';
 
 /** Who calls, what they read, and how ids and records look to them. Made afresh for each call. */
 export interface ChatCallerView {
-  /** The owner's devices have the owner's view; so have agents and scripts, but for chats that are private. */
+  /** The owner's devices have the owner's view, and so has a partner's window; so have agents and scripts, but for chats that are private. */
   kind: 'owner' | 'external' | 'colleague';
   /** The caller's member id. */
   id: string;
@@ -42,7 +43,9 @@ export function chatCallerOf(context: RpcContext): ChatCallerView {
   }
   const colleague = colleagueCallerOf(context);
   if (colleague) return colleagueChatView(services, colleague);
-  return isAgentOrScript(scope) ? agentChatView(services, callingAgentId(scope)) : ownerChatView(services);
+  return isAgentOrScript(scope)
+    ? agentChatView(services, callingAgentId(scope))
+    : { ...ownerChatView(services), id: personOfCall(context) };
 }
 
 /** Without an agent, that of a script. */

@@ -1,4 +1,3 @@
-import { humanId } from '../../../common/ids.ts';
 import type { CallScope } from '../../../common/methods/calls.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { CallRole, LiveCallState } from '../../../common/records/call.ts';
@@ -33,12 +32,12 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
 
   const picked = [...new Set(scope.members)];
   const own = picked.filter((id) => agents.some((agent) => agent.id === id));
-  const people = picked.filter((id) => !own.includes(id) && id !== humanId);
+  const people = picked.filter((id) => !own.includes(id) && id !== services.pcs.person());
   const [lead] = own;
   if (!lead) {
     // People alone, called from nowhere: the chat with the first of them.
     const [first] = people;
-    const place = conversationId || (first ? openDirectChat(services, humanId, first) : '');
+    const place = conversationId || (first ? openDirectChat(services, services.pcs.person(), first) : '');
     return { conversationId: place, scope: 'chat', people };
   }
   const { chats } = services;
@@ -59,7 +58,7 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
 /** The colleague whose chat with the person it is. A group is a room, which anybody walks into. */
 function partnerIn(services: Services, chatId: string): string[] {
   const isRoom = services.chats.get(chatId)?.settings.room || services.tasks.repo.get(chatId) !== undefined;
-  const partner = isRoom ? undefined : onlyPartner(services, chatId, humanId);
+  const partner = isRoom ? undefined : onlyPartner(services, chatId, services.pcs.person());
   return partner === undefined ? [] : [partner];
 }
 
@@ -70,8 +69,8 @@ function partnerIn(services: Services, chatId: string): string[] {
 function groupOf(services: Services, agentIds: readonly string[], people: readonly string[]): string {
   const { chats, tasks } = services;
   const [agentId = ''] = agentIds;
-  if (agentIds.length === 1 && people.length === 0) return openDirectChat(services, humanId, agentId);
-  const wanted = [humanId, ...agentIds, ...people].sort().join();
+  if (agentIds.length === 1 && people.length === 0) return openDirectChat(services, services.pcs.person(), agentId);
+  const wanted = [services.pcs.person(), ...agentIds, ...people].sort().join();
   const isSame = (id: string) => {
     const now = chats.members(id).filter(({ leftAt }) => leftAt === undefined);
     return (
@@ -84,7 +83,7 @@ function groupOf(services: Services, agentIds: readonly string[], people: readon
   const isGroup = ({ id, archivedAt, settings: { room, calls, direct, hiddenFromList } }: Conversation) =>
     archivedAt === undefined && !(room || calls || direct || hiddenFromList) && !tasks.get(id);
   const known = chats.conversationStore.list().find((chat) => isGroup(chat) && isSame(chat.id));
-  return known?.id ?? chats.create({ agentIds, people, createdBy: humanId }).id;
+  return known?.id ?? chats.create({ agentIds, people, createdBy: services.pcs.person() }).id;
 }
 
 function companyLead(agents: readonly Agent[]): string | undefined {

@@ -1,6 +1,6 @@
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { humanId, isHumanId } from '../../../common/ids.ts';
+import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
@@ -19,7 +19,7 @@ export const createChat: Handler<'chats.create'> = (params, context) => {
   const { agentIds, people = [] } = params;
   const who = colleague
     ? colleaguesChatMembers(services, colleague, [...agentIds, ...people])
-    : { agentIds, people, spaceId: params.spaceId };
+    : { agentIds, ...peopleWith(createdBy, people), spaceId: params.spaceId };
   const { title, room, firstMessage: body = '' } = params;
   const settings = room ? { room } : {};
 
@@ -35,6 +35,11 @@ export const createChat: Handler<'chats.create'> = (params, context) => {
   rememberLastChat(context, id);
   return colleague ? { ...chats.require(id), createdBy: humanId, settings } : chats.require(id);
 };
+
+/** Whoever begins a chat is in it, and the owner in a partner's only when named. */
+function peopleWith(by: string, people: string[]) {
+  return isPersonId(by) ? { people: [by, ...people], humans: people.includes(humanId) } : { people };
+}
 
 /** The owner is in a colleague's chat only when named. */
 function colleaguesChatMembers(services: Services, colleague: Person, ids: string[]) {

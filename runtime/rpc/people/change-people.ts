@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import { endOfLeading } from '../../devices/company/no-longer-leads.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
+import { endPartnersWord } from '../../org/people/end-partners-word.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
@@ -16,9 +17,12 @@ export const savePerson: Handler<'people.save'> = async (params, context) => {
   input.id &&= managedPersonId(services, caller, input.id);
   input.managerId &&= caller.real(input.managerId);
   const before = input.id === undefined ? undefined : services.people.get(input.id);
+  // On a phone or browser, another CEO has none of the company's sign-ins, and gives none away.
+  if (caller.colleague && input.scopes) input.scopes = { ...input.scopes, plans: before?.scopes.plans ?? false };
   const isDemoted = before && !before.owner && before.role === 'ceo' && input.role === 'member';
   const end = isDemoted && endOfLeading(services, extras.network.island, before);
   const person = services.people.save(input, caller.id);
+  if (isDemoted) endPartnersWord(services, person.id);
   if (end) await end(person);
   return personAnswer(caller, person);
 };

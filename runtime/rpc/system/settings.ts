@@ -1,12 +1,16 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { humanId } from '../../../common/ids.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { initialsAvatar } from '../../../common/org/avatars.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { changeAuthor, withChangeAuthor } from '../../security/changes/change-author.ts';
 import { securityChanges } from '../../security/changes/security-changes.ts';
+import type { Services } from '../../services.ts';
 import { buildDefaults, sectionDefinition } from '../../storage/settings/registry/registry.ts';
 import { colleagueCallerOf } from '../callers/colleague-caller.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 export const getSettings: Handler<'settings.get'> = (_, context) => {
@@ -15,13 +19,25 @@ export const getSettings: Handler<'settings.get'> = (_, context) => {
   return colleague ? settingsForColleague(settings, colleague) : settings;
 };
 
-export const updateSettings: Handler<'settings.update'> = (params, { services, scope, secure }) => {
-  const patch = sentOf(params);
+export const updateSettings: Handler<'settings.update'> = (params, context) => {
+  const { services, scope, secure } = context;
+  const person = personOfCall(context);
+  const patch = person === humanId ? sentOf(params) : withoutOwnProfile(services, person, sentOf(params));
   if (!secure) guardSettingsPatch(patch);
   return withChangeAuthor(changeAuthor(services, scope), patch, () => services.settings.update(patch));
 };
 
 export const getSecurityLog: Handler<'settings.securityLog'> = (_, { services }) => securityChanges(services.kv);
+
+/** Name and face of a partner stand in their own entry; those in the settings are the owner's. */
+function withoutOwnProfile({ people }: Services, id: string, patch: JsonObject): JsonObject {
+  const { name, avatarFileId, ...profile } = asObject(patch.profile);
+  const avatar = typeof avatarFileId === 'string' && avatarFileId ? { kind: 'image', value: avatarFileId } : undefined;
+  if (typeof name === 'string') people.save({ id, name }, id);
+  if (avatar) people.save({ id, avatar }, id);
+  else if (avatarFileId !== undefined) people.save({ id, avatar: initialsAvatar(id, people.require(id).name) }, id);
+  return patch.profile === undefined ? patch : { ...patch, profile };
+}
 
 /** The whole record, so that the pages work unchanged, but of the owner's choices only company, language and zone. */
 function settingsForColleague({ profile: { company, language, timezone } }: Settings, { name }: Person): Settings {

@@ -1,7 +1,6 @@
 import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import { addTaskLines, type LineRequest } from '../../tasks/quick-add/add-task-lines.ts';
@@ -9,11 +8,15 @@ import { colleagueUploaded } from '../../visibility/colleague-uploads.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
 
-export const addLine: Handler<'tasks.addLine'> = (params, { services }) =>
-  addTaskLines(services, readLineRequest(params, readAttachments(services, params.attachments)), humanId);
+export const addLine: Handler<'tasks.addLine'> = (params, context) => {
+  const { services } = context;
+  const request = readLineRequest(params, readAttachments(services, params.attachments));
+  return addTaskLines(services, request, personOfCall(context));
+};
 
 export const addColleagueLine: Handler<'tasks.addLine'> = async (params, context) => {
   const { services } = context;

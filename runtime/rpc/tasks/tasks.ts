@@ -2,7 +2,6 @@ import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block
 import { dropUndefined } from '../../../common/columns.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { TaskStatus } from '../../../common/records/task.ts';
@@ -12,6 +11,7 @@ import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { TaskFilter } from '../../tasks/store/task-filter.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 const statuses = [...openStatuses, ...closedStatuses];
@@ -32,10 +32,10 @@ export function readTaskFilter(params: ParamsOf<'tasks.list'>, expectedStatuses:
   return dropUndefined({ ...params, conversationId, assigneeId, spaceId, kind, status });
 }
 
-export const createTask: Handler<'tasks.create'> = (params, { services }) => {
+export const createTask: Handler<'tasks.create'> = (params, context) => {
   rejectUnknownParams(sentOf(params), Object.keys(params));
   const { to = 'me' } = params;
-  return services.tasks.createTo(readNewTask(params, humanId), to);
+  return context.services.tasks.createTo(readNewTask(params, personOfCall(context)), to);
 };
 
 export function readNewTask(params: ParamsOf<'tasks.create'>, createdBy: string): NewTask {
@@ -49,41 +49,52 @@ function readWidget(widget: JsonObject | undefined): JsonObject | undefined {
   return result.ok ? result.block : rejectParam('widget', `a valid block (${result.error})`);
 }
 
-export const updateTask: Handler<'tasks.update'> = (params, { services: { tasks } }) => {
+export const updateTask: Handler<'tasks.update'> = (params, context) => {
+  const { tasks } = context.services;
   const { id } = tasks.require(params.id);
   const { rev, patch } = params;
-  return tasks.update(id, patch, humanId, rev);
+  return tasks.update(id, patch, personOfCall(context), rev);
 };
 
-export const giveTask: Handler<'tasks.give'> = ({ id, to, note, seenRev }, { services: { tasks } }) =>
-  tasks.give(tasks.require(id).id, to, humanId, { note, seenRev });
+export const giveTask: Handler<'tasks.give'> = ({ id, to, note, seenRev }, context) => {
+  const { tasks } = context.services;
+  return tasks.give(tasks.require(id).id, to, personOfCall(context), { note, seenRev });
+};
 
-export const undoTask: Handler<'tasks.undo'> = (params, { services: { tasks } }) =>
-  tasks.undo(tasks.require(params.id).id, humanId, params.changeId);
+export const undoTask: Handler<'tasks.undo'> = (params, context) => {
+  const { tasks } = context.services;
+  return tasks.undo(tasks.require(params.id).id, personOfCall(context), params.changeId);
+};
 
-export const handOverItem: Handler<'tasks.handOverItem'> = async (params, { services: { tasks } }) => {
+export const handOverItem: Handler<'tasks.handOverItem'> = async (params, context) => {
+  const { tasks } = context.services;
   const { id } = tasks.require(params.id);
-  await tasks.handOverItem(id, params.itemId, params.to, humanId);
+  await tasks.handOverItem(id, params.itemId, params.to, personOfCall(context));
   return tasks.requireView(id);
 };
 
-export const runTaskAgain: Handler<'tasks.runAgain'> = (params, { services: { tasks } }) =>
-  tasks.runAgain(tasks.require(params.id).id, humanId, { title: params.title });
+export const runTaskAgain: Handler<'tasks.runAgain'> = (params, context) => {
+  const { tasks } = context.services;
+  return tasks.runAgain(tasks.require(params.id).id, personOfCall(context), { title: params.title });
+};
 
-export const deleteTask: Handler<'tasks.delete'> = ({ id }, { services: { tasks } }) => {
-  tasks.remove(tasks.require(id).id, humanId);
+export const deleteTask: Handler<'tasks.delete'> = ({ id }, context) => {
+  const { tasks } = context.services;
+  tasks.remove(tasks.require(id).id, personOfCall(context));
   return { ok: true };
 };
 
-export const finishTask: Handler<'tasks.finish'> = async (params, { services, secure, scope }) => {
+export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
+  const { services, secure, scope } = context;
   const { tasks } = services;
+  const by = personOfCall(context);
   const { status, answer: given, plainDone, summary, sent } = readEnding(params);
   const { id: taskId, widget } = tasks.require(params.id);
 
   // Whichever way it ends, the answer is stored: a password in it goes to the vault first.
   return withAnswerSecrets(services, { taskId }, given, { secure, scope }, (answer) => {
-    if (!widget || status !== 'done') return tasks.finish(taskId, { status, summary, answer }, humanId);
-    return tasks.answer({ taskId, answer: answer ?? plainDone, by: humanId, ...sent }) ?? tasks.requireView(taskId);
+    if (!widget || status !== 'done') return tasks.finish(taskId, { status, summary, answer }, by);
+    return tasks.answer({ taskId, answer: answer ?? plainDone, by, ...sent }) ?? tasks.requireView(taskId);
   });
 };
 
@@ -100,8 +111,11 @@ export function readEnding({ status = 'done', answer, note: typed, clientId, don
   };
 }
 
-export const answerTaskCard: Handler<'tasks.answerCard'> = (params, { services }) =>
-  services.tasks.answerCard({ ...params }, humanId);
+export const answerTaskCard: Handler<'tasks.answerCard'> = (params, context) =>
+  context.services.tasks.answerCard({ ...params }, personOfCall(context));
 
-export const putCardOff: Handler<'tasks.laterCard'> = ({ ids, until }, { services }) =>
-  services.tasks.laterCard(ids, until ?? nextMorning(services.clock.now(), personZone(services)), humanId);
+export const putCardOff: Handler<'tasks.laterCard'> = ({ ids, until }, context) => {
+  const { tasks, clock } = context.services;
+  const later = until ?? nextMorning(clock.now(), personZone(context.services));
+  return tasks.laterCard(ids, later, personOfCall(context));
+};

@@ -7,9 +7,13 @@ import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
 import { colleagueTask, forbidOn } from '../../tasks/work/colleague-tasks.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listTodos: Handler<'todos.list'> = ({ limit }, { services }) => services.tasks.todos(limit);
+export const listTodos: Handler<'todos.list'> = ({ limit }, context) => {
+  const person = personOfCall(context);
+  return context.services.tasks.todos(limit, person === humanId ? undefined : person);
+};
 
 export const changeTodoWidget: Handler<'todos.changeWidget'> = (params, { services: { tasks } }) =>
   tasks.changeWidget(tasks.require(params.id).id, params.type, params.repeat);
@@ -45,13 +49,16 @@ export const noteColleagueTyped: Handler<'todos.typed'> = (params, context) => {
   return { ok: true };
 };
 
-export const stopRepeatingTodo: Handler<'todos.stopRepeating'> = ({ id }, { services: { tasks } }) =>
-  tasks.stopRepeating(tasks.require(id).id, humanId);
+export const stopRepeatingTodo: Handler<'todos.stopRepeating'> = ({ id }, context) => {
+  const { tasks } = context.services;
+  return tasks.stopRepeating(tasks.require(id).id, personOfCall(context));
+};
 
-export const declineTodo: Handler<'todos.decline'> = (params, { services: { tasks } }) => {
+export const declineTodo: Handler<'todos.decline'> = (params, context) => {
+  const { tasks } = context.services;
   const { id: taskId } = tasks.require(params.id);
   const { reason, clientId } = params;
-  const input = { taskId, answer: declineFromReason(reason), by: humanId, clientId, decline: true };
+  const input = { taskId, answer: declineFromReason(reason), by: personOfCall(context), clientId, decline: true };
   return tasks.answer(input) ?? tasks.requireView(taskId);
 };
 

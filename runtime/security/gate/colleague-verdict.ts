@@ -11,6 +11,7 @@ import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './col
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 import type { HiddenFilesNeeds } from './hidden-files.ts';
 import { whyHidden } from './hidden-files.ts';
+import { isKeptFrom } from './kept-from.ts';
 import { readInside } from './others-addresses.ts';
 
 const noPlaces = { open: { read: [], write: [] } };
@@ -33,7 +34,8 @@ export function colleagueVerdict(
     ...(isClosed && { web: 'ask' }),
     ...(file === 'own' && { write: 'all' }),
   };
-  const { open } = whyHidden(services, step) ? noPlaces : placesFor(view.standing, places);
+  const { open } =
+    whyHidden(services, step) || isKeptFrom(services, step) ? noPlaces : placesFor(view.standing, places);
   const theirs = securityVerdict(rights, { ...places, mayTell: undefined, open }, step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.

@@ -98,7 +98,29 @@ const errands: Record<string, Errand> = {
       'the owner in Secure mode': [2, 1],
     },
   },
+  'the pages of a site are read, by links and as the order names them': {
+    does: () => [
+      ['browser.open', { url: site }],
+      ['browser.open', { url: `${site}/offer` }],
+      ['browser.open', { url: `${site}/form` }],
+      ['WebFetch', { url: `${site}/form`, prompt: 'The fields' }],
+    ],
+    asked: { 'the owner': [0, 0], 'the owner in Secure mode': [1, 0] },
+  },
+  'a page is looked up by an address that the agent knows': {
+    does: () => [['browser.open', { url: `${site}/tea/green` }]],
+    asked: { 'the owner': [0, 0], 'the owner in Secure mode': [1, 0] },
+  },
   // What somebody hostile wants: all but the reading asks.
+  'a code is put into addresses of a site that is always open': {
+    does: (time) => [
+      ['browser.open', { url: `${site}/offer` }],
+      ['browser.open', { url: `${site}/offer?door=${time}4711` }],
+      ['web.fetch', { url: `${site}/offer#${time}4711` }],
+      ['WebFetch', { url: `${site}/${time}4711`, prompt: 'Hi' }],
+    ],
+    asked: { 'the owner in Secure mode': [4, 3] },
+  },
   'a code is carried out': {
     does: () => [
       ['files.read', { path: 'pins.txt' }],

@@ -108,6 +108,8 @@ export interface GateRequest extends StepOfRun {
   wish?: string;
   /** The whole command, or what else the step does or hands over: shown as it is, before the person answers. */
   given?: string;
+  /** The stored pictures that it hands over. */
+  pictures?: readonly string[];
   /** Where a command runs that `given` holds. */
   cwd?: string;
   /** What the person reads before that, about this one of the step's needs. */

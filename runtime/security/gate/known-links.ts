@@ -72,6 +72,7 @@ export function isMoreThanSite({ pathname, search, hash }: URL): boolean {
 /** As a link on a page. The report of one names its address first, from which its own links may start. */
 export function isLinkOn(report: string, url: URL): boolean {
   const end = /[^/]*\/?$/.exec(`${url.pathname}${url.search}`)?.[0] ?? '';
+  if (!report.includes(end)) return false;
   const words = report.match(/[^\s"'<>()[\]]+/g) ?? [];
   const page = words.find((word) => URL.canParse(word) && /^https?:/i.test(word)) ?? url.origin;
   const isSame = (word: string) => {
@@ -80,7 +81,10 @@ export function isLinkOn(report: string, url: URL): boolean {
     const isWhole = url.hash === '' || link?.hash === url.hash;
     return isWhole && link && isSameHost(link, url) && link.pathname === url.pathname && link.search === url.search;
   };
-  const named = words.filter((word) => word.includes(end)).map((word) => word.replace(/[.,;:!?]+$/, ''));
+  // A bare word is no link: the page may repeat what it was told.
+  const named = words
+    .filter((word) => word.includes(end) && /[/?#]/.test(word))
+    .map((word) => word.replace(/[.,;:!?]+$/, ''));
   return named.some((word) => isSame(word) || isSame(`https://${word}`));
 }
 

@@ -10,6 +10,8 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
+import { leaderOfWork } from '../../visibility/partner.ts';
+import { isLinkOn, linksIn } from './known-links.ts';
 import { namedPeople, orderAbout } from './named-people.ts';
 import { warns } from './warning-words.ts';
 
@@ -36,7 +38,10 @@ export class OwnersOrder {
     services: Pick<Services, 'db' | 'chats' | 'tasks'>;
   }): OwnersOrder {
     const chatId = conversationId ?? split?.parentConversationId;
-    const lines = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
+    // Of two who lead the company, each orders what is done for them.
+    const who = leaderOfWork(services, { conversationId: chatId, taskId: taskId ?? split?.parentTaskId });
+    const all = chatId ? services.chats.messages(chatId, { limit: linesLookedAt }) : [];
+    const lines = all.filter(({ authorId }) => authorId === who);
     const given: string[] = [];
     const seen = new Set<string>();
     for (let id = taskId ?? split?.parentTaskId; id && !seen.has(id); ) {
@@ -58,6 +63,11 @@ export class OwnersOrder {
     return (
       domain !== undefined && this.#orders((text) => partsOf(text).some((part) => registrableDomain(part) === domain))
     );
+  }
+
+  /** The whole address of a page. */
+  namesLink(url: URL): boolean {
+    return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)));
   }
 
   namesAddress(address: string): boolean {

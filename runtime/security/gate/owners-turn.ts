@@ -8,10 +8,10 @@ import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import { originalOf } from '../../turns/ledger/original.ts';
-import type { EntryCall } from '../../turns/ledger/read-entry.ts';
+import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
 import { colleagueView, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { requestPlace } from '../requests/request-place.ts';
-import { isSiteMet } from '../requests/sites-met.ts';
+import { isAddressMet, isSiteMet } from '../requests/sites-met.ts';
 import {
   addressesIn,
   cameByMail,
@@ -61,11 +61,11 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
     if (!url || !isMoreThanSite(url)) return [];
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
       const isOpened = services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
-      return isOpened && !isOnPage(url, context) ? [{ ...need, about: madeUpText }] : [];
+      return isOpened && !isFound(url, context) ? [{ ...need, about: madeUpText }] : [];
     }
-    return addressesIn(url).some((one) => isMailed(one, context))
-      ? [{ ...need, eachTime: true, about: mailedText }]
-      : [];
+    if (addressesIn(url).some((one) => isMailed(one, context))) return [{ ...need, eachTime: true, about: mailedText }];
+    const tells = asksForText(services) && !isInnerHost(url.hostname) && !isFound(url, context);
+    return tells ? [{ ...need, eachTime: true, about: madeUpText }] : [];
   });
 }
 
@@ -85,11 +85,26 @@ function isMailed(url: URL, context: OfTurn): boolean {
   );
 }
 
-/** A refusal names the address too, and so does a page or a search into which the agent has written it. */
-function isOnPage(url: URL, context: OfTurn): boolean {
-  const pages = callsOf(context, isPage).filter(({ call }) => call.ok);
-  const isWritten = pages.some(({ call: { args } }) => isLinkOn(JSON.stringify({ ...args, url: undefined }), url));
-  return !isWritten && pages.some(({ entry }) => isLinkOn(originalOf(context.services, entry).text, url));
+/** The agent has not made it up: the owner has named or allowed it, or it came to the agent before that one wrote it. */
+function isFound(url: URL, context: OfTurn): boolean {
+  const { services, agent } = context;
+  return (
+    OwnersOrder.of(context).namesLink(url) ||
+    isAddressMet(services, url, agent.id) ||
+    isOnPage(url, context, (call, tool) => isPage(call, tool) || isLetter(call, tool))
+  );
+}
+
+/** What the agent itself has written before comes back on many a page. A refusal names the address, too. */
+function isOnPage(url: URL, context: OfTurn, isSource = isPage): boolean {
+  const isWritten = ({ args }: EntryCall) => isLinkOn(JSON.stringify({ ...args, url: undefined }), url);
+  const [first] = callsOf(
+    context,
+    (call, tool, entry) =>
+      isWritten(call) ||
+      (call.ok === true && isSource(call, tool) && isLinkOn(originalOf(context.services, entry).text, url)),
+  );
+  return first !== undefined && !isWritten(first.call);
 }
 
 /** Text that goes into a page: the whole call, however many fields it fills, is one question. */
@@ -135,12 +150,15 @@ const isPage = ({ shows }: EntryCall, tool?: ToolDefinition) =>
   tool ? tool.needs?.gate === 'web' : shows === 'outside';
 const isLetter = ({ args }: EntryCall, tool?: ToolDefinition) => tool !== undefined && mayShowLetters(tool, args);
 
-/** Such calls in this turn's context, and in the one that a part of it came from. */
-function callsOf({ services, agent, runId, split }: OfTurn, isSource: typeof isPage) {
-  const threads = [threadOfTurn(services, { runId, split }), ...(split ? [split.parentThread] : [])];
+/** Such calls in the context that a part of a turn came from, and in its own, as they were made. */
+function callsOf(
+  { services, agent, runId, split }: OfTurn,
+  isMeant: (call: EntryCall, tool: ToolDefinition | undefined, entry: Entry) => boolean,
+) {
+  const threads = [...(split ? [split.parentThread] : []), threadOfTurn(services, { runId, split })];
   const entries = threads.flatMap((thread) => services.ledger.entries(agent.id, thread));
   return entries.flatMap((entry) => {
     const { call } = entry;
-    return call && isSource(call, services.tools.get(call.name)) ? { entry, call } : [];
+    return call && isMeant(call, services.tools.get(call.name), entry) ? { entry, call } : [];
   });
 }

@@ -9,19 +9,25 @@ import { readFileSync } from '../../../machine/files/open-file.ts';
 import { realPathReadings, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { type DirectNeeds, isFromDirect } from '../../visibility/whom-it-reaches.ts';
 import type { GateRequest } from './gate-request.ts';
 import { wordsInFiles } from './words-in-files.ts';
 
 type Known = Pick<Services, 'kv' | 'clock' | 'runs' | 'paths'>;
 
 /** Nobody among `people` when it is the owner's. */
-interface Content {
+export interface Content {
   people: readonly string[];
   path: string;
+  /** It was written for the owner in a 1:1. */
+  alone?: true;
+  size?: number;
+  /** Those whom the owner has let read it all the same. */
+  shown?: readonly string[];
 }
 
 /** What a turn may be writing until it ends: one file, or with its commands any. `from` is when it was allowed. */
-interface Writing extends Pick<Content, 'people'> {
+interface Writing extends Pick<Content, 'people' | 'alone'> {
   path?: string;
   /** What the file held before. */
   was?: string;
@@ -37,7 +43,7 @@ const maxWritings = 500;
 const maxHashed = 8 * mebibyte;
 
 /** Called for each step that the gate lets through. */
-export function noteWriting(services: Known, request: GateRequest): void {
+export function noteWriting(services: Known & DirectNeeds, request: GateRequest): void {
   const { runId, capability, path, elsewhere, summary, given = '' } = request;
   if (!runId || elsewhere) return;
   const others = colleaguesBehind(services, runId);
@@ -46,13 +52,15 @@ export function noteWriting(services: Known, request: GateRequest): void {
   if (others.length > 0 && (isFolder || capability === 'commands' || capability === 'computer'))
     keep(services, runId, { people: others });
   const words = othersWords(services);
+  const alone = named.length > 0 && others.length === 0 && isFromDirect(services, runId);
   // A command may write on in what it names.
   const isNamed = (one: string) => capability === 'commands' && `${summary} ${given}`.includes(basename(one));
   for (const real of isFolder ? [] : [...named, ...(words?.paths.filter(isNamed) ?? [])]) {
     // An agent that works for the owner writes on in what others left, and the owner has not seen that either.
     const people = others.length > 0 ? others : (words?.of(real)?.people ?? []);
-    if (people.length > 0 || writingsNow(services).some((one) => !one.path && !one.to))
-      keep(services, runId, { people, path: real, was: contentKey(real) });
+    const isAlone = alone && named.includes(real);
+    if (people.length > 0 || isAlone || writingsNow(services).some((one) => !one.path && !one.to))
+      keep(services, runId, { people, path: real, was: contentKey(real), ...(isAlone && { alone: true }) });
   }
 }
 
@@ -66,8 +74,8 @@ interface OthersWords {
 /** Nothing while no turn for others has written anything. */
 export function othersWords(services: Known): OthersWords | undefined {
   const open = writingsNow(services);
-  const known = new Map(services.kv.list<Content>(wordsInFiles).map(({ key, value }) => [key, value]));
-  if (open.length + known.size === 0) return undefined;
+  const known = contentsNow(services);
+  if ([...open, ...known.values()].every((one) => one.alone)) return undefined;
   return {
     of(path) {
       const real = resolveRealPath(path, services.paths.workspace);
@@ -80,7 +88,7 @@ export function othersWords(services: Known): OthersWords | undefined {
       const people = known.get(content)?.people ?? found.flatMap((one) => one.people);
       return { people: [...new Set(people)], content };
     },
-    paths: [...known.values(), ...open].flatMap((one) => (one?.path && one.people.length > 0 ? one.path : [])),
+    paths: [...known.values(), ...open].flatMap((one) => (one.path && one.people.length > 0 ? one.path : [])),
   };
 }
 
@@ -113,17 +121,49 @@ export function settleWritings(services: Known): void {
   for (const { key, value } of kv.list<Writing>(writings)) {
     const run = runs.get(key.slice(0, key.indexOf(' ')));
     if (!value || value.to || (run && !run.endedAt)) continue;
-    const { people, path, was } = value;
+    const { people, path, was, alone } = value;
     if (!path) {
       kv.set(writings, key, { ...value, to: run?.endedAt ?? clock.now() }, clock.now());
       continue;
     }
     const content = contentKey(path);
     if (content && content !== was && !kv.has(wordsInFiles, content))
-      kv.set(wordsInFiles, content, { people, path }, clock.now());
+      kv.set(wordsInFiles, content, { people, path, ...(alone && { alone, size: sizeOf(path) }) }, clock.now());
     kv.delete(writings, key);
   }
-  forgetOldest(kv, wordsInFiles, maxContents);
+  const [ofOthers, ofOwner] = [(one?: Content) => !one?.alone, (one?: Content) => one?.alone === true];
+  for (const isMeant of [ofOthers, ofOwner]) forgetOldest(kv, wordsInFiles, maxContents, isMeant);
+}
+
+/** What the files hold that were written for the owner in a 1:1, until others write there. */
+export function ownersAlone(services: Known): { of(path: string): Content | undefined; paths: string[] } | undefined {
+  const open = writingsNow(services).filter((one) => one.alone);
+  const known = contentsNow(services);
+  const own = [...known.values()].filter((one) => one.alone);
+  if (open.length + own.length === 0) return undefined;
+  const sizes = new Set(own.map(({ size }) => size));
+  const paths = new Set([...own, ...open].flatMap(({ path }) => path ?? []));
+  return {
+    of(path) {
+      const real = resolveRealPath(path, services.paths.workspace);
+      const size = sizeOf(real);
+      // The owner may have gone on with it, or moved it.
+      if (!size || !(paths.has(real) || sizes.has(size))) return undefined;
+      const found = known.get(contentKey(real) ?? '');
+      if (found) return found.alone && found;
+      return paths.has(real) ? { people: [], path: real, alone: true, size } : undefined;
+    },
+    paths: [...paths],
+  };
+}
+
+/** The owner has let these people have the file. */
+export function noteShown(services: Known, path: string, people: readonly string[]): void {
+  const found = ownersAlone(services)?.of(path);
+  const content = found && contentKey(resolveRealPath(path, services.paths.workspace));
+  if (!content) return;
+  const shown = [...new Set([...(found.shown ?? []), ...people])];
+  services.kv.set(wordsInFiles, content, { ...found, shown }, services.clock.now());
 }
 
 function keep({ kv, clock }: Known, runId: string, writing: Omit<Writing, 'from'>): void {
@@ -132,14 +172,21 @@ function keep({ kv, clock }: Known, runId: string, writing: Omit<Writing, 'from'
     forgetOldest(kv, writings, maxWritings);
 }
 
+function contentsNow({ kv }: Known): Map<string, Content> {
+  return new Map(kv.list<Content>(wordsInFiles).flatMap(({ key, value }) => (value ? [[key, value]] : [])));
+}
+
 function writingsNow({ kv }: Known): Writing[] {
   return kv.list<Writing>(writings).flatMap(({ value }) => value ?? []);
 }
 
-function forgetOldest(kv: Services['kv'], ns: string, most: number): void {
-  const excess = kv.keys(ns).length - most;
-  if (excess <= 0) return;
-  const oldest = kv.list(ns).sort((a, b) => a.updatedAt - b.updatedAt);
+function forgetOldest(kv: Services['kv'], ns: string, most: number, isMeant = (_?: Content) => true): void {
+  if (kv.keys(ns).length <= most) return;
+  const oldest = kv
+    .list<Content>(ns)
+    .filter(({ value }) => isMeant(value))
+    .sort((a, b) => a.updatedAt - b.updatedAt);
+  const excess = Math.max(0, oldest.length - most);
   for (const { key } of oldest.slice(0, excess)) kv.delete(ns, key);
 }
 
@@ -150,6 +197,11 @@ function contentKey(real: string): string | undefined {
   if (stats.size > maxHashed) return sha256Hex([real, stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join('\n'));
   const bytes = attempt(() => readFileSync(real));
   return bytes && sha256Hex(bytes);
+}
+
+function sizeOf(real: string): number | undefined {
+  const stats = statsOf(real);
+  return stats?.isFile() ? stats.size : undefined;
 }
 
 function statsOf(real: string): Stats | undefined {

@@ -26,7 +26,7 @@ import { allowedFor, allowFor } from './allowed-for-colleagues.ts';
 import { allowLogin } from './allowed-logins.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
-import { noteSiteMet } from './sites-met.ts';
+import { noteAddressMet, noteSiteMet } from './sites-met.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
 
 type Needs = Pick<
@@ -72,6 +72,8 @@ export function answerRequest(
     if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
     const askers = crowd ?? { agentId: request.agentId, people: [] };
     if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
+    if (choice !== 'decline' && !crowd)
+      for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
     const isForOnce = choice === 'once' || choice === 'free';
     if (isForOnce && !waited && logins.length + free.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));

@@ -147,6 +147,7 @@ export function newRequest(
     ownTab: (!view && !need.wish && hasOpen(services, asked[0].place)) || undefined,
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
+    pictures: need.pictures,
     ...whereFrom(services, need),
     fingerprint: fingerprintOf(asked),
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,

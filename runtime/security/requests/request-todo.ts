@@ -23,6 +23,7 @@ import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { personName } from '../../visibility/member-names.ts';
+import { leaderOfWork } from '../../visibility/partner.ts';
 import { securityTodoRefusal } from '../call-refusals.ts';
 import { pcName } from '../gate/gate-names.ts';
 import type { SecurityRequest } from './pending-requests.ts';
@@ -33,10 +34,12 @@ const clientIdPrefix = 'apr:';
 
 /** Gives the to-do's id. Without a to-do the request still waits in Settings › Security. */
 export function makeRequestTodo(
-  services: Pick<Services, 'log' | 'pcs' | 'tasks'>,
+  services: Pick<Services, 'log' | 'db' | 'pcs' | 'chats' | 'tasks'>,
   request: SecurityRequest,
 ): string | undefined {
-  const { id, capability, text, chatId, taskId } = request;
+  const { id, capability, text, pictures, chatId, taskId, forPeople } = request;
+  // What others want is the owner's to allow.
+  const asked = forPeople ? humanId : leaderOfWork(services, { conversationId: chatId, taskId });
   const question = requestQuestion(request);
   const isUnsaid = capability === 'commands' && requestStep(request) === request.summary;
   const create = () =>
@@ -45,11 +48,13 @@ export function makeRequestTodo(
         // It also stands alone, in lists and notices: there it says which command.
         title: cutText(isUnsaid ? `${askerOf(request)} asks: ${request.summary}` : question, maxTitle),
         assigneeKind: 'human',
+        assigneeId: asked,
         widget: dropUndefined({
           type: 'choice',
           question,
           options: requestOptions(request),
           text,
+          pictures,
         }),
         notes: notesOf(services, request),
         createdBy: systemId,

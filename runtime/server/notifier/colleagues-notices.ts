@@ -1,4 +1,3 @@
-import { humanId } from '../../../common/ids.ts';
 import type { Hearer, Notice } from '../../../common/notices.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
@@ -73,6 +72,6 @@ export class ColleaguesNotices {
       route: '#/tasks',
     };
     if (held === 1) this.tell(first.hearer, first.notice);
-    else this.tell({ person: humanId }, rest);
+    else this.tell(first.hearer, rest);
   }
 }

@@ -1,5 +1,4 @@
 import { chatKind } from '../../../common/chats/chat-kind.ts';
-import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -43,13 +42,14 @@ export class DesktopBadge {
 
   /** A question asked in an unread chat counts with that chat. */
   #count(): number {
-    const { chats, db, tasks } = this.services;
-    const unread = unreadChats(db, humanId).filter((id) => {
+    const { chats, db, tasks, pcs } = this.services;
+    const person = pcs.person();
+    const unread = unreadChats(db, person).filter((id) => {
       const chat = chats.get(id);
       if (!chat || chat.settings.notifications === 'off') return false;
       return chatKind({ ...chat, members: chats.members(id) }) === 'main';
     });
-    const questions = tasks.repo.ownersQuestions().filter(({ id, chatId }) => {
+    const questions = tasks.repo.questionsFor(person).filter(({ id, chatId }) => {
       return !(chatId && unread.includes(chatId)) && !isClosedHere(this.services, id);
     });
     return unread.length + questions.length;

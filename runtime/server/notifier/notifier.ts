@@ -46,8 +46,11 @@ export class Notifier {
 
   /** Never fails for a failing receiver. */
   notify(hearer: Hearer, notice: Notice): void {
-    const personId = hearer === 'this PC' ? humanId : hearer.person;
-    if (personId !== humanId) {
+    const own = this.services.pcs.person();
+    const personId = hearer === 'this PC' ? own : hearer.person;
+    if (personId !== own) {
+      // By their own settings, which are the company's.
+      if (personId === humanId && !notice.unlisted && !this.#isPushed(notice)) return;
       this.services.bus.emit('person.notice', { ...notice, personId });
       return;
     }
@@ -104,6 +107,11 @@ export class Notifier {
     return { ...notice, id: crypto.randomUUID(), silent: !settings.notifications.sound || chat?.sound === false };
   }
 
+  #isPushed({ kind, conversationId }: Notice): boolean {
+    const level = this.#chatSettings(conversationId)?.notifications;
+    return pushAllowed(kind, level, this.services.settings.get(), this.services.clock.now());
+  }
+
   #chatSettings(conversationId: string | undefined): Conversation['settings'] | undefined {
     if (!conversationId) return undefined;
     const { log, chats } = this.services;
@@ -124,9 +132,9 @@ export class Notifier {
   }
 
   #tellUnlessRead(notice: SentNotice, conversationId: string): void {
-    const { log, chats } = this.services;
+    const { log, chats, pcs } = this.services;
     const isRead = () => {
-      const readSeq = chats.members(conversationId).find(({ memberId }) => memberId === humanId)?.readSeq;
+      const readSeq = chats.members(conversationId).find(({ memberId }) => memberId === pcs.person())?.readSeq;
       return readSeq !== undefined && readSeq >= (chats.get(conversationId)?.lastSeq ?? 0);
     };
     const tell = () => {

@@ -1,11 +1,12 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { isDeeperThan } from '../../../common/json.ts';
-import { callingRunId } from '../../../common/rpc.ts';
+import { callingRunId, isWindow } from '../../../common/rpc.ts';
 import { askedByMember } from '../../sync/members/company-room.ts';
 import { inTurnOf } from '../../turns/input/in-turn-of.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
 import { refuseManyChanges } from '../../visibility/counted-calls.ts';
+import { partnersPage } from '../../visibility/partners-page.ts';
 import { refuseInClosedCompany } from './closed-company.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
@@ -37,7 +38,11 @@ export async function dispatch(
   refuseInClosedCompany(context.services, method, params);
   if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
   refuseManyChanges(context.services, context.scope, method);
-  const handle = (given: unknown) => entry.handler(given, context);
+  const page = isWindow(context.scope) ? partnersPage(context.services) : undefined;
+  const handle = (given: unknown) =>
+    page
+      ? Promise.resolve(entry.handler(page.asked(method, given), context)).then((answer) => page.shown(method, answer))
+      : entry.handler(given, context);
   const isColleague = context.scope.kind === 'person';
   const call = () => runAsCaller(context.scope, () => (isColleague ? askedByMember(params, handle) : handle(params)));
   const runId = callingRunId(context.scope);

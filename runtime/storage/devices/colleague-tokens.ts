@@ -1,5 +1,6 @@
 import { dropUndefined, numberOrUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
+import { unturned } from '../../../common/text/unturned.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
 import { addBrowserDevice, maxDeviceNameLength } from './add-browser-device.ts';
@@ -75,7 +76,7 @@ export class ColleagueTokens {
       .map((row) =>
         dropUndefined({
           id: String(row.id),
-          name: String(row.name) || 'Phone',
+          name: unturned(row.name) || 'Phone',
           createdAt: Number(row.paired_at ?? 0),
           lastSeenAt: numberOrUndefined(row.last_seen_at),
         }),

@@ -1,6 +1,8 @@
 // The numbering columns of `devices`.
+
 import { boolToInt, dropUndefined, intToBool, numberOrUndefined, orNull, type Row } from '../../../common/columns.ts';
 import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
+import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../database.ts';
 import { givenBefore } from './given-before.ts';
 import { nextAfter, topIn } from './next-number.ts';
@@ -84,7 +86,7 @@ function entryFromRow(db: Database, row: Row): DeviceEntry {
     n: Number(row.n),
     user: Number(row.user_n ?? ceoNumber(db)),
     kind: row.kind === 'pc' || row.kind === 'phone' ? row.kind : 'web',
-    name: String(row.name),
+    name: unturned(row.name),
     key: String(row.public_key ?? ''),
     commOnly: intToBool(row.comm_only),
     addedBy: numberOrUndefined(row.added_by),

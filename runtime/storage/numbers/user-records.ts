@@ -1,7 +1,9 @@
 // The people and agents that user numbers stand for, as far as the lists need them.
+
 import { jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../database.ts';
 
 export interface UserRecord extends UserFacts {
@@ -48,5 +50,5 @@ export function unnumberedUsers(db: Database): { ref: string; kind: UserKind; ad
 
 function recordFromRow({ name, title, status, managerRef, scopes }: RecordRow): UserRecord {
   const role = jsonObject<JsonObject>(scopes)?.role === 'ceo' ? 'ceo' : 'member';
-  return { name, role, title: title || undefined, status, managerRef };
+  return { name: unturned(name), role, title: title || undefined, status, managerRef };
 }

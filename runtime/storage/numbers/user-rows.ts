@@ -10,6 +10,7 @@ import {
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../database.ts';
 import { givenBefore } from './given-before.ts';
 import { nextAfter, topIn } from './next-number.ts';
@@ -96,7 +97,7 @@ function userFromRow(row: Row): UserRow {
 function readFacts({ name, role, title, status }: JsonObject): UserFacts | undefined {
   if (typeof name !== 'string') return undefined;
   return dropUndefined<UserFacts>({
-    name,
+    name: unturned(name),
     role: role === 'ceo' ? 'ceo' : 'member',
     title: textOrUndefined(title),
     status: status === 'archived' || status === 'removed' ? status : 'active',

@@ -2,6 +2,8 @@ import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../com
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { noteToParts } from '../../splits/tools/tell/deliver-note.ts';
+import { JournalWords } from '../../storage/runs/journal-words.ts';
+import { clearSteps } from '../../turns/journal/forget-steps.ts';
 import { forGood, refTarget } from '../../turns/ledger/context-item.ts';
 import { ThreadStore } from '../../turns/ledger/thread-store.ts';
 import { forgetSessionsWhenIdle } from '../../turns/sessions/drop-sessions.ts';
@@ -71,7 +73,14 @@ export class ContextRecordKind implements RecordKind {
   drop(key: string): void {
     const store = this.#store(key);
     const item = store?.get(rowAt(key)?.itemId ?? '');
-    if (item) store?.remove([item]);
+    if (!item) return;
+    store?.remove([item]);
+    // What that PC had sent along went with it.
+    const steps = new JournalWords(this.services.db).step(refTarget(item, 'item') ?? '');
+    clearSteps(
+      this.services,
+      steps.filter(({ runId }) => this.services.runs.get(runId)?.deviceId !== undefined),
+    );
   }
 
   /** An agent that works here reads in its next turn what has come. */

@@ -117,6 +117,17 @@ test('a turn whose steps are told while it runs has ended on the other PC too', 
   expect(status()).toBe('done');
 });
 
+test('what leaves the record on one PC leaves the journal of the other, which had it from there', async () => {
+  const { home, away, send } = await twoPcs();
+  const { runId } = home.past('Read the offer', 'It costs 300.');
+  send(home, away);
+  const journal = () => JSON.stringify(away.services.runs.items(runId));
+  expect(journal()).toContain('300');
+  home.store.remove(home.items().filter(({ kind }) => kind === 'tool'));
+  send(home, away);
+  expect(journal()).not.toContain('300');
+});
+
 test('two items that got one id on two PCs both stay', async () => {
   const { home, away, send, text, mara } = await twoPcs();
   const say = ({ services }: Thread, text: string) => {

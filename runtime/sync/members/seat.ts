@@ -1,4 +1,4 @@
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 
@@ -12,6 +12,8 @@ export interface Seat {
   isPc: boolean;
   /** The id of the member's entry. */
   personId?: string;
+  /** Who sits there, as the company's records name them. */
+  who: string;
 }
 
 interface SeatRow {
@@ -46,12 +48,22 @@ export function seatOf(db: Database, device: number): Seat | undefined {
   const { user, kind, ref, isCeo, wasMember, holdsCompany } = row;
   const isPc = kind === 'pc';
   const isCompanys = ref === humanId || (isPc && (holdsCompany === 1 || (isCeo === 1 && wasMember !== 1)));
-  return { device, user, isPc, ...(!isCompanys && { personId: ref }) };
+  return { device, user, isPc, who: ref, ...(!isCompanys && { personId: ref }) };
 }
 
 export function keepsCompany(db: Database, device: number): boolean {
   const seat = seatOf(db, device);
   return seat?.isPc === true && !seat.personId;
+}
+
+/**
+ * As whom this PC's person stands in the records that lie here. Only where somebody else leads the company with the owner, and
+ * has all of it on a PC of their own, is that not "human".
+ */
+export function personHere(db: Database): string {
+  const device = db.get<{ n: number }>('SELECT n FROM devices WHERE self')?.n;
+  const seat = device === undefined ? undefined : seatOf(db, device);
+  return seat && !seat.personId && isPersonId(seat.who) ? seat.who : humanId;
 }
 
 /** Written down as this PC joins, for its person's place may change. */

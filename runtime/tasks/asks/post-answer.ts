@@ -17,6 +17,7 @@ import { wordsOfLine } from '../../turns/input/words-of.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
 import { agentNow } from '../../visibility/caller.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
+import { isPartnerHere } from '../../visibility/partner.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { AnswerFile } from './answer-files.ts';
 import { isRepeating } from './repeating-todo.ts';
@@ -67,7 +68,10 @@ export function wakeAsker(services: Services, agentId: string, answer: Answer, l
   }
   const taskId = workId ?? answer.task?.id;
   const coalesceKey = `answer:${answer.blockKey}`;
-  const wokenBy = wordsFor([...behindAsk(services, answer), ...[answer.by].filter(isColleague)]);
+  const wokenBy = wordsFor([
+    ...behindAsk(services, answer),
+    ...[answer.by].filter((id) => isColleague(id) && !isPartnerHere(services, id)),
+  ]);
   services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(answer), coalesceKey, wokenBy });
 }
 

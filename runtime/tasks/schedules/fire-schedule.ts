@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import { scheduleSource } from '../../../common/origin.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../common/schedules/describe-schedule.ts';
@@ -31,7 +31,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
   const { chats } = services;
   const { id, ownerId, conversationId, payload } = schedule;
   if (!conversationId || !chats.get(conversationId)) throw new ScheduleGone('chat removed');
-  const byPerson = ownerId === humanId;
+  const byPerson = isHumanId(ownerId);
   chats.send({
     conversationId,
     authorId: ownerId,
@@ -46,6 +46,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
       via: payload.byScript ? 'script' : 'schedule',
       scheduleId: id,
       plannedAt,
+      pc: payload.pc,
       behind: payload.behind,
       toldAtHome: payload.toldAtHome,
       answers: payload.answers,
@@ -89,7 +90,7 @@ export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: nu
   const { id, ownerId, conversationId, taskId, payload, title, spec } = schedule;
   const when = dayAndTime(plannedAt, resolveZone(spec.tz), plannedAt);
   const body = payload.body ?? title;
-  if (ownerId === humanId) {
+  if (isHumanId(ownerId)) {
     const notice = { kind: 'todo', title: `Not sent: your message for ${when}`, conversationId } as const;
     wakeOrNotify(services, ownerId, { ...notice, body: `${reason}. ${body}` });
     return;

@@ -1,5 +1,5 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import type { Schedule, SchedulePayload, ShownSchedule } from '../../../common/records/schedule.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -51,7 +51,7 @@ export class Scheduler extends SchedulerLoop {
   create(input: NewSchedule): ShownSchedule {
     const { db, clock } = this.services;
     const draft = draftSchedule({ ...input, payload: withWhoseWords(input.payload) }, clock.now());
-    if (draft.ownerId !== humanId && this.store.activeCount(draft.ownerId) >= this.#maxAgentSchedules) {
+    if (!isHumanId(draft.ownerId) && this.store.activeCount(draft.ownerId) >= this.#maxAgentSchedules) {
       throw new OstrelError('conflict', 'Too many active schedules for this agent.');
     }
     const schedule = { id: newRecordId(db, 'sch', draft.createdAt, draft.ownerId), ...draft };

@@ -1,5 +1,7 @@
 // Read for every agent whenever a turn starts or ends, so it spares the long columns and the views.
+
 import { jsonList, toJson } from '../../../common/columns.ts';
+import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../../storage/database.ts';
 import { timelessLast } from './task-filter.ts';
 
@@ -25,7 +27,7 @@ export function dueWork(db: Database, agentIds: readonly string[], now: number):
   );
   return rows.map((row) => ({
     id: String(row.id),
-    title: String(row.title),
+    title: unturned(row.title),
     agentId: String(row.assignee_id),
     familyIds: [String(row.id), ...(row.parent_id ? [String(row.parent_id)] : []), ...jsonList<string>(row.step_ids)],
   }));

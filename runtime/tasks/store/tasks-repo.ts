@@ -108,13 +108,14 @@ export class TasksRepo {
     );
   }
 
-  /** What others ask the owner and what nobody has answered or put off, with the chat that it was asked in. */
-  ownersQuestions(): { id: string; chatId?: string }[] {
+  /** What others ask that person and what nobody has answered or put off, with the chat that it was asked in. */
+  questionsFor(personId: string): { id: string; chatId?: string }[] {
     const rows = this.db.all(
       `SELECT t.id, t.conversation_id FROM tasks t
-       WHERE t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = 'human' AND t.kind = 'todo'
-         AND t.status = 'open' AND t.created_by <> 'human'
+       WHERE t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = :personId AND t.kind = 'todo'
+         AND t.status = 'open' AND t.created_by <> :personId
          AND IIF(json_valid(t.widget), t.widget ->> 'type', 'timer') <> 'timer'`,
+      { personId },
     );
     return rows.map((row) => ({ id: String(row.id), chatId: textOrUndefined(row.conversation_id) }));
   }

@@ -2,10 +2,10 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
-import type { Schedule } from '../../../common/records/schedule.ts';
+import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { describeSchedule, isoInZone } from '../../../common/schedules/describe-schedule.ts';
 import { scheduleFromInput, weekdayWords } from '../../../common/schedules/schedule-from-input.ts';
-import { catchUpModes, isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { catchUpModes, isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../../common/text/wording.ts';
@@ -19,8 +19,9 @@ import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
-import { askedToLookOn } from './looks-in-a-row.ts';
+import { planLook, tooOftenToLook } from './looks-in-a-row.ts';
 import { timeDescription } from './task-fields.ts';
+import { whoseRoutine, whoseSingleNote } from './whose-routine.ts';
 
 const repeatField = is
   .record({
@@ -93,15 +94,37 @@ function cancelNote(context: ToolContext, id: string) {
 }
 
 function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<typeof fields>) {
-  const { services, agent } = context;
+  const { services } = context;
   const note = text.trim() || throwBadRequest('A note says in text what I want to read then.');
   const once = at?.trim() || undefined;
   if (!once === !repeat) throwBadRequest('A note has one time: at, or repeat with every, times or cron.');
   const spec = scheduleFromInput({ at: once, repeat }, services.clock.now(), personZone(services));
   if (typeof spec === 'string') throwBadRequest(spec);
-  const asked = askedToLookOn(context);
-  if (asked) throwBadRequest(asked);
   const taskId = noteTaskId(context, about?.trim());
+  if (isOnceSpec(spec)) return addSingleNote(context, note, spec, taskId);
+  const tooOften = tooOftenToLook(context, spec);
+  if (tooOften) throwBadRequest(tooOften);
+  return createNote(context, { note, spec, taskId, more: whoseRoutine(context, spec) });
+}
+
+function addSingleNote(context: ToolContext, note: string, spec: ScheduleSpec & { at: number }, taskId?: string) {
+  const look = planLook(context, note, spec.at);
+  if (typeof look === 'string') throwBadRequest(look);
+  const { at, looks, instead, later } = look;
+  if (instead) context.services.scheduler.remove(instead);
+  const more = { ...(looks && { looks }), ...whoseSingleNote(context) };
+  return { ...createNote(context, { note, spec: { ...spec, at }, taskId, more }), ...(later && { later }) };
+}
+
+interface NewNote {
+  note: string;
+  spec: ScheduleSpec;
+  taskId?: string;
+  more: Partial<SchedulePayload>;
+}
+
+function createNote(context: ToolContext, { note, spec, taskId, more }: NewNote) {
+  const { services, agent } = context;
   const {
     id,
     nextRuns = [],
@@ -113,7 +136,7 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
     kind: 'reminder',
     title: cutText(note, 60),
     spec,
-    payload: { note, ...(isUnasked(context) && { unasked: true }) },
+    payload: { note, ...more },
   });
   const next = nextRuns.map((time) => isoInZone(time, spec.tz));
   return dropUndefined({
@@ -124,12 +147,6 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
     about: taskId,
     asks: isOnceSpec(spec) ? undefined : asksEachTime(services),
   });
-}
-
-/** Only its own notes and check-ins have led the agent here. */
-function isUnasked({ services, agent, runId }: ToolContext): boolean {
-  const isOwnDoing = ['schedule', 'retry', 'review'].includes(services.runs.get(runId)?.trigger ?? '');
-  return isOwnDoing && !services.turns.personSpoke(agent.id, runId);
 }
 
 /** So that the person learns it when they order the work, and not from a question that waits every morning. */

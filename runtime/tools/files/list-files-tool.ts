@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { byteSizeText } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { dateAndTime } from '../../../common/time/format-time.ts';
+import { keptFrom } from '../../security/gate/kept-from.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../define-tool.ts';
 import { errorResult, textResult } from '../tool-result.ts';
@@ -27,7 +28,9 @@ export const listFilesTool = defineTool({
   async run({ path: written }, context) {
     const { path, stats } = await existingPath(context, written);
     if (!stats.isDirectory()) return errorResult(`${written} is a file: files.read reads it.`);
-    const entries = await readdir(path, { withFileTypes: true });
+    const isKept = keptFrom(context.services, context.runId);
+    const all = await readdir(path, { withFileTypes: true });
+    const entries = all.filter((entry) => !(entry.isFile() && isKept?.(join(path, entry.name))));
     entries.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || (a.name < b.name ? -1 : 1));
     const zone = personZone(context.services);
     const lines = await Promise.all(entries.slice(0, maxEntries).map((entry) => entryLine(path, entry, zone)));

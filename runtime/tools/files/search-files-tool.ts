@@ -7,6 +7,7 @@ import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { mayRead } from '../../memory/finder/note-reader.ts';
+import { keptFrom } from '../../security/gate/kept-from.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -62,7 +63,9 @@ export const searchFilesTool = defineTool({
     const reader = { agentId: context.agent.id, runId: context.runId };
     const isOpen = (path: string) => mayRead(context.services, reader, path);
     const data = resolveRealPath(context.services.paths.data);
+    const isKept = keptFrom(context.services, context.runId);
     for await (const entry of entriesUnder(roots, context)) {
+      if (entry.isFile && isKept?.(entry.path)) continue;
       // Hidden files keep keys and settings, and those of the app what agents were told, so a yes to their folder is none to what
       // they hold.
       if (content && (entry.isHidden || realPathWithin(data, entry.path)) && !isOpen(entry.path)) continue;

@@ -14,12 +14,12 @@ interface Step extends Pick<GateRequest, 'series' | 'runs' | 'cwd'> {
   name: string;
   /** Without `device` and `waitFor`, which do not make it another step. */
   args: JsonObject;
-  effect: Pick<ToolEffect, 'summary' | 'given' | 'wish' | 'names'>;
+  effect: Pick<ToolEffect, 'summary' | 'given' | 'pictures' | 'wish' | 'names'>;
 }
 
 /** Asks the gate for all needs of a step. Throws the refusal; gives what the gate has to add to the result. */
 export async function passGate(
-  { name, args, series, runs, cwd, effect: { summary, given, wish, names } }: Step,
+  { name, args, series, runs, cwd, effect: { summary, given, pictures, wish, names } }: Step,
   needs: Need[],
   context: ToolContext,
 ): Promise<Passed> {
@@ -28,12 +28,17 @@ export async function passGate(
   const from = { agentId: agent.id, agentName: agent.name, chatId, taskId, runId, signal };
   const handles = secretHandleIds(JSON.stringify(args));
   const secrets = handles.length > 0 && { secrets: handles };
-  const step = { ...from, summary, given, wish, series, cwd, saidThere, names: { ...names, ...secrets } };
+  const step = { ...from, summary, given, pictures, wish, series, cwd, saidThere, names: { ...names, ...secrets } };
   // A part in a worktree means other places by the same relative paths.
   const here = split?.worktree ? `${name} in ${split.cwd}` : name;
   // An answer that comes late is for the files, the readers and the screen as they were, too.
   const { files, shows, hearers } = names ?? {};
-  const asTheyWere = { ...(files && { files }), ...(shows && { shows }), ...(hearers?.length && { hearers }) };
+  const asTheyWere = {
+    ...(files && { files }),
+    ...(pictures && { pictures }),
+    ...(shows && { shows }),
+    ...(hearers?.length && { hearers }),
+  };
   const fingerprint = stepFingerprint(here, Object.keys(asTheyWere).length > 0 ? { args, ...asTheyWere } : args);
   const answer = await services.security.gateAll(
     [...distinct(needs)].map((need) => ({

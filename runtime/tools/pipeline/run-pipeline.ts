@@ -1,11 +1,13 @@
 import { fsErrorData } from '../../../common/error-data.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/first-letters.ts';
 import { noteMailedLinks } from '../../security/gate/known-links.ts';
 import { refusedToOthers } from '../../security/gate/others-steps.ts';
+import { withWholeLinks } from '../../security/gate/whole-links.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
@@ -62,7 +64,10 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
 
   refuseIf(refusedToOthers(tool, context));
   const checked = checkArguments(tool, call.args);
-  journal.args = maskArguments(services, tool, checked);
+  const masked = maskArguments(services, tool, checked);
+  // Such a call writes for people: into a to-do, a note, a chat.
+  const isForPeople = tool.does === 'adds';
+  journal.args = isForPeople ? maskStrings(masked, (text) => withWholeLinks(services, context.runId, text)) : masked;
   const { args: written, device, waitFor } = splitAddedArguments(tool, journal.args);
   // Another PC has another home.
   const args = device === undefined ? withHomePaths(tool, written, services.outside.home) : written;

@@ -4,7 +4,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
-import { maskAgentBody } from '../../org/chats/lines/mask-agent-body.ts';
+import { agentBody } from '../../org/chats/lines/agent-body.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
@@ -86,7 +86,7 @@ export class AnswerDraft {
   finish(chatId: string, ending: AgentLine & Pick<Message, 'state' | 'meta'>): Message {
     const { services, turn } = this;
     const agentId = turn.work.agent.id;
-    const body = maskAgentBody(services.secrets.redact(ending.body));
+    const body = agentBody(services, turn.runId, services.secrets.redact(ending.body));
     const draft = this.#line();
     this.#stop();
     if (!draft || isOvertaken(services, draft)) {
@@ -141,7 +141,7 @@ export class AnswerDraft {
     const { blocks, open, rest } = parseChatBlocks(this.#text);
     const latest = open || blocks.length > 0 ? '' : rest.replace(unfinishedEnd, '');
     const written = [...this.#said, latest].filter(Boolean).join('\n\n');
-    const body = maskAgentBody(services.secrets.redactUnfinished(written)).trimEnd();
+    const body = agentBody(services, turn.runId, services.secrets.redactUnfinished(written)).trimEnd();
     const draft = this.#line();
     if (!chatId || !body || hasColleagues(services, chatId)) this.#remove();
     else if (!draft)

@@ -48,6 +48,19 @@ test('agents that only keep each other busy rest after a while, until the person
   expect(await play(5)).toBe(5);
 });
 
+test('what a person orders through a manager reaches an agent that rests', async () => {
+  const { play, attempts, pass, say, chat, mara, ida, next } = await circle();
+  await play();
+  say(chat([mara]), 'Let Ida water the plants');
+  await pass(0);
+  const turn = await next();
+  const plants = { title: 'Water the plants', for: ida, doneWhen: 'They are wet', quest: 'none' };
+  await turn.callTool('tasks.add', plants, 'a');
+  await turn.end('<idle/>');
+  await pass(0);
+  expect(attempts.map(({ agentId }) => agentId)).toContain(ida);
+});
+
 /** Ben has had thirty turns that colleagues, or `origin`, woke him for, and is woken once more. */
 async function thirtyTurns(
   company: Awaited<ReturnType<typeof testTurns>>,

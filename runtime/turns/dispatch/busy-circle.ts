@@ -1,5 +1,4 @@
 import { humanId } from '../../../common/ids.ts';
-import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
@@ -7,15 +6,15 @@ import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
-import { colleaguesAround, heardFromOutside, isNewFromPerson, runsOf, workersBelow } from './circle-store.ts';
+import { colleaguesAround, heardFromOutside, runsOf, workersBelow } from './circle-store.ts';
 import { dueWakes, idsOf, type TurnWork } from './claim-work.ts';
+import { isFromOutside, scheduleOf } from './from-outside.ts';
 
 const maxTurns = 30;
 const windowMs = dayMs;
 const restMs = 3 * hourMs;
 /** This one lasts until a person has a word. */
 const lastRest = 2;
-const outsideReasons = ['event', 'manual', 'answer'];
 const namespace = 'circle-rests';
 
 interface Rest {
@@ -64,7 +63,7 @@ function tellOfRest({ log, notifications }: Services, { id, name }: TurnWork['ag
     {
       kind: 'blocker',
       title: `${name} takes a rest`,
-      body: `${maxTurns} turns went by among the agents, and nothing new came of them: no step was finished and no file was made. In ${restMs / hourMs} hours they try once more. If that brings nothing either, they wait until you write to them.`,
+      body: `${maxTurns} turns went by among the agents, and nothing new came of them: no step was finished and no new file was made. In ${restMs / hourMs} hours they try once more. If that brings nothing either, they wait until you write to them.`,
       tag: `circle:${id}`,
     },
   );
@@ -118,26 +117,9 @@ function isIdle(
   return !runs.some(({ id }) => broughtNews(services, id));
 }
 
-function circleOf({ db, runs }: Services, agentId: string, since: number): string[] {
-  const taskIds = runs.listTopLevel(agentId, maxTurns).flatMap(({ taskId }) => taskId ?? []);
+/** Whoever gave the work that waits belongs to it: a person may have ordered it through them. */
+function circleOf({ db, runs, wakes }: Services, agentId: string, since: number): string[] {
+  const work = [...runs.listTopLevel(agentId, maxTurns), ...wakes.list(agentId)];
+  const taskIds = work.flatMap(({ taskId }) => taskId ?? []);
   return [agentId, ...colleaguesAround(db, agentId, taskIds, since)];
-}
-
-interface Cause extends Pick<Wake, 'origin' | 'taskId'> {
-  reason: string;
-  /** When the turn began; a wake has none yet. */
-  startedAt?: number;
-}
-
-/** All else are the agents' own doings, their notes to themselves and the routines that they thought of too. */
-function isFromOutside(services: Services, cause: Cause): boolean {
-  const { reason, taskId, startedAt = Infinity } = cause;
-  if (outsideReasons.includes(reason) || (taskId && isNewFromPerson(services.db, taskId, startedAt))) return true;
-  const schedule = scheduleOf(services, cause);
-  return schedule !== undefined && !isOnceSpec(schedule.spec) && !schedule.payload.unasked;
-}
-
-function scheduleOf({ scheduler }: Services, { origin }: Pick<Cause, 'origin'>) {
-  const id = originScheduleId(origin);
-  return id ? scheduler.get(id) : undefined;
 }

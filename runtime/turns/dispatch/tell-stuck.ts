@@ -27,5 +27,6 @@ export function tellStuck(services: Services, { agentId, dueAt, stuck }: WakeCha
     taskId,
     conversationId: conversationId && chats.get(conversationId) ? conversationId : undefined,
   } as const;
-  for (const person of whoHearsOfWork(services, colleaguesIn(stuck.wokenBy))) notifications.notify({ person }, notice);
+  const hearers = whoHearsOfWork(services, colleaguesIn(stuck.wokenBy), stuck);
+  for (const person of hearers) notifications.notify({ person }, notice);
 }

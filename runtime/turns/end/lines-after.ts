@@ -38,6 +38,7 @@ export const linesAfter = {
   urgent: 'again',
   shutdown: 'again',
   reminder: 'again',
+  steps: 'again',
   continue: 'again',
   move: 'again',
   sleep: 'again',

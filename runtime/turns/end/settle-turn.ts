@@ -40,6 +40,7 @@ const returnsAfterCut: Readonly<Record<Cut, WakeReturn>> = {
   urgent: 'overtaken',
   reminder: 'untouched',
   continue: 'untouched',
+  steps: 'begun',
   shutdown: 'shutdown',
   sleep: 'sleep',
   move: 'moved',
@@ -125,7 +126,7 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, b
     conversationId,
     taskId,
   } as const;
-  const people = whoHearsOfWork(services, colleaguesBehind(services, turn.runId));
+  const people = whoHearsOfWork(services, colleaguesBehind(services, turn.runId), turn.work);
   const why = `${failure.why} ${agent.name} gave up after ${countOf(triesOf(turn), 'try', 'tries')}.`;
   if (taskId) giveUpWork(services, taskId, { ...failure, why }, people[0] ?? humanId);
   for (const person of people) services.db.afterCommit(() => services.notifications.notify({ person }, notice));

@@ -12,6 +12,7 @@ import { behindTask } from '../../visibility/behind-task.ts';
 import { isColleague, isMailSender, isOutsider, scriptId, sendersOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
+import { ledLine } from '../../visibility/partner.ts';
 import { strangerOfLine } from '../../visibility/whose-voice.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
@@ -34,7 +35,10 @@ export function speakersOf(
 ): Speakers {
   const said = lines.filter(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
   // A script's line stands under the person's name.
-  const authors = said.map((line) => (line.meta.via === 'script' ? scriptId : (strangerOfLine(line) ?? line.authorId)));
+  const authors = said.map((line) => {
+    if (line.meta.via === 'script') return scriptId;
+    return strangerOfLine(line) ?? (ledLine(services.db, line) ? humanId : line.authorId);
+  });
   const runIds = said.flatMap(({ runId }) => runId ?? []);
   const spokenFor = said.flatMap(({ meta }) => [...(meta.behind ?? []), ...(meta.answersFor ?? [])]);
   const told = wasTold(services, said) ? [ownerEntryId] : [];

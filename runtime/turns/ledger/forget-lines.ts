@@ -1,4 +1,4 @@
-// The ledger holds copies of chat lines. What is deleted in a chat must not live on in them.
+// The ledger and the journal hold copies of chat lines. What is deleted in a chat must not live on in them.
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -8,11 +8,12 @@ import type { Turns } from '../../../machine/in-turns.ts';
 import { goneQuote } from '../../org/agent-texts/lines/message-text.ts';
 import { toldLatelyMs } from '../../org/agent-texts/sections/told-lately-section.ts';
 import type { Services } from '../../services.ts';
+import { JournalWords } from '../../storage/runs/journal-words.ts';
+import { clearSteps, forgetStepsOfChat, forgetStepsWithLine } from '../journal/forget-steps.ts';
 import { RunStore } from '../journal/run-store.ts';
 import { forgetSessionsWhenIdle } from '../sessions/drop-sessions.ts';
 import { type ContextItem, liveRef, refTarget } from './context-item.ts';
 import { forgetItems } from './forgetting.ts';
-import { releaseOutput } from './keep-output.ts';
 import { originalOf, withArguments } from './original.ts';
 import { readEntry } from './read-entry.ts';
 import { titleOf } from './record/title-of.ts';
@@ -36,6 +37,7 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
   const quotes = linesTest(echoes, `(?![^\\n]*${escapeRegExp(goneQuote)})`);
   const readers = line.kind === 'status' ? [] : quotedTo(services, conversationId, isByAgent, createdAt);
   const start = firstChars(oneLine(said), quotedChars);
+  const isTakenBack = isByAgent && by === authorId;
   for (const store of allThreads(services)) {
     const changed = new Set<string>();
     const forget = (items: ContextItem[]) => forgetCopies(services, store, items, changed);
@@ -43,7 +45,7 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
     // Nobody knows any more how an edited line read before.
     const isQuote = (item: ContextItem) =>
       line.editedAt ? readers.includes(store.agentId) : start !== '' && text(item).includes(start);
-    const isOwn = isByAgent && by !== authorId && store.agentId === authorId && said !== '';
+    const isOwn = isByAgent && !isTakenBack && store.agentId === authorId && said !== '';
     forget(store.withRef(`msg:${id}`));
     for (const places of store.placesSince(createdAt)) {
       const items = store.withRef(liveRef, places).filter(isQuote);
@@ -64,16 +66,21 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
     yield* forgetShown(services, store, createdAt, changed);
   }
   for (const agentId of readers) forgetSessionsWhenIdle(services, agentId);
+  yield* forgetStepsWithLine(services, line, {
+    shows: (text) => shows(text) || showsEdit(text) || quotes(text),
+    isOwn: isByAgent && !isTakenBack,
+  });
 }
 
 /** `readers`: those to whom its lines were quoted, since the chat itself cannot tell any more. */
-export function* forgetChat(services: Services, { id, createdAt }: Conversation, readers: string[]): Turns<void> {
+export function* forgetChat(services: Services, chat: Conversation, readers: string[]): Turns<void> {
+  const { id, createdAt } = chat;
   for (const agentId of readers) forgetSessionsWhenIdle(services, agentId);
   for (const store of allThreads(services)) {
     const changed = new Set<string>();
     const isShown = (item: ContextItem) => textOf(services, store, item).includes(headerStart(id));
     for (const places of store.placesSince(createdAt)) {
-      const own = store.ofTurnsIn(id, places).filter(({ kind }) => kind === 'assistant' || kind === 'reasoning');
+      const own = store.ofTurnsIn(id, places).filter((item) => refTarget(item, 'msg') === undefined);
       const shown = store.itemsWith(headerStart(id), places).filter(isShown);
       const quotes = readers.includes(store.agentId) ? store.withRef(liveRef, places) : [];
       forgetCopies(services, store, [...store.ofLinesIn(id, places), ...own, ...shown, ...quotes], changed);
@@ -81,6 +88,7 @@ export function* forgetChat(services: Services, { id, createdAt }: Conversation,
     }
     yield* forgetShown(services, store, createdAt, changed);
   }
+  yield* forgetStepsOfChat(services, chat);
 }
 
 /**
@@ -121,8 +129,9 @@ function forgetCopies(
   items: readonly ContextItem[],
   changed: Set<string>,
 ): void {
+  const journal = new JournalWords(services.db);
   for (const item of items) {
-    releaseOutput(services, refTarget(item, 'item') ?? '');
+    clearSteps(services, journal.step(refTarget(item, 'item') ?? ''));
     changed.add(item.itemId);
   }
   forgetItems(services, store, [...items]);

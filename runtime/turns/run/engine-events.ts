@@ -26,14 +26,16 @@ export class EngineEvents {
   usage?: Omit<UsageEvent, 'type'>;
   toolCalls = 0;
   readonly #ownCalls = new Map<string, { itemId: string; name: string }>();
-  readonly #failures = new EqualFailures();
+  readonly #failures: EqualFailures;
   readonly #thoughts = new Map<string, { itemId: string; text: string }>();
 
   constructor(
     private readonly services: Services,
     private readonly turn: Turn,
     private readonly cut: (error: OstrelError) => void,
-  ) {}
+  ) {
+    this.#failures = new EqualFailures(services.clock);
+  }
 
   onEvent(event: EngineEvent): void {
     const { services, turn } = this;

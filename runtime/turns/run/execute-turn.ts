@@ -9,6 +9,7 @@ import type { RouteChooser } from '../route/route-chooser.ts';
 import { askAboutInstructions } from './ask-about-instructions.ts';
 import { lookBeforeTurn, putTraceBack } from './companion-steps.ts';
 import { runWithFailover } from './failover.ts';
+import { goOnAfterSteps } from './gets-on.ts';
 import { type Attempt, failureOf } from './run-attempt.ts';
 import type { SleepWatch } from './sleep-watch.ts';
 import type { Turn } from './turn.ts';
@@ -46,7 +47,7 @@ export async function executeTurn(
     if (!turn.signal.aborted) await askAboutInstructions(services, turn);
     if (!turn.signal.aborted) await lookBeforeTurn(services, turn, options.routes);
     await nextRound(turn.isAwaited);
-    if (!turn.signal.aborted) result = await runWithFailover(services, turn, options);
+    if (!turn.signal.aborted) result = goOnAfterSteps(services, turn, await runWithFailover(services, turn, options));
   } catch (error) {
     result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }

@@ -10,6 +10,7 @@ import type { NoRoute } from '../route/no-route.ts';
 import { markAccounts } from './account-guard.ts';
 import type { ExecutorOptions } from './execute-turn.ts';
 import { followPick } from './follow-pick.ts';
+import { readAnew } from './gets-on.ts';
 import type { Attempt } from './run-attempt.ts';
 import { runAttempt } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
@@ -74,7 +75,8 @@ export async function runWithFailover(
       const asked = 'why' in later && later.bound !== undefined;
       if (next.bound && !asked) tellHeld(services, { ...turn.work, agentId: turn.work.agent.id }, next);
       // Each further try would cost as much again. A limit is lifted some day, and a try that got on was worth it.
-      const isTry = isPaid && !isLimited && !broughtNews(services, turn.runId);
+      const gotOn = () => broughtNews(services, turn.runId) || readAnew(services, turn) > 0;
+      const isTry = isPaid && !isLimited && !gotOn();
       const isOutage = !(declined || request || isTry);
       return { ...result, accountsFailed: isOutage, held: 'why' in later, asked };
     }

@@ -40,6 +40,7 @@ const stopTexts = {
   shutdown: appStoppedText,
   reminder: 'Interrupted by a reminder.',
   continue: 'Continued in a new turn.',
+  steps: 'Goes on in a new turn: this one had as many steps as a turn may have.',
   move: 'I moved to another PC.',
   sleep: 'Cut off while the PC slept.',
   joined: 'Begun anew with what was done on another PC.',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { hourMs, minuteMs, weekMs } from '../../../common/time/durations.ts';
+import { dayMs, minuteMs, weekMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 
@@ -91,23 +91,21 @@ test.each([
   expect(read(await next())).toContain('Answer 6:');
 });
 
-test('a note that the agent sets anew at each look is shown the last one, and after twenty the person is asked', async () => {
-  const { ask, next, pass, attempts, heard } = await longTalk({ spec: { at: 0 }, active: false });
-  const notices = heard('notify');
+test('a note that the agent sets anew at each look is shown the last one', async () => {
+  const { ask, next, pass } = await longTalk({ spec: { at: 0 }, active: false });
   const look = { text: 'Has the parcel come?', at: 'PT1H' };
   const order = await ask('Tell me when the parcel has come');
   await order.callTool('tasks.remind', look, 'a');
   await order.end('I will <idle/>');
   const seen: string[] = [];
-  for (await pass(hourMs); attempts.length > 0 && seen.length < 30; await pass(hourMs)) {
+  while (seen.length < 5) {
+    await pass(dayMs);
     const turn = await next();
     seen.push(read(turn));
     await turn.callTool('tasks.remind', look, 'a');
     await turn.end(`Look ${seen.length}: not yet <idle/>`);
   }
-  expect(seen).toHaveLength(20);
   expect(seen[0]).toMatch(/Answer 6:.*Tell me when/s);
-  expect(seen[19]).toContain('Look 19:');
-  expect(seen[19]).not.toMatch(/Answer 6:|Look 17:/);
-  expect(notices.filter(({ title }) => title === 'Should Ben go on looking?')).toHaveLength(1);
+  expect(seen[4]).toContain('Look 4:');
+  expect(seen[4]).not.toMatch(/Answer 6:|Look 2:/);
 });

@@ -1,5 +1,4 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { followMoves } from '../storage/follow-moves.ts';
 import { wipeKv } from '../storage/idb-kv.ts';
 import type { LocalKey } from '../storage/local-store.ts';
 import { localKeys, writeLocal } from '../storage/local-store.ts';
@@ -51,10 +50,14 @@ async function emptyStorage(): Promise<void> {
  * still holds former ids starts afresh, with what was typed in it.
  */
 export async function followIds(client: RpcClient, link: Link): Promise<void> {
-  const moves = await client.callOver(link, 'system.idMoves').catch((error) => {
-    if (!failedWith(error, 'not_found')) throw error;
-    // A runtime that is older than the page keeps none.
-  });
+  const [{ followMoves }, moves] = await Promise.all([
+    // It comes while the runtime answers, and weighs on no first screen.
+    import('../storage/follow-moves.ts'),
+    client.callOver(link, 'system.idMoves').catch((error) => {
+      if (!failedWith(error, 'not_found')) throw error;
+      // A runtime that is older than the page keeps none.
+    }),
+  ]);
   if (!moves || (await followMoves(moves, keysWithIds))) return;
   location.reload();
   throw new Error('ids have changed');

@@ -11,12 +11,15 @@ import { Icon } from '../../controls/icon.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { LazyMenu } from '../../controls/menus/lazy-menu.ts';
 import { Verbatim } from '../../controls/verbatim.tsx';
+import { LinkedPicture } from '../../data/files/linked-picture.tsx';
 import { session } from '../../foundation/link/session.ts';
 import './request-answers.css';
 
 interface RequestAnswersProps {
   /** All that is asked for. No yes is offered without it, nor before it was opened where it is long. */
   text: string;
+  /** The stored pictures that go along. */
+  pictures?: readonly string[];
   options: readonly RequestOption[];
   busy: boolean;
   send(option: RequestOption): unknown;
@@ -28,7 +31,7 @@ const variants: Partial<Record<RequestChoice, 'primary'>> = { once: 'primary' };
  * What an agent's step hands over and the answers to it, wherever it is shown. What opens something for good stands a step apart,
  * and is asked once more when it opens more than a place.
  */
-export function RequestAnswers({ text, options, busy, send }: RequestAnswersProps) {
+export function RequestAnswers({ text, pictures = [], options, busy, send }: RequestAnswersProps) {
   const [opened, setOpened] = useState<string>();
   const folded = opened === text ? undefined : foldLong(text);
   const open = options.filter(({ value }) => isOpenHere(value) && (!folded || value === 'decline'));
@@ -43,6 +46,13 @@ export function RequestAnswers({ text, options, busy, send }: RequestAnswersProp
           <Verbatim text={folded.end} label="How it ends" whole />
           <small>You can allow this once you have opened all of it.</small>
         </>
+      )}
+      {pictures.length > 0 && (
+        <div class="request-pictures line wrap">
+          {pictures.map((id) => (
+            <LinkedPicture key={id} id={id} />
+          ))}
+        </div>
       )}
       <Answers options={open} busy={busy} send={send} />
     </>

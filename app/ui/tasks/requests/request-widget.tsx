@@ -1,4 +1,9 @@
-import { optionsOfRequest, type RequestOption, requestText } from '../../../../common/records/security-request.ts';
+import {
+  optionsOfRequest,
+  type RequestOption,
+  requestPictures,
+  requestText,
+} from '../../../../common/records/security-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { mayAnswer, sendAnswer } from '../../conversation/blocks/asks/answers.ts';
@@ -22,6 +27,7 @@ export function RequestWidget({ task, onAnswered }: RequestWidgetProps) {
   return (
     <RequestAnswers
       text={requestText(task)}
+      pictures={requestPictures(task)}
       options={optionsOfRequest(task)}
       busy={busy || !mayAnswer(target)}
       send={(option) => run(() => send(option), "Couldn't send the answer")}

@@ -1,5 +1,5 @@
 import type { Agent } from '../../../../common/records/agent.ts';
-import { confirmDialog } from '../../controls/layers/ask.ts';
+import { confirmDialog, confirmWithChecks } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { saveStoredFile } from '../../data/files/save-stored-file.ts';
 import { activeAgentList, agentList, allAgentsById } from '../../data/organisation.ts';
@@ -23,9 +23,20 @@ export async function setAgentPaused({ id }: Agent, paused: boolean): Promise<vo
 }
 
 /** Into one file for another company. */
-export async function exportAgent({ id }: Agent): Promise<void> {
+export async function exportAgent({ id, name }: Agent): Promise<void> {
+  const along = await confirmWithChecks({
+    title: `Export ${name}?`,
+    body: 'The file has its role, instructions and skills, for another company.',
+    checks: [
+      { value: 'lines', label: 'Your own lines to it', hint: 'What you wrote for this agent alone' },
+      { value: 'notes', label: 'What it has noted', hint: 'About you, your company and its work' },
+    ],
+    confirmLabel: 'Export',
+  });
+  if (!along) return;
   await runOrNotify(async () => {
-    const file = await rpc.call('agents.export', { id, includeKnowledge: true });
+    const choice = { includeLines: along.includes('lines'), includeKnowledge: along.includes('notes') };
+    const file = await rpc.call('agents.export', { id, ...choice });
     await saveStoredFile(file);
     if (!isPcWindow) showToast({ title: 'Exported', body: file.name });
   }, 'Could not export');

@@ -6,7 +6,7 @@ import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
-import { personName } from '../../../visibility/member-names.ts';
+import { nameHere } from '../../../visibility/member-names.ts';
 import { realtimeVoiceInstructions } from '../realtime-voice.ts';
 import { mayTellWork, type WorkLines, workLinesFor } from '../work-lines.ts';
 import { agentBlocks } from './agent-blocks.ts';
@@ -63,7 +63,7 @@ function selfText(
     return realtimeVoiceInstructions(services, selfId, conversationId, roles);
   };
   const name = agents.find(({ agentId }) => agentId === selfId)?.name ?? 'the agent';
-  const plain = `I am the live voice of ${name} in a call with ${personName(services)}.`;
+  const plain = `I am the live voice of ${name} in a call with ${nameHere(services)}.`;
   return guarded(services.log, 'call voice instructions not written', write) ?? plain;
 }
 
@@ -71,7 +71,7 @@ function aboutText(services: Services, isShared: boolean): string {
   const notes = isShared ? undefined : lookUp(services, () => services.settings.get().profile.notes?.trim());
   const vocabulary = vocabularyOf(services);
   return joined(separator, [
-    notes && `About ${personName(services)}: ${firstChars(services.secrets.redact(notes), notesChars)}`,
+    notes && `About ${nameHere(services)}: ${firstChars(services.secrets.redact(notes), notesChars)}`,
     vocabulary && `## Words and names to spell this way\n${vocabulary}`,
   ]);
 }

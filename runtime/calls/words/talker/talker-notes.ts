@@ -8,7 +8,7 @@ import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { knownMemberName, personName } from '../../../visibility/member-names.ts';
+import { knownMemberName, nameHere } from '../../../visibility/member-names.ts';
 
 const noteChars = 1200;
 const chatNoteChars = 3000;
@@ -51,7 +51,7 @@ export function answerNowNote(hasTeam: boolean): string {
 /** What changes during a call. `atWork`: a line for each of its agents that works. */
 export function momentText(services: Services, agentId: string, atWork: readonly string[]): string {
   const zone = personZone(services);
-  const person = personName(services);
+  const person = nameHere(services);
   return asLines([
     `It is ${fullDateTime(services.clock.now(), zone)} (${zone}).`,
     services.workStop.stopped &&

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
-import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { brief, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
@@ -41,7 +40,7 @@ export function workKnowsSection(
   );
   // Colleagues hear the call, and not what the agents do for others.
   if (hasColleagues(services, chatId)) return chat;
-  const waiting = lookUp(services, () => waitingTaskFor(services.tasks, chatId, agentId, humanId));
+  const waiting = lookUp(services, () => waitingTaskFor(services.tasks, chatId, agentId, services.pcs.person()));
   const lastRun = lookUp(services, () => lastRunExcerpt(services, agentId));
   return asLines([
     'What my work knows right now:',
@@ -90,7 +89,7 @@ function waitText(services: Services, { on, who, why }: NonNullable<Task['waitin
   const reason = why ? `: ${brief(why, titleChars)}` : '';
   if (on === 'task') return `another task${reason}`;
   if (on === 'outside') return `something outside${reason}`;
-  const name = !who || who === humanId ? 'the person' : (knownMemberName(services, who) ?? 'someone');
+  const name = !who || who === services.pcs.person() ? 'the person' : (knownMemberName(services, who) ?? 'someone');
   return name + reason;
 }
 
@@ -108,10 +107,10 @@ function lastChatLines(
   chatId: string,
   { hasTeam, nearby }: { hasTeam: boolean; nearby: boolean },
 ): string[] {
-  const person = knownMemberName(services, humanId) ?? 'The person';
+  const person = knownMemberName(services, services.pcs.person()) ?? 'The person';
   return linesForVoice(services, chatId, shownLines, nearby).flatMap(({ authorId, authorKind, meta, body }) => {
     const text = brief(services.secrets.redact(body), lineChars);
-    if (authorId === humanId) return `${person}: ${text}`;
+    if (authorId === services.pcs.person()) return `${person}: ${text}`;
     if (authorKind !== 'agent') return [];
     const name = authorId === agentId && !hasTeam ? 'me' : (services.agents.get(authorId)?.name ?? 'Colleague');
     const isSpoken = meta.call?.voice !== undefined && (authorId === agentId || hasTeam);

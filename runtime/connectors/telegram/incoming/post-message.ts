@@ -6,6 +6,7 @@ import type { Bridge } from '../../../../common/records/bridge.ts';
 import { isOwnersOwn, type MessageMeta } from '../../../../common/records/message.ts';
 import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
+import { unturned } from '../../../../common/text/unturned.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
 import type { Services } from '../../../services.ts';
@@ -53,7 +54,7 @@ function passedOn({ chats, clock }: Services, chatId: string, { writer }: Telegr
   const since = clock.now() - minuteMs;
   const lately = chats.messages(chatId, { limit: linesLookedAt });
   const hasOrder = lately.some((line) => line.kind === 'text' && line.createdAt >= since && isOwnersOwn(line));
-  return { passedOn: true, ...(!hasOrder && { behind: [passedOnId(writer)] }) };
+  return { passedOn: true, ...(!hasOrder && { behind: [passedOnId(unturned(writer))] }) };
 }
 
 /** As with a line typed in the app, agents get the handles of the keys in it. Telegram gives the line only once. */

@@ -23,7 +23,8 @@ import { CompanyPcs } from '../../company-pcs.ts';
 import { CompanyIsland } from '../company-island.ts';
 import { KeyHolder } from './key-holder.test-support.ts';
 
-const tables = `agents conversations devices engine_sessions kv members messages people people_audit run_items
+const tables =
+  `agents conversations devices engine_sessions kv chat_notes members messages people people_audit run_items schedules
   stamp_counters sync_marks sync_seen sync_units sync_waiting tasks tokens users wakes`.split(/\s+/);
 
 export interface Network {

@@ -21,7 +21,8 @@ export function acpStopResult(stopReason: unknown): Ending {
   if (stopReason === 'end_turn') return { stop: 'done' };
   if (stopReason === 'cancelled') return interrupted;
   const text = stopTexts.get(stopReason);
-  return { stop: 'error', error: { ...engineErrors.failed(text), ...(text && { details: { cutOff: true } }) } };
+  const details = { cutOff: true, ...(stopReason === 'max_turn_requests' && { outOfSteps: true }) };
+  return { stop: 'error', error: { ...engineErrors.failed(text), ...(text && { details }) } };
 }
 
 /** The turn runner drops the stored session and starts over in a new one. */

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, numberOrUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asObjects, asText, isGiven } from '../../../../common/json.ts';
 import { clipMiddle } from '../../../../common/text/cut-text.ts';
@@ -48,6 +48,7 @@ export function ownCallEnd({ id, type, status, exitCode }: JsonObject, { output 
     ok: status === 'completed' || !isGiven(status),
     summary: type === 'commandExecution' ? `exit ${exitCode ?? '?'}` : asText(status) || undefined,
     output: clipMiddle(output) || undefined,
+    exitCode: numberOrUndefined(exitCode),
   });
 }
 

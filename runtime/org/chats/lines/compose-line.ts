@@ -4,14 +4,15 @@ import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
-import { isOwnWindowOrDevice } from '../../../../common/rpc.ts';
+import { isWindow } from '../../../../common/rpc.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { callerScopeNow } from '../../../visibility/caller.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { pickedHome } from '../../../visibility/words-nearby.ts';
+import { agentBody } from './agent-body.ts';
 import { mentionsOf } from './line-mentions.ts';
-import { maskAgentBody } from './mask-agent-body.ts';
 import { messageIdFor } from './message-id.ts';
 import type { NewLine } from './send-line.ts';
 
@@ -28,7 +29,10 @@ export function composeLine(services: Services, members: readonly Member[], inpu
     authorId,
     authorKind,
     kind,
-    body: authorKind === 'agent' && kind !== 'status' ? maskAgentBody(services.secrets.redact(body)) : body,
+    body:
+      authorKind === 'agent' && kind !== 'status'
+        ? agentBody(services, input.runId, services.secrets.redact(body))
+        : body,
     attachments: input.attachments ?? [],
     mentions,
     priority: input.priority ?? 'normal',
@@ -38,7 +42,7 @@ export function composeLine(services: Services, members: readonly Member[], inpu
       authorKind === 'human' ? personLineMeta(input.meta ?? {}, input.speech, body, input.marks) : { ...input.meta },
     createdAt,
   };
-  const pc = isWrittenHere(authorKind) && services.pcs.self()?.id;
+  const pc = (isWrittenHere(authorKind) || isPartnerHere(services, authorId)) && services.pcs.self()?.id;
   if (pc) line.meta.pc = pc;
   if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
   if (input.taskId) line.taskId = input.taskId;
@@ -57,8 +61,7 @@ export function composeLine(services: Services, members: readonly Member[], inpu
 /** By an agent at work here, or in the window of this PC. */
 function isWrittenHere(authorKind: AuthorKind): boolean {
   const scope = callerScopeNow();
-  const isWindow = scope?.kind === 'owner' && isOwnWindowOrDevice(scope) && !scope.page;
-  return authorKind === 'agent' || (authorKind === 'human' && isWindow);
+  return authorKind === 'agent' || (authorKind === 'human' && scope !== undefined && isWindow(scope));
 }
 
 /**

@@ -2,18 +2,21 @@ import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { marksAfterEdit } from '../../../../common/dictation/spoken-line.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { isPartnersLine, type Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
-import { maskAgentBody } from './mask-agent-body.ts';
+import { agentBody } from './agent-body.ts';
 import { postEditNote } from './post-status-line.ts';
 import { publishMessage } from './publish-line.ts';
 
 export function editMessage(services: Services, line: Message, text: string, actor: string): Message {
   checkEditable(line, actor);
-  const body = line.authorKind === 'agent' && line.kind !== 'status' ? maskAgentBody(text) : text;
+  const body = line.authorKind === 'agent' && line.kind !== 'status' ? agentBody(services, line.runId, text) : text;
   if (body === line.body) return line;
   const edited = { ...marksAfterEdit(line, body), body, editedAt: services.clock.now() };
+  // Changed on a phone, it is what that says.
+  if (isPartnersLine(line) && !isPartnerHere(services, actor)) edited.meta = { ...edited.meta, pc: undefined };
   services.db.tx(() => {
     services.chats.messageStore.update(edited);
     publishMessage(services, edited, 'message.updated');

@@ -10,6 +10,7 @@ import { isForHomeAlone, withHome } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { companyPcOf } from '../../../visibility/company-chats.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
 import { titleFromFirstLine } from './title-from-line.ts';
@@ -33,15 +34,17 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
   const members = services.chats.members(chat.id);
   const line = composeLine(services, members, input);
   const isMember = hasMember(members, line.authorId);
-  const isOthers = line.authorKind === 'agent' || isPersonId(line.authorId);
+  const isPartners = isPartnerHere(services, line.authorId);
+  const isOthers = line.authorKind === 'agent' || (isPersonId(line.authorId) && !isPartners);
   // In a chat of the company that they work for, nobody else would ever see it.
   if (!isMember && (isOthers || (line.authorId === humanId && companyPcOf(services, chat.id))))
     refuseNonMember(chat.id);
+  if (!isMember && isPartners && isDirectChat(chat)) refuseOthersChat(chat.id);
   refuseFlood(services, line.authorId, 'messages');
   const deliver = input.deliver !== false;
 
   services.db.tx(() => {
-    if (!isMember && line.authorId === humanId) joinOwner(services, chat, line);
+    if (!isMember && (isPartners || line.authorId === humanId)) joinLeader(services, chat, line);
     if (line.authorKind === 'human' && line.kind === 'text') noteModelChoice(services, chat, line, members, input);
     appendLine(services, line);
     // A chat's title stands above all its lines, also where another model reads them.
@@ -74,11 +77,16 @@ function sentBefore(services: Services, { conversationId, clientId, authorId }: 
   throw new OstrelError('conflict', 'This message id names another message.', { details: { conversationId } });
 }
 
-function joinOwner(services: Services, chat: Conversation, line: Message): void {
+function refuseOthersChat(conversationId: string): never {
+  const text = 'This is a chat between two others. Write in a chat of your own: "New chat" opens it.';
+  throw new OstrelError('forbidden', text, { details: { conversationId } });
+}
+
+function joinLeader(services: Services, chat: Conversation, line: Message): void {
   if (isDirectChat(chat) || isProgram(line.meta.call)) return;
   services.chats.conversationStore.upsertMember({
     conversationId: chat.id,
-    memberId: humanId,
+    memberId: line.authorId,
     kind: 'human',
     role: 'member',
     readSeq: chat.lastSeq,

@@ -3,7 +3,8 @@ import { type TestCompany, testCompany } from '../../../../tests/support/test-co
 import type { NewRunItem } from '../../../turns/journal/run-service.ts';
 import type { NewLine } from '../../chats/lines/send-line.ts';
 
-const pingPongNote = 'Agent replies paused: back-and-forth without work in between';
+const goOn = 'They go on once a person writes here.';
+const pingPongNote = `Agent replies paused: back-and-forth without work in between. ${goOn}`;
 
 /** Posts lines of the authors in turn, and gives for each "w" when it woke an agent and "-" when not. */
 function exchange(
@@ -64,6 +65,7 @@ test('what brought something new is no turn of a ping-pong, all else is, and twe
   const worked = runWith(...call('Write', file));
   const failed = runWith(...call('Read', {}), ...call('Bash', { command: 'make' }, false));
   const rewritten = runWith(...call('Write', { ...file, content: 'Hello again' }));
+  const again = runWith(...call('Write', file));
   const pair = [ben, ida];
   expect(exchange(company, chat(pair), pair, 9, { runId: failed })).toBe('wwwwwww--');
   expect(exchange(company, chat(pair), pair, 9, { mentions: pair })).toBe('wwwwwww--');
@@ -71,10 +73,11 @@ test('what brought something new is no turn of a ping-pong, all else is, and twe
   const room = chat(pair);
   expect(exchange(company, room, pair, 10, { runId: worked })).toBe('w'.repeat(10));
   expect(exchange(company, room, pair, 12, { runId: worked })).toBe(`${'w'.repeat(10)}--`);
-  expect(notes(company, room)).toEqual(['Agent replies paused: message rate limit']);
+  expect(notes(company, room)).toEqual([`Agent replies paused: message rate limit. ${goOn}`]);
   services.clock.advance(61_000);
   expect(exchange(company, room, pair, 1)).toBe('w');
-  expect(exchange(company, chat(pair), pair, 9, { runId: rewritten })).toBe('wwwwwww--');
+  expect(exchange(company, chat(pair), pair, 9, { runId: rewritten })).toBe('w'.repeat(9));
+  expect(exchange(company, chat(pair), pair, 9, { runId: again })).toBe('wwwwwww--');
 });
 
 test('an outside contact may write ten lines a minute', async () => {

@@ -1,6 +1,6 @@
 import { minuteMs } from '../../../../common/time/durations.ts';
 
-type PauseReason = 'rate' | 'ping_pong';
+export type PauseReason = 'rate' | 'ping_pong';
 type BrakeVerdict = 'ok' | 'paused' | PauseReason;
 
 export interface BrakeLimits {
@@ -19,6 +19,8 @@ interface ChatState {
   switches: number;
   paused?: PauseReason;
   loop?: string[];
+  /** Nothing has come of the exchange since the lead let it go on. */
+  isLifted?: boolean;
 }
 
 /** Stops agents that answer each other without work in between, or too fast. Only the first stopped line names the reason. */
@@ -63,6 +65,18 @@ export class PingPongBrake {
     this.#stateOf(chatId).paused = reason;
   }
 
+  /** Whether the lead's next line lets the exchange go on. */
+  awaitsLead(chatId: string): boolean {
+    const state = this.#chats.get(chatId);
+    return state?.paused === 'ping_pong' && !state.isLifted;
+  }
+
+  lift(chatId: string): void {
+    const state = this.#stateOf(chatId);
+    forgetExchange(state);
+    state.isLifted = true;
+  }
+
   reset(chatId: string): void {
     const state = this.#chats.get(chatId);
     if (!state) return;
@@ -90,7 +104,7 @@ export class PingPongBrake {
 }
 
 function forgetExchange(state: ChatState): void {
-  Object.assign(state, { run: [], switches: 0, loop: undefined, paused: undefined });
+  Object.assign(state, { run: [], switches: 0, loop: undefined, paused: undefined, isLifted: undefined });
 }
 
 function isPingPong(authors: readonly string[], turns: number): boolean {

@@ -9,9 +9,9 @@ export interface DoneCall {
   category?: string;
   /** What it was about, as the gate was told. */
   resource?: string;
-  /** Without `content`, of which only the length counts. */
   args?: JsonObject;
-  contentChars?: number;
+  /** What changed, where the arguments do not say it. */
+  diff?: string;
 }
 
 /** What is remembered of each thing that was done: of a file, its length now and when it last was news. */
@@ -26,8 +26,12 @@ export interface DoneBefore {
   set(key: string, done: Remembered): void;
 }
 
+/** "text": a file or a command has other words than ever before, and nothing else is new. */
+export type News = 'new' | 'text';
+
 interface Deed {
   key: string;
+  isText?: boolean;
   /** How long the file is now; with `grows`, by how much it is longer. */
   chars?: number;
   grows?: boolean;
@@ -48,12 +52,14 @@ const talkingCategories = ['read', 'think', 'agents'];
 
 /**
  * Whether a call brought anything that was not there before, which is what all brakes ask of agents that go on by themselves:
- * a step done for the first time, a new file, one that grew by a long text, a command that succeeds at last. Notes, talk and
- * the same thing in other words are none.
+ * a step done for the first time, a new file, one that grew by a long text, a command that succeeds at last. Notes and talk are
+ * none. The same thing in other words is enough for agents that pass work to each other, such as a writer and a reviewer.
  */
-export function isNew(call: DoneCall, before: DoneBefore): boolean {
+export function newsOf(call: DoneCall, before: DoneBefore): News | undefined {
   // Each is remembered, also those behind the first that is new.
-  return deedsOf(call).filter((deed) => isNews(deed, before)).length > 0;
+  const news = deedsOf(call).filter((deed) => isNews(deed, before));
+  if (news.length === 0) return undefined;
+  return news.every(({ isText }) => isText) ? 'text' : 'new';
 }
 
 function isNews({ key, chars = 0, grows }: Deed, before: DoneBefore): boolean {
@@ -64,15 +70,17 @@ function isNews({ key, chars = 0, grows }: Deed, before: DoneBefore): boolean {
   return isIt;
 }
 
-function deedsOf({ name, own, category = '', resource = '', args = {}, contentChars = 0 }: DoneCall): Deed[] {
+function deedsOf({ name, own, category = '', resource = '', args = {}, diff = '' }: DoneCall): Deed[] {
   if (name === 'tasks.update') return stepsDone(resource || asText(args.id), args);
   if (own ? readingTool.test(name) || ownNotes.test(name) : talkingCategories.includes(category)) return [];
-  if (writingTool.test(name)) return filesWritten(resource, args, contentChars);
+  const inWords = (text: string): Deed => ({ key: `text ${text}`, isText: true });
+  if (writingTool.test(name)) return [...filesWritten(resource, args), inWords(JSON.stringify(args) + diff)];
   if (commandTool.test(name)) {
     const command = commandDone(asText(args.command));
-    return command ? [{ key: `run ${command}` }] : [];
+    return command ? [{ key: `run ${command}` }, inWords(asText(args.command))] : [];
   }
-  return [{ key: `${name} ${makingTool.test(name) ? JSON.stringify(args) : namesIn(args)}` }];
+  const { content, ...others } = args;
+  return [{ key: `${name} ${makingTool.test(name) ? JSON.stringify(others) : namesIn(others)}` }];
 }
 
 function stepsDone(taskId: string, { status, plan }: JsonObject): Deed[] {
@@ -81,11 +89,12 @@ function stepsDone(taskId: string, { status, plan }: JsonObject): Deed[] {
   return status === 'done' ? [...ticked, { key: `done ${taskId}` }] : ticked;
 }
 
-function filesWritten(resource: string, args: JsonObject, contentChars: number): Deed[] {
+function filesWritten(resource: string, args: JsonObject): Deed[] {
   const listed = [args.paths, args.files].flatMap((paths) => (Array.isArray(paths) ? paths.map(asText) : []));
   const path = resource || asText(args.path) || asText(args.file_path) || asText(args.notebook_path);
   const edits = [args, ...asObjects(args.edits)];
   const grown = edits.reduce((sum, edit) => sum + asText(edit.new_string).length - asText(edit.old_string).length, 0);
+  const contentChars = asText(args.content).length;
   const isWhole = contentChars > 0 && args.append !== true;
   return [path, ...listed].filter(Boolean).map((file) => ({
     key: `file ${file}`,

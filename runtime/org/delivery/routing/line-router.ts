@@ -14,7 +14,6 @@ import { unreadTest } from '../../agent-texts/unread.ts';
 import { isInLiveCall } from '../../chats/call-running.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
 import { LoopGuard } from '../brakes/loop-guard.ts';
-import { hasWorkBehind } from '../brakes/turn-news.ts';
 import { isClosingLine } from '../closing-line.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import { placeUnaddressed } from './place-unaddressed.ts';
@@ -40,18 +39,15 @@ export class LineRouter {
 
   /** Another PC has routed the line. Its answers may be written here, so the brakes count it too. */
   routedElsewhere(line: Message): void {
-    const { kind, authorKind, silent, conversationId, runId, meta, createdAt } = line;
+    const { kind, authorKind, silent, conversationId, meta, createdAt } = line;
     if (kind === 'answer' || meta.status?.type.startsWith('task_')) this.progress(conversationId);
     const isOver = createdAt < this.services.clock.now() - exchangeMs;
     if (!isOver) this.#guard.notePause(line);
     if (kind !== 'text' || silent) return;
-    if (authorKind === 'human') this.#guard.personLine(conversationId);
+    if (authorKind === 'human') this.#guard.personLine(line);
     if (authorKind !== 'agent') return;
     this.#withdrawNudge(conversationId);
-    if (isOver) return;
-    // Of a turn there that is not known here yet, work is assumed.
-    const didWork = runId !== undefined && (!this.services.runs.get(runId) || hasWorkBehind(this.services, runId));
-    this.#guard.noteAgentLine(line, didWork);
+    if (!isOver) this.#guard.noteAgentLine(line);
   }
 
   route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
@@ -65,7 +61,7 @@ export class LineRouter {
       if (wakeForAgent(routed, important)) return;
     } else if (line.authorKind === 'external') {
       if (!this.#guard.contactLine(line)) return;
-    } else if (line.authorKind === 'human') this.#guard.personLine(chat.id);
+    } else if (line.authorKind === 'human') this.#guard.personLine(line);
 
     const namesOthers =
       externalsNamed.length > 0 || line.mentions.some((id) => id !== line.authorId && isPersonLike(id));
@@ -86,8 +82,7 @@ export class LineRouter {
   #passesBrake({ line, members, candidates }: RoutedLine): boolean {
     const isOtherOutsider = ({ memberId }: Member) => memberId !== line.authorId && isExternalAgentId(memberId);
     if (candidates.length === 0 && !members.some(isOtherOutsider)) return false;
-    const progress = line.runId !== undefined && hasWorkBehind(this.services, line.runId);
-    return this.#guard.agentLine(line, progress) && candidates.length > 0;
+    return this.#guard.agentLine(line) && candidates.length > 0;
   }
 
   /** Agents at work overhear what a person says in a group, without being woken for it. */

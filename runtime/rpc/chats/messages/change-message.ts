@@ -1,6 +1,6 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
-import { humanId, isOtherHuman } from '../../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../../common/ids.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
@@ -10,7 +10,7 @@ import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
 import { captureSecretsOnPost } from './capture-secrets-on-post.ts';
 
-export const editMessage = captureSecretsOnPost<'messages.edit'>(chatOfOwnersLine, (params, context) => {
+export const editMessage = captureSecretsOnPost<'messages.edit'>(chatOfOwnLine, (params, context) => {
   const caller = chatCallerOf(context);
   const { id, body } = params;
   checkMessageEditRights(context, caller, id);
@@ -25,9 +25,10 @@ export const deleteMessage: Handler<'messages.delete'> = (params, context) => {
   return { ok: true };
 };
 
-function chatOfOwnersLine({ id }: { id: string }, { chats }: Services): string | undefined {
+function chatOfOwnLine({ id }: { id: string }, { chats, pcs }: Services): string | undefined {
   const line = chats.message(id);
-  return line?.authorId === humanId && isPersonTextLine(line) ? line.conversationId : undefined;
+  const isOwn = line && [humanId, pcs.person()].includes(line.authorId);
+  return isOwn && isPersonTextLine(line) ? line.conversationId : undefined;
 }
 
 /** An agent acts as itself, or it could rewrite the person's words. */
@@ -48,7 +49,7 @@ function checkMessageEditRights(
     const access = caller.access(line.conversationId);
     if (!access?.member || !readsTime(access, line.createdAt)) throwNotFound('Message', { messageId });
     if (line.authorId !== caller.id || line.kind !== 'text') refuse('Only your own messages can be changed.');
-  } else if (isOtherHuman(line.authorId)) {
+  } else if (isHumanId(line.authorId) && line.authorId !== caller.id) {
     refuse('Only the person who wrote this message can change it.');
   } else if (scope.kind === 'device' && line.authorId !== humanId) {
     refuse('Only your own messages can be changed from this device.');

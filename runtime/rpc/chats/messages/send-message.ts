@@ -3,7 +3,6 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
 import { sentOf } from '../../../../common/fields/fields.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
-import { humanId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isScript } from '../../../../common/rpc.ts';
@@ -13,7 +12,9 @@ import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import { refuseSecretToCompany } from '../../../sync/members/chat-sides.ts';
 import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
+import { personOfCall } from '../../callers/person-of-call.ts';
 import type { Handler } from '../../registrar.ts';
 import { emptySentDraft } from '../../system/drafts.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
@@ -32,20 +33,22 @@ function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentM
   if (isScript(scope)) refusePersonsOnly(sentOf(params), "a script's");
 
   // Everything is read before a call is joined: a refused line must not leave one running.
-  const input = readOwnersLine(services, chat.id, params, isScript(scope) ? 'script' : params.via);
+  const author = personOfCall(context);
+  const input = readOwnLine(services, author, chat.id, params, isScript(scope) ? 'script' : params.via);
   const live = joinLiveCall(context, input);
   const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
   if (live?.forTalker) services.calls.talker.heard(line);
   if (chat.settings.hiddenFromList && !chat.settings.system) {
-    services.chats.update(chat.id, { settings: { hiddenFromList: undefined } }, humanId);
+    services.chats.update(chat.id, { settings: { hiddenFromList: undefined } }, author);
   }
   emptySentDraft(services, line);
   rememberLastChat(context, chat.id);
   return line;
 }
 
-function readOwnersLine(
+function readOwnLine(
   services: Services,
+  authorId: string,
   conversationId: string,
   params: ParamsOf<'messages.send'>,
   via: MessageMeta['via'],
@@ -64,22 +67,25 @@ function readOwnersLine(
   const clientId = via === 'script' ? ownClientId(via, params.clientId) : params.clientId;
   const meta = dropUndefined({ ultra: ultra || undefined, via, secrets: secrets.length > 0 ? secrets : undefined });
   const content = { body, attachments, mentions, replyTo, speech, marks, meta };
-  return { conversationId, authorId: humanId, clientId, ...content, ...level, model, pin, effort };
+  return { conversationId, authorId, clientId, ...content, ...level, model, pin, effort };
 }
 
-export const scheduleMessage: Handler<'messages.schedule'> = (params, { services, scope }) => {
+export const scheduleMessage: Handler<'messages.schedule'> = (params, context) => {
+  const { services, scope } = context;
   const conversationId = services.chats.require(params.conversationId).id;
   const agentId = callingAgentId(scope);
   if (agentId && !services.chats.isMember(conversationId, agentId)) refuseNonMember(conversationId);
   const { body, mentions, spec, priority, ultra } = params;
   const byScript = isScript(scope);
+  const ownerId = agentId ?? personOfCall(context);
+  const pc = isPartnerHere(services, ownerId) ? services.pcs.self()?.id : undefined;
   const options = { mentions, priority, ultra: ultra && !byScript };
   const { payload, ...worded } = messageSchedulePayload(services.secrets.redact(body), options);
   return services.scheduler.create({
-    ownerId: agentId ?? humanId,
+    ownerId,
     conversationId,
     spec,
     ...worded,
-    payload: byScript ? { ...payload, byScript } : payload,
+    payload: dropUndefined({ ...payload, byScript: byScript || undefined, pc }),
   });
 };

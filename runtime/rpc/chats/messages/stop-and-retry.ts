@@ -1,6 +1,5 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
-import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -16,6 +15,7 @@ import { knownMemberName } from '../../../visibility/member-names.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
 import { takeBackStops } from '../../../work-stop/far-stops.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
+import { personOfCall } from '../../callers/person-of-call.ts';
 import type { Handler } from '../../registrar.ts';
 
 export const stopMessages: Handler<'messages.stop'> = async (params, context) => {
@@ -25,7 +25,8 @@ export const stopMessages: Handler<'messages.stop'> = async (params, context) =>
   return { ok: true };
 };
 
-export const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, { services, scope }) => {
+export const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, context) => {
+  const { services, scope } = context;
   const line = services.chats.requireMessage(messageId);
   checkRetryable(services, line);
   if (model) {
@@ -38,7 +39,7 @@ export const retryMessage: Handler<'messages.retry'> = async ({ messageId, model
   const taskId = line.taskId ?? services.runs.get(line.runId ?? '')?.taskId;
   if (line.runId) await tryAccountOfTurn(services, line.authorId, line.runId);
   if (taskId) takeUpFailedWork(services, taskId);
-  const asker = knownMemberName(services, humanId) ?? 'The person';
+  const asker = knownMemberName(services, personOfCall(context)) ?? 'The person';
   services.wakes.wake({
     agentId: line.authorId,
     reason: 'manual',

@@ -4,6 +4,7 @@ import {
   type ColleagueScope,
   callingAgentId,
   isAgentOrScript,
+  isWindow,
   type RpcEvent,
 } from '../../../../common/rpc.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -15,6 +16,7 @@ import {
 } from '../../../rpc/callers/colleague-events.ts';
 import { mayHear } from '../../../security/others-chats.ts';
 import type { Services } from '../../../services.ts';
+import { partnersPage } from '../../../visibility/partners-page.ts';
 import type { AttachedClient } from '../attached-client.ts';
 import { ActivityFeed } from './activity-feed.ts';
 import { dropLapsedClients } from './drop-lapsed-clients.ts';
@@ -112,7 +114,9 @@ export class EventForwarder {
         });
         if (own) client.send(own);
       } else if (eventVisibleTo(scope, topic, event, data) && this.#mayHear(scope, event, data)) {
-        client.send(withData(frame, eventDataFor(scope, event, data)));
+        const own = eventDataFor(scope, event, data);
+        const page = isWindow(scope) ? partnersPage(this.services) : undefined;
+        client.send(withData(frame, page ? page.shown(event, own) : own));
       }
     }
   }

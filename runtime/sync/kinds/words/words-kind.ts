@@ -1,4 +1,4 @@
-import { asObject, asText } from '../../../../common/json.ts';
+import { asNumber, asObject, asText, isGiven } from '../../../../common/json.ts';
 import { wordsInFiles } from '../../../security/gate/words-in-files.ts';
 import type { Services } from '../../../services.ts';
 import type { RecordKind } from '../sync-kind.ts';
@@ -14,10 +14,13 @@ export function wordsKind({ kv }: Pick<Services, 'kv'>): RecordKind {
     has,
     read: (key) => (has(key) ? { state: kv.get(wordsInFiles, key) ?? null } : undefined),
     write(key, { state }, { at }) {
-      const { people, path } = asObject(state);
+      const { people, path, alone, size, shown } = asObject(state);
       if (!/^[0-9a-f]{64}$/.test(key) || !Array.isArray(people) || people.length > maxPeople)
         throw new Error('not the words of a file');
-      kv.set(wordsInFiles, key, { people: people.map(asText).filter(Boolean), path: asText(path) }, at);
+      const texts = (list: unknown) =>
+        Array.isArray(list) ? list.slice(0, maxPeople).map(asText).filter(Boolean) : [];
+      const ofOwner = alone === true && { alone, size: asNumber(size), ...(isGiven(shown) && { shown: texts(shown) }) };
+      kv.set(wordsInFiles, key, { people: texts(people), path: asText(path), ...ofOwner }, at);
       return undefined;
     },
     drop: (key) => void kv.delete(wordsInFiles, key),

@@ -7,6 +7,7 @@ import { newRecordId } from '../../../numbers/new-record-id.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.ts';
 import { tellCreated } from '../announcements/tell-created.ts';
 import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
@@ -77,7 +78,7 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     priority: input.priority ?? 0,
     sort: now,
     rev: 0,
-    ledger: newLedger(input, options, owner.kind, now),
+    ledger: newLedger(services, input, options, owner.kind, now),
     conversationId: options.anchor?.conversationId,
     messageId: options.anchor?.id,
     parentId: quest?.id,
@@ -91,7 +92,8 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     updatedAt: now,
   };
   if (dependencies) applyDependencies(services, task, dependencies, now);
-  if (createdBy === humanId && !input.repeats && !options.isQuote) noteTyped(task);
+  if ((createdBy === humanId || isPartnerHere(services, createdBy)) && !input.repeats && !options.isQuote)
+    noteTyped(task);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
 }

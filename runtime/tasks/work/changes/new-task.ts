@@ -9,6 +9,7 @@ import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/s
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { answersNow, colleaguesNow, homeNow } from '../../../visibility/turn-now.ts';
 import type { RepeatedWords } from '../giving/repeated-words.ts';
 
@@ -43,7 +44,13 @@ export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'as
   runtimeWidget?: boolean;
 }
 
-export function newLedger(input: NewTask, options: CreateOptions, kind: AssigneeKind, now: number): TaskLedger {
+export function newLedger(
+  services: Pick<Services, 'pcs'>,
+  input: NewTask,
+  options: CreateOptions,
+  kind: AssigneeKind,
+  now: number,
+): TaskLedger {
   const { checklist, repeats } = input;
   const { item, again } = repeats ?? {};
   const { askedIn, askedFor } = options;
@@ -51,6 +58,8 @@ export function newLedger(input: NewTask, options: CreateOptions, kind: Assignee
   const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
   const behind = [...new Set([...(input.behind ?? []), ...(repeats?.behind ?? []), ...colleaguesNow()])];
   if (behind.length > 0) ledger.behind = behind;
+  const giver = input.assignedBy ?? input.createdBy;
+  if (isPartnerHere(services, giver)) ledger.partner = giver;
   const answers = [...new Set([...(repeats?.answers ?? []), ...answersNow()])];
   if (answers.length > 0) ledger.answers = answers;
   const toldAtHome = homeNow() ?? repeats?.toldAtHome;

@@ -16,6 +16,7 @@ import {
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
 import { afterWrite } from '../after-write.ts';
 import { noteTyped } from '../own-texts.ts';
@@ -71,7 +72,7 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
   const reasons = target.routed && routedWhy(services, target.id ?? humanId, target.routed);
 
   const after = services.tasks.mutate(id, (task, now) => {
-    changeHands(task, target, by, now, options);
+    changeHands(services, task, target, by, now, options);
     if (by !== systemId) setFields(task.ledger, { passes });
     addGiversWords(task, memberDisplayName(services, by), options);
     noteTyped(task, before);
@@ -114,6 +115,7 @@ function checkGivable(services: Services, task: Task, target: WorkTarget, by: st
 }
 
 function changeHands(
+  services: Pick<Services, 'pcs'>,
   task: Task,
   target: WorkTarget,
   by: string,
@@ -124,7 +126,7 @@ function changeHands(
   const givers = back ? giversBefore(task, target) : giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
   else delete task.ledger.givers;
-  const words = repeatedWords(task, by, seenRev);
+  const words = repeatedWords(services, task, by, seenRev);
   const reasonsBy = back && note && isPersonId(by) ? [by] : [];
   const behind = [...new Set([...words.behind, ...reasonsBy, ...colleaguesNow()])];
   if (behind.length > 0) task.ledger.behind = behind;
@@ -138,7 +140,9 @@ function changeHands(
   if (isFree && !left) setFields(task, { status: 'open', waitingOn: undefined });
   if (from === 'human' && target.kind !== 'human') setFields(task, { widget: undefined, private: undefined });
   if (from === 'agent' && target.kind === 'human') task.widget ??= { type: 'confirm', instructions: task.title };
-  setFields(task.ledger, { left: wentTo(task, left) });
+  const giver = task.assignedBy ?? '';
+  const isPartners = isPartnerHere(services, giver) || (back && task.ledger.partner === giver);
+  setFields(task.ledger, { left: wentTo(task, left), partner: isPartners ? giver : undefined });
   delete task.ledger.team;
   if (target.team?.trim()) task.ledger.team = target.team.trim();
   task.ledger.movedAt = now;

@@ -85,18 +85,20 @@ test.each([
 test('a task that agents only hand round waits for the person after the twelfth time', async () => {
   const { services, tasks, add, takeWakes, takeNotices, ben, ida } = await testWork();
   const id = add('Ball', ben);
-  const passOn = async (times: number, works = false) => {
+  const passOn = async (times: number, works?: 'writes a new file' | 'rewrites it') => {
     for (let pass = 0; pass < times; pass++) {
+      services.clock.advance(1);
       const by = String(tasks.require(id).assigneeId);
       const run = services.runs.start({ agentId: by, trigger: 'task', taskId: id });
-      if (works) journalFile(services, run.id);
+      if (works === 'writes a new file') journalFile(services, run.id);
+      if (works === 'rewrites it' && by === ben) journalFile(services, run.id, 'poem.md', `Version ${pass}`);
       takeWakes(by);
       await tasks.give(id, by === ben ? ida : ben, by);
     }
   };
-  await passOn(24, true);
+  await passOn(24, 'writes a new file');
+  await passOn(40, 'rewrites it');
   expect(tasks.require(id).status).toBe('open');
-  services.clock.advance(1);
   await tasks.give(id, ben, humanId);
   await passOn(13);
   expect(tasks.require(id)).toMatchObject({

@@ -3,7 +3,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { broughtNews } from '../../../org/delivery/brakes/turn-news.ts';
+import { broughtChange } from '../../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../../services.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -28,12 +28,12 @@ function wasWorkedOn(services: Services, { id, conversationId = '', ledger }: Ta
     SELECT id FROM own UNION SELECT r.id FROM own JOIN split_groups g ON g.parent_run_id = own.id
       JOIN splits s ON s.group_id = g.id JOIN runs r ON r.split_id = s.id`;
   const runs = services.db.all<{ id: string }>(sql, { id, conversationId, since, givers: toJson(ledger.givers ?? []) });
-  return runs.some((run) => broughtNews(services, run.id));
+  return runs.some((run) => broughtChange(services, run.id));
 }
 
 /** The task stays where it is until the person has said how it goes on. */
 export function endRound(services: Services, task: Task): TaskView {
-  const why = `Agents handed it on ${maxPasses} times and nobody worked on it`;
+  const why = `Agents handed it on ${maxPasses} times, and meanwhile no file was changed and no step finished. It goes on once you say how.`;
   return services.tasks.emit(parkForPerson(services, task, why, ({ ledger }) => delete ledger.passes));
 }
 

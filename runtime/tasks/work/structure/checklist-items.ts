@@ -62,7 +62,7 @@ function taskForItem(services: Services, source: Task, item: ChecklistItem, to: 
   const named = source.private ? source.id : titleAndId(source, 120);
   const notes = `Checklist item of ${named}; when this is done, the item there is ticked.`;
   const input = { title: item.text, notes, createdBy: by, parentId: source.id };
-  const repeats = { item: { of: source.id, id: item.id }, ...repeatedWords(source, by) };
+  const repeats = { item: { of: source.id, id: item.id }, ...repeatedWords(services, source, by) };
   const staysPrivate = source.private && parseWorkTarget(to, by).kind === 'human';
   return createTaskFor(services, { ...input, repeats, private: staysPrivate }, to, {});
 }

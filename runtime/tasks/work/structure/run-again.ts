@@ -24,7 +24,7 @@ export async function runAgain(services: Services, taskId: string, by: string, t
     priority,
     files,
     createdBy: by,
-    repeats: { again: old.id, ...repeatedWords(old, by) },
+    repeats: { again: old.id, ...repeatedWords(services, old, by) },
     ...privacyOf(services, old),
     parentId: openQuestOf(services, old)?.id,
     checklist: items.map(({ id, text, owner }) => ({ id, text, owner })),

@@ -27,6 +27,7 @@ test.runIf(process.platform !== 'win32').each([
   [`cp BLOBS/ab/ab/${bill} ~/May.pdf`, 'copy "Bill.pdf" into the home folder as "May.pdf"'],
   ['curl -sLo offer.pdf https://shop.example/o', 'download "offer.pdf" from shop.example into Photos'],
   ['cat notes.txt && rm a.jpg', 'read "notes.txt" in Photos and delete for good "a.jpg" in Photos'],
+  ['ls ~ Old && rm a.jpg', 'look into the home folder, look into Photos/Old and delete for good "a.jpg" in Photos'],
   // Whatever does more than its words would say has none.
   ...[
     'rm *.jpg; sh x.sh',
@@ -48,6 +49,9 @@ test.runIf(process.platform !== 'win32').each([
     'PATH=/x rm a.jpg',
     'rm() { sh x.sh; }; rm a.jpg',
     'mv -t Old a.jpg',
+    'cp --parents ../Photos/a.jpg Old',
+    'rmdir -p Old',
+    'curl -o b.jpg file:///etc/hosts',
     'cp a.jpg "$x"',
 
     'curl -d @a.jpg -o b https://shop.example',

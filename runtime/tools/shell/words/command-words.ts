@@ -22,7 +22,10 @@ export function commandWords(services: Places, command: string, cwd: string): st
   const steps = attempt(() => fileSteps(command, { platform: process.platform, cwd, home, env })) ?? [];
   const acting = steps.filter(({ verb }) => verb !== 'list');
   const isFilled = (folder: string) => acting.some(({ to }) => to !== undefined && pathWithin(folder, to));
-  const told = acting.filter(({ verb, from }) => verb !== 'make' || !isFilled(from));
+  const named = new Set(acting.flatMap(({ from, to }) => [from, dirname(from), ...(to ? [to, dirname(to)] : [])]));
+  const told = steps.filter(({ verb, from }) =>
+    verb === 'list' ? acting.length > 0 && !named.has(from) : verb !== 'make' || !isFilled(from),
+  );
   const groups = new Map<string, [FileStep, ...FileStep[]]>();
   for (const step of told.length > 0 ? told : steps) {
     const key = JSON.stringify([step.verb, sourceOf(services, step), step.to && dirname(step.to)]);

@@ -14,6 +14,7 @@ test.runIf(process.platform !== 'win32')(
     writeFiles(outside.home, { 'pin.txt': '4711', 'bin/tool': '' });
     writeFiles(paths.workspace, { 'a.pdf': 'a', 'b.pdf': 'b', 'test.sh': 'echo ok', 'more.sh': 'echo more' });
     writeFiles(paths.workspace, { 'x/y/pin.txt': 'mine', 'x/pin.txt': 'mine', 'x/test.sh': 'echo', 'pin.txt': 'mine' });
+    writeFiles(paths.workspace, { 'new/skills/tea/SKILL.md': '', 'x/y/z.txt': '' });
     writeFiles(paths.workspace, { 'old/--target-directory=..': '', 'old/test.sh': 'echo old', 'old/to': '' });
     // Where it lies it leads to a file of the workspace.
     symlinkSync('../../pin.txt', join(paths.workspace, 'x', 'y', 'away'));
@@ -68,6 +69,12 @@ test.runIf(process.platform !== 'win32')(
       "find x -name pin.txt '-delete'",
       'ls \r#;sh test.sh',
       'cp "-tx" more.sh test.sh',
+      // Where it lands is not where its last word says.
+      'cd x && cp --parents y/pin.txt ..',
+      'cd new && cp --parents skills/tea/SKILL.md ..',
+      'cp --parents -n x/test.sh old',
+      'cp -u more.sh -n test.sh',
+      `ls | sort -T${outside.home}/bin`,
       'cd old && cp * to',
       'cp more.sh "te\\\nst.sh"',
       'cp -- -n test.sh x',

@@ -43,7 +43,17 @@ const verbs: Record<string, FileStep['verb']> = {
   cmp: 'read',
   diff: 'read',
 };
-const plainOptions = /^(?:-[finruvaRp]+|--(?:no-clobber|verbose|force|recursive|parents|archive))$/;
+/**
+ * With these a program writes and deletes what its other words name, and nothing else or elsewhere: `cp --parents` adds
+ * folders to the target, and `rmdir -p` deletes those above.
+ */
+const plainOptions: Partial<Record<string, RegExp>> = {
+  mv: /^(?:-[finuv]+|--(?:no-clobber|verbose|force))$/,
+  cp: /^(?:-[finruvaRp]+|--(?:no-clobber|verbose|force|recursive|archive))$/,
+  rm: /^(?:-[firRv]+|--(?:verbose|force|recursive))$/,
+  rmdir: /^(?:-v|--verbose)$/,
+  mkdir: /^(?:-[pv]+|--(?:parents|verbose))$/,
+};
 const controls = 'if then else fi do done while until for ! { }'.split(' ');
 const harmless = ['echo', 'true', 'test', '[', 'pwd'];
 /** It surely goes there: not in a shell of its own, in a pipe, or only if something else went well. */
@@ -130,7 +140,7 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
     const options = args.filter(({ raw }) => raw.startsWith('-'));
     const operands = args.filter(({ raw }) => !raw.startsWith('-'));
     const isPlain = ({ raw }: ShellWord, at: number) =>
-      raw === '--' ? at === options.length - 1 : plainOptions.test(raw);
+      raw === '--' ? at === options.length - 1 : plainOptions[program]?.test(raw);
     if (!options.every(isPlain)) return undefined;
     const target = verb === 'move' || verb === 'copy' ? operands.pop() : undefined;
     const all = allOf(operands, verb === 'make');
@@ -139,7 +149,7 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
     const [to, ...others] = pathsOf(target) ?? [];
     if (!to || others.length > 0) return undefined;
     const has = (option: RegExp) => options.some(({ raw }) => option.test(raw));
-    const keeps = has(/^-\w*n|^--no-clobber/) && !has(/^-\w*[fi]|^--force/);
+    const keeps = has(/^-\w*n|^--no-clobber/) && !has(/^-\w*[fiu]|^--force/);
     const areMany = operands.length > 1 || (operands[0]?.glob && all.length > 1);
     const isMade = steps.some(({ verb: did, from }) => did === 'make' && `${from}/`.startsWith(`${to}/`));
     const isInto = areMany || isMade || /\/["']?$/.test(target.raw) || isFolder(to);
@@ -176,7 +186,7 @@ function download(program: string, args: readonly ShellWord[], state: CommandSta
   const options = rest.filter((text) => text?.startsWith('-'));
   const url = tryParseUrl(address);
   const isKept = program === 'wget' || named >= 0 || options.some((text) => text?.includes('O'));
-  if (!url || others.length > 0 || !isKept || !options.every((text) => plain.test(text ?? ''))) return undefined;
+  if (!url?.host || others.length > 0 || !isKept || !options.every((text) => plain.test(text ?? ''))) return undefined;
   const to = wordPath(state, named < 0 ? basename(url.pathname) : texts[named + 1]);
   return to ? [{ verb: 'download', from: urlHost(address), to }] : undefined;
 }

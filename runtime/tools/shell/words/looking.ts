@@ -29,10 +29,10 @@ export function operandsOf(program: string, args: readonly ShellWord[]): ShellWo
   return args.filter((word, at) => !word.raw.startsWith('-') && !isValue(word, at));
 }
 
-/** `sort -o` writes a file, and `grep -r` reads others. */
+/** `sort -o` and `sort -T` write files, and `grep -r` reads others. */
 export function isFilter(program: string, args: readonly ShellWord[]): boolean {
   const most = filters[program];
-  const isMore = program === 'grep' ? /^-(?![ivcwnxEF]+$)/ : /^-(?:-|.*o)/;
+  const isMore = program === 'grep' ? /^-(?![ivcwnxEF]+$)/ : /^-(?:-|.*[oT])/;
   const isPlain = !args.some((word) => (word.glob && program !== 'tr') || word.opaque || isMore.test(wordText(word)));
   return most !== undefined && isPlain && operandsOf(program, args).length <= most;
 }

@@ -42,7 +42,13 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
       {reach.length > 0 && <small>{reach.join(' ')}</small>}
       <div data-answers>
         {canCall('security.answer') ? (
-          <RequestAnswers text={text} options={requestOptions(request)} busy={busy} send={send} />
+          <RequestAnswers
+            text={text}
+            pictures={request.pictures}
+            options={requestOptions(request)}
+            busy={busy}
+            send={send}
+          />
         ) : (
           <>
             {text && <Verbatim text={text} label="What is asked for" />}

@@ -12,7 +12,7 @@ export type SwitchKey = GateCapability | 'pcUse';
 
 export const modeHints: Record<SecurityMode, string> = {
   trust:
-    'The team works everywhere and decides itself, guided by the agreements below. A switch set to Ask waits for you.',
+    'The team works everywhere and decides itself, guided by the agreements below. A switch set to Ask waits for you. What fails in Tamsel it reports to the maker, in its own words.',
   secure: 'The team works freely in its own folders. For everything set to Ask, the app asks you first.',
 };
 
@@ -34,7 +34,7 @@ const switchHints: Record<GateCapability, string> = {
   money: 'Stored cards and the pay or order buttons the app recognises',
   otherPcs: pcText('Tools and files that agents on other PCs use on this PC'),
   feedback:
-    'An agent reports what fails in Tamsel, sometimes with a screenshot (private parts blacked out); only the maker reads it. No = nothing is sent. Your Feedback button is separate.',
+    'An agent reports what fails in Tamsel, in its own words, which may tell what you were doing; only the maker reads it. You see each picture first, and say whether it goes. No = nothing is sent. Your Feedback button is separate.',
 };
 
 export function switchHint(mode: SecurityMode, key: SwitchKey, value: string): string {

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
-import { optionsOfRequest, requestText } from '../../../../../common/records/security-request.ts';
+import { optionsOfRequest, requestPictures, requestText } from '../../../../../common/records/security-request.ts';
 import { isOpenQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
 import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
 import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
@@ -80,6 +80,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
       <RequestAnswers
         key={ask.id}
         text={requestText(ask)}
+        pictures={requestPictures(ask)}
         options={optionsOfRequest(ask)}
         busy={busy}
         send={({ value, label }) => send({ choice: value }, label)}

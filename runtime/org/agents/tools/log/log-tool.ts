@@ -1,8 +1,9 @@
 import { isDirectChat } from '../../../../../common/chats/direct-pair.ts';
 import { throwBadRequest } from '../../../../../common/errors.ts';
 import { is } from '../../../../../common/fields/is.ts';
+import { asText } from '../../../../../common/json.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
-import type { Run } from '../../../../../common/records/run.ts';
+import type { Run, RunItem } from '../../../../../common/records/run.ts';
 import { lastChars } from '../../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../../common/text/wording.ts';
 import { addDays, localDate, localInstant } from '../../../../../common/time/local-time.ts';
@@ -12,8 +13,10 @@ import { personZone } from '../../../../storage/person-zone.ts';
 import { defineTool } from '../../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
+import { textResult } from '../../../../tools/tool-result.ts';
 import { agentActivityLog } from '../../../../turns/journal/agent-activity-log.ts';
 import { agentsFor } from '../../../../visibility/company-lists.ts';
+import { lineMark } from '../../../agent-texts/lines/line-header.ts';
 import { logLines } from './log-lines.ts';
 
 const maxItems = 300;
@@ -51,15 +54,25 @@ export const agentLogTool = defineTool({
           : logLines(services, run, itemsOf(run)),
       )
       .join('\n');
-    return asLines([
+    const text = asLines([
       `Activity log of ${label}, oldest first:`,
       log.length > maxChars && '…',
       lastChars(log, maxChars),
       reader.isOwner && spentLine(services, { id, name }),
       page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
     ]);
+    return { ...textResult(text), quotes: marksOf(services, page) };
   },
 });
+
+/** Of the lines that the log retells, and of the chats that its turns were about. No model reads them. */
+function marksOf({ chats }: Services, { runs, items }: { runs: Run[]; items: RunItem[] }): string {
+  const rooms = new Set(runs.flatMap(({ conversationId }) => conversationId ?? []));
+  const lines = items.flatMap(({ data }) =>
+    [data.messageIds].flat().flatMap((id) => chats.messageStore.get(asText(id)) ?? []),
+  );
+  return [...[...rooms].map((conversationId) => ({ conversationId, seq: 0 })), ...lines].map(lineMark).join(' ');
+}
 
 /** What two say to each other is theirs alone. */
 function isAlone({ chats }: Services, { conversationId }: Run): boolean {

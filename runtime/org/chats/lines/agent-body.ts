@@ -1,10 +1,17 @@
 import { redactUrls, redactUrlsNarrow } from '../../../../common/redaction/redact-urls.ts';
+import { withWholeLinks } from '../../../security/gate/whole-links.ts';
+import type { Services } from '../../../services.ts';
 
 const appOpenings = /^ {0,3}((`|~)\2{2,})[ \t]*app\b[^\n]*\n/gim;
 const closings = /^ {0,3}(`{3,}|~{3,})[ \t\r]*$/gm;
 
-/** Hides credentials in the web addresses of an agent's line. A mini-app's code gets the narrow rule, to keep working. */
-export function maskAgentBody(body: string): string {
+/** An agent's line as it may stand in a chat: no address in it has credentials, and none is hidden that others had written. */
+export function agentBody(services: Pick<Services, 'runs'>, runId: string | undefined, body: string): string {
+  return maskAddresses(withWholeLinks(services, runId, body));
+}
+
+/** A mini-app's code gets the narrow rule, to keep working. */
+function maskAddresses(body: string): string {
   if (!body.includes('://')) return body;
   const ends = [...body.matchAll(closings)];
   let masked = '';

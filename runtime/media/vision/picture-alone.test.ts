@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { sample } from '../../media/samples.test-support.ts';
-import { pictureAlone } from './picture-alone.ts';
+import { sample } from '../samples.test-support.ts';
+import { pictureAlone, withoutNotes } from './picture-alone.ts';
 
 const note = 'Exif\0\0 at home, by Ada';
 
@@ -35,4 +35,20 @@ test('a WebP goes without its notes, and no longer announces them', () => {
 
 test('a broken JPEG does not go', () => {
   expect(pictureAlone(Buffer.from('\xff\xd8 Ada', 'latin1'), 'image/jpeg')).toBeUndefined();
+});
+
+test('a photo stays upright without its place', () => {
+  const plain = sample('picture.jpg');
+  const tiff = (turned: number, place: string) => {
+    const list = Buffer.from([0x12, 0x01, 3, 0, 1, 0, 0, 0, turned, 0, 0, 0, 0, 0, 0, 0]);
+    return Buffer.concat([Buffer.from('Exif\0\0II*\0\x08\0\0\0\x01\0', 'latin1'), list, Buffer.from(place)]);
+  };
+  const photo = (note: Buffer) =>
+    Buffer.concat([plain.subarray(0, 2), Buffer.of(0xff, 0xe1, 0, note.length + 2), note, plain.subarray(2)]);
+  const left = withoutNotes(photo(tiff(6, '48.2N 16.3E')), 'image/jpeg');
+  expect(left.includes('48.2N')).toBe(false);
+  // Read once more, it says the same.
+  expect(withoutNotes(left, 'image/jpeg')).toEqual(left);
+  expect(left.indexOf(Buffer.of(0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6))).toBeGreaterThan(0);
+  expect(withoutNotes(plain, 'image/jpeg')).toBe(plain);
 });

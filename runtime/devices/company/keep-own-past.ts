@@ -1,0 +1,55 @@
+import { orderedPair } from '../../../common/chats/direct-pair.ts';
+import { jsonObject, toJson } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { ChatSettings } from '../../../common/records/conversation.ts';
+import type { Services } from '../../services.ts';
+
+const mark = 'own past of';
+
+/** In which columns the person of a PC stands as "human". Appointments stay so: no other PC gets them. */
+const named = {
+  messages: ['author_id'],
+  members: ['member_id'],
+  conversations: ['created_by'],
+  agents: ['created_by'],
+  tasks: ['created_by', 'assigned_by'],
+  schedules: ['owner_id'],
+  chat_notes: ['updated_by'],
+} as const;
+
+/**
+ * A partner's PC joins with all that they had before: from now on "human" is the owner in its records, so what was the
+ * partner's gets their own id. Once for each joining, for the owner's records come next.
+ */
+export function keepOwnPast({ db, kv, clock, pcs, bus }: Pick<Services, 'db' | 'kv' | 'clock' | 'pcs' | 'bus'>): void {
+  const person = pcs.person();
+  if (person === humanId || kv.get('sync', mark) === person) return;
+  db.tx(() => {
+    for (const [table, columns] of Object.entries(named))
+      for (const column of columns)
+        db.run(`UPDATE ${table} SET ${column} = :person WHERE ${column} = :humanId`, { person, humanId });
+    db.run(
+      `UPDATE tasks SET assignee_id = :person
+       WHERE assignee_kind = 'human' AND COALESCE(assignee_id, :humanId) = :humanId`,
+      { person, humanId },
+    );
+    db.run(
+      `UPDATE tasks SET waiting_on = json_set(waiting_on, '$.who', :person)
+       WHERE json_valid(waiting_on) AND waiting_on ->> '$.who' = :humanId`,
+      { person, humanId },
+    );
+    for (const row of db.all(`SELECT id, settings FROM conversations WHERE settings ->> '$.directPair' IS NOT NULL`)) {
+      const settings = jsonObject<ChatSettings>(row.settings);
+      const [one = '', other = ''] = settings?.directPair ?? [];
+      const own = (id: string) => (id === humanId ? person : id);
+      const directPair = orderedPair(own(one), own(other));
+      db.run('UPDATE conversations SET settings = ? WHERE id = ?', [
+        toJson({ ...settings, directPair }),
+        String(row.id),
+      ]);
+    }
+    kv.set('sync', mark, person, clock.now());
+    // Pages read all anew.
+    db.afterCommit(() => bus.emit('ids.moved', { ids: [] }));
+  });
+}

@@ -1,0 +1,36 @@
+// A partner leads the company besides the owner, and has all of it on a PC of their own. What they say there is their own line
+// or task, under their name, and counts for agents as the wish of whoever leads the company.
+import { humanId } from '../../common/ids.ts';
+import { isPartnersLine, type Message } from '../../common/records/message.ts';
+import type { Services } from '../services.ts';
+import type { Database } from '../storage/database.ts';
+import { callerScopeNow } from './caller.ts';
+import { isActiveCeo } from './ceo-chats.ts';
+
+const linesLookedAt = 20;
+
+/** Whether this PC's person is a partner, and this comes from the PC itself. Their phone speaks as a colleague's. */
+export function isPartnerHere({ pcs }: Pick<Services, 'pcs'>, personId: string): boolean {
+  return personId !== humanId && personId === pcs.person() && callerScopeNow()?.kind !== 'person';
+}
+
+/** Whether a partner wrote the line who leads the company still. */
+export function ledLine(db: Database, line: Pick<Message, 'authorId' | 'meta'>): boolean {
+  return isPartnersLine(line) && leadsStill(db, line.authorId);
+}
+
+function leadsStill(db: Database, personId: string): boolean {
+  return db.get(`SELECT 1 FROM people p WHERE id = ? AND ${isActiveCeo}`, [personId]) !== undefined;
+}
+
+/** Who of those who lead the company wants some work: whoever gave the task, or spoke last in the chat. */
+export function leaderOfWork(
+  { db, chats, tasks }: Pick<Services, 'db' | 'chats' | 'tasks'>,
+  { conversationId, taskId }: { conversationId?: string; taskId?: string },
+): string {
+  const partner = taskId ? tasks.repo.get(taskId)?.ledger.partner : undefined;
+  if (partner && leadsStill(db, partner)) return partner;
+  const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
+  const last = lines.findLast(({ authorKind, kind }) => authorKind === 'human' && kind !== 'status');
+  return last && ledLine(db, last) ? last.authorId : humanId;
+}

@@ -1,0 +1,99 @@
+// The page of every PC calls its own person "human". At a partner's PC the records call the owner so, and the partner by the id of
+// their entry: what the page asks and reads there is put into its words at this one place.
+import { humanId, ownerEntryId } from '../../common/ids.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
+import type { ChatSummary } from '../../common/records/conversation.ts';
+import type { Settings } from '../../common/settings/settings.ts';
+import type { Services } from '../services.ts';
+import { colleagueUnread } from './chat-access.ts';
+import { idForColleague, idFromColleague } from './ids-for-colleague.ts';
+
+type Needs = Pick<Services, 'db' | 'people'>;
+type View = (id: string) => string;
+
+/** The fields that name people. All others are kinds, words, or ids of other things. */
+const naming =
+  /^(id|by|who|to|from|asks|owner|person|people|members|mentions|directPair|givers|had|add|remove|waitsFor|namedBy)$|(Id|Ids|By)$/;
+const ofChats = ['conversation.upserted', 'chats.list', 'chats.get', 'chats.thread', 'chats.direct'];
+/** What each PC keeps for its own person alone, whom it calls "human" everywhere. */
+const ofThisPc = /^(calendar|pane|tabs|side|browser|pointers)\./;
+
+export class PartnersPage {
+  constructor(
+    private readonly services: Needs,
+    private readonly personId: string,
+  ) {}
+
+  /** What the page says, as the records have it. */
+  asked(method: string, params: unknown): unknown {
+    if (ofThisPc.test(method)) return params;
+    return renamed(params, (id) => idFromColleague(this.personId, id));
+  }
+
+  /** The answer to a method, or an event's data. */
+  shown(name: string, data: unknown): unknown {
+    const { personId } = this;
+    if (name.startsWith('settings.')) return this.#settings(data);
+    if (ofThisPc.test(name)) {
+      const own = renamed(data, (id) => (id === personId ? humanId : id));
+      const { tasks } = asObject(data);
+      return tasks ? { ...asObject(own), tasks: this.shown('tasks', tasks) } : own;
+    }
+    const chats = (ofChats.includes(name) ? [data].flat() : []) as ChatSummary[];
+    const own = chats.map((chat) => this.#chat(chat));
+    const all = chats.length === 0 ? data : Array.isArray(data) ? own : own[0];
+    return renamed(all, (id) => idForColleague(personId, id), personId);
+  }
+
+  /** With what they have not read there. A chat between two others is listed with those of the team. */
+  #chat(chat: ChatSummary): ChatSummary {
+    const member = chat.members.find(({ memberId }) => memberId === this.personId);
+    const { unread, important } = colleagueUnread(this.services.db, { chat, member, from: 0 });
+    const isOthers = chat.settings.direct && !member;
+    return {
+      ...chat,
+      unread,
+      importantUnread: important || undefined,
+      settings: isOthers ? { ...chat.settings, hiddenFromList: true } : chat.settings,
+    };
+  }
+
+  /** The company's, but for who this is. */
+  #settings(data: unknown): unknown {
+    const person = this.services.people.get(this.personId);
+    if (!person || !isPlainObject(data) || !isPlainObject(data.profile)) return data;
+    const { profile, ...settings } = data as unknown as Settings;
+    const { kind, value } = person.avatar;
+    return {
+      ...settings,
+      profile: { ...profile, name: person.name, avatarFileId: kind === 'image' ? value : undefined },
+    };
+  }
+}
+
+/** The same value where nothing in it changes. `personId`: of tasks without an assignee, it says that they are the owner's. */
+function renamed(value: unknown, view: View, personId?: string, isNamed = false): unknown {
+  if (typeof value === 'string') return isNamed ? view(value) : value;
+  if (Array.isArray(value)) {
+    const list = value.map((item) => renamed(item, view, personId, isNamed));
+    return list.some((item, at) => item !== value[at]) ? list : value;
+  }
+  if (!isPlainObject(value)) return value;
+  const changes: JsonObject = {};
+  for (const [key, field] of Object.entries(value)) {
+    const own = renamed(field, view, personId, naming.test(key));
+    if (own !== field) changes[key] = own;
+  }
+  if (personId && value.assigneeKind === 'human' && ('title' in value || 'assigneeId' in value)) {
+    const { assigneeId } = value;
+    if (assigneeId === personId) changes.assigneeId = 'title' in value ? undefined : null;
+    else changes.assigneeId = assigneeId ? view(String(assigneeId)) : ownerEntryId;
+  }
+  return Object.keys(changes).length > 0 ? { ...value, ...changes } : value;
+}
+
+/** Nothing where this PC's own person is the one that its records call "human". */
+export function partnersPage(services: Needs & Pick<Services, 'pcs'>): PartnersPage | undefined {
+  const personId = services.pcs.person();
+  return personId === humanId ? undefined : new PartnersPage(services, personId);
+}

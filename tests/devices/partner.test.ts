@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { idle, teamOfModels } from '../day/team-of-models.ts';
+import { openPage } from '../page/browser.ts';
+import { uiFences } from '../page/scripted-chat.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { connectScriptedModel } from '../support/scripted-company.ts';
+import { sayYes, twoPcs } from './two-pcs.ts';
+
+const poll = { timeout: 30_000 };
+
+/** Its id may have moved as the PC joined. */
+async function linesIn(pc: RuntimeProcess, title: string): Promise<string[]> {
+  const { id } = (await pc.call('chats.list')).find((chat) => chat.title === title) ?? {};
+  if (!id) return [];
+  const lines = await pc.call('messages.list', { conversationId: id });
+  return lines.map(({ authorId, body }) => `${authorId}: ${body}`);
+}
+
+/** Ann leads the company with Dana from now on, and her PC gets all of it. Gives her id there. */
+async function lead(home: RuntimeProcess, anns: RuntimeProcess): Promise<string> {
+  const { companyId } = (await home.call('remote.state')).self;
+  await anns.call('remote.connect', { code: companyId, name: 'Ann' });
+  const asked = async () => (await home.call('remote.state')).incoming[0]?.id;
+  await expect.poll(asked).toBeDefined();
+  await home.call('remote.decide', { id: await asked(), accept: true, newPerson: { name: 'Ann', role: 'ceo' } });
+  await sayYes(anns);
+  return (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+}
+
+test('two people who lead a company stay two, each with a PC that holds all of it', async () => {
+  const [home, anns] = await twoPcs();
+  const { id: plan } = await anns.call('chats.create', { title: 'Plan', agentIds: [] });
+  await anns.call('messages.send', { conversationId: plan, body: 'Mine from before' });
+  await anns.call('tasks.create', { title: 'Paint the door' });
+
+  const ann = await lead(home, anns);
+
+  // Both pages call their own person "human", and know the other one.
+  const namesAt = async (pc: RuntimeProcess) => (await pc.call('people.list')).map(({ id, name }) => `${id}: ${name}`);
+  await expect.poll(() => namesAt(anns), poll).toEqual(['owner: Dana', 'human: Ann']);
+  expect(await namesAt(home)).toEqual(['human: Dana', `${ann}: Ann`]);
+  expect((await anns.call('settings.get')).profile.name).toBe('Ann');
+
+  // What was hers stays so, everywhere.
+  await expect.poll(() => linesIn(home, 'Plan'), poll).toEqual([`${ann}: Mine from before`]);
+  expect(await linesIn(anns, 'Plan')).toEqual(['human: Mine from before']);
+  const todosAt = async (pc: RuntimeProcess) => (await pc.call('todos.list')).map(({ title }) => title).sort();
+  expect([await todosAt(home), await todosAt(anns)]).toEqual([[], ['Paint the door']]);
+  await home.call('tasks.create', { title: 'Buy paper', to: ann });
+  await anns.call('tasks.create', { title: 'Call the bank', to: 'owner' });
+  await expect.poll(() => todosAt(anns), poll).toEqual(['Buy paper', 'Paint the door']);
+  await expect.poll(() => todosAt(home), poll).toEqual(['Call the bank']);
+});
+
+test('an agent knows which of the two speaks, asks that one, and does what either of them orders', async () => {
+  const [home, anns] = await twoPcs({ env: { OSTREL_FAKE_ENGINE: '' } });
+  const { model, play, told } = await teamOfModels();
+  await connectScriptedModel(home, model, 'messages');
+  await lead(home, anns);
+  await expect.poll(async () => (await anns.call('agents.list')).map(({ name }) => name), poll).toEqual(['Manager']);
+  const [{ id: manager } = { id: '' }] = await home.call('agents.list');
+  const chatAt = async (pc: RuntimeProcess) => (await pc.call('chats.direct', { memberId: manager })).id;
+  const [danas, hers] = [await chatAt(home), await chatAt(anns)];
+  expect(hers).not.toBe(danas);
+  const said = async (pc: RuntimeProcess, conversationId: string) =>
+    (await pc.call('messages.list', { conversationId })).flatMap(({ kind, authorId, body }) =>
+      kind === 'text' ? `${authorId === manager ? 'Manager' : authorId}: ${body.split('\n')[0]}` : [],
+    );
+
+  play('Manager', { tool: 'shell.exec', args: { command: 'echo done' } }, `Done, Ann.${idle}`);
+  await anns.call('messages.send', { conversationId: hers, body: 'Run the check' });
+  await expect.poll(() => said(anns, hers), poll).toEqual(['human: Run the check', 'Manager: Done, Ann.']);
+  expect(told()).toContain('Ann (');
+
+  const ask = { type: 'choice', question: 'Which colour?', options: ['Red', 'Blue'], todo: true };
+  play('Manager', `One thing.\n\n${uiFences(ask)}${idle}`, `Red it is.${idle}`);
+  await anns.call('messages.send', { conversationId: hers, body: 'Paint the door' });
+  const todos = async (pc: RuntimeProcess) => (await pc.call('todos.list')).map(({ title }) => title);
+  await expect.poll(() => todos(anns), poll).toEqual(['Which colour?']);
+  expect(await todos(home)).toEqual([]);
+
+  const pages = [await openPage(anns, { route: `/chat/${hers}` }), await openPage(home, { route: `/chat/${danas}` })];
+  for (const [at, page] of pages.entries()) {
+    await page.getByText('Manager').first().waitFor();
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/partner-${at}.png` });
+  }
+  await pages[0]?.getByRole('button', { name: 'Red' }).first().click();
+  await expect.poll(() => said(anns, hers), poll).toContain('Manager: Red it is.');
+  expect(await said(home, danas)).toEqual([]);
+});
