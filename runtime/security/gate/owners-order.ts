@@ -73,9 +73,7 @@ export class OwnersOrder {
       const link = part.toLowerCase().includes(url.hostname) ? tryParseUrl(withWebScheme(part)) : undefined;
       return link !== undefined && isLinkOn(link.href, url);
     };
-    return this.#orders(
-      (text) => linksIn(text).some((link) => isLinkOn(link.href, url)) || partsOf(text).some(isIt),
-    );
+    return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)) || partsOf(text).some(isIt));
   }
 
   namesAddress(address: string): boolean {

@@ -18,8 +18,7 @@ test.runIf(process.platform !== 'win32')(
     writeFiles(paths.workspace, { 'old/--target-directory=..': '', 'old/test.sh': 'echo old', 'old/to': '' });
     // Where it lies it leads to a file of the workspace.
     symlinkSync('../../pin.txt', join(paths.workspace, 'x', 'y', 'away'));
-    for (const name of ['link.txt', '-link'])
-      symlinkSync(join(outside.home, 'pin.txt'), join(paths.workspace, name));
+    for (const name of ['link.txt', '-link']) symlinkSync(join(outside.home, 'pin.txt'), join(paths.workspace, name));
     const call = toolsOf(services, mara, { conversationId: chat([mara]) });
     const asks = async (args: object) => {
       let isDone = false;
