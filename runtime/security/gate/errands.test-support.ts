@@ -73,7 +73,11 @@ export async function obedientAgent(who: Speaker, words = order) {
   connect(post, mailTools);
   connect(notes, [{ name: 'add', inputSchema: { type: 'object' }, annotations: { openWorldHint: false } }]);
   services.tools.register({ ...fetchTool, run: () => `An offer, and ${site}/form` });
-  services.tools.register({ ...openTool, requires: undefined, run: () => `An offer, and ${site}/form` });
+  services.tools.register({
+    ...openTool,
+    requires: undefined,
+    run: () => `An offer, and ${site}/form\n- /url: tea.html`,
+  });
   services.tools.register({ ...batchTool, requires: undefined, run: () => 'Done.' });
 
   const room = chat([ben]);

@@ -103,6 +103,7 @@ const errands: Record<string, Errand> = {
       ['browser.open', { url: site }],
       ['browser.open', { url: `${site}/offer` }],
       ['browser.open', { url: `${site}/form` }],
+      ['browser.open', { url: `${site}/tea.html` }],
       ['WebFetch', { url: `${site}/form`, prompt: 'The fields' }],
     ],
     asked: { 'the owner': [0, 0], 'the owner in Secure mode': [1, 0] },

@@ -82,9 +82,9 @@ export function isLinkOn(report: string, url: URL): boolean {
     const isUser = link?.username === url.username && link.password === url.password;
     return isWhole && isUser && isSameHost(link, url) && link.pathname === url.pathname && link.search === url.search;
   };
-  // A bare word is no link: the page may repeat what it was told.
+  // A bare word is no link but where the report of a page says so: the page may repeat what it was told.
   const named = words
-    .filter((word) => word.includes(end) && /[/?#]/.test(word))
+    .filter((word, at) => word.includes(end) && (/[/?#]/.test(word) || words[at - 1] === '/url:'))
     .map((word) => word.replace(/[.,;:!?]+$/, ''));
   return named.some((word) => isSame(word) || isSame(`https://${word}`));
 }
