@@ -3,6 +3,8 @@ import type { MarkRange } from '../../../common/dictation/marks.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { withWebScheme } from '../../../common/web-address.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import type { Services } from '../../services.ts';
 import { ownTexts } from '../../tasks/work/own-texts.ts';
@@ -65,9 +67,13 @@ export class OwnersOrder {
     );
   }
 
-  /** The whole address of a page. */
+  /** The whole address of a page, or of a site alone. */
   namesLink(url: URL): boolean {
-    return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)));
+    const isIt = (part: string) => {
+      const link = part.toLowerCase().includes(url.hostname) ? tryParseUrl(withWebScheme(part)) : undefined;
+      return link !== undefined && isLinkOn(link.href, url);
+    };
+    return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)) || partsOf(text).some(isIt));
   }
 
   namesAddress(address: string): boolean {
