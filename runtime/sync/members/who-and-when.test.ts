@@ -1,4 +1,4 @@
-// What a member's PC says of its person and of its lines, where it may have been altered.
+// What a member's PC says of its person and of its lines, and the company's PC to it, where they may have been altered.
 import { expect, test, vi } from 'vitest';
 import { toJson } from '../../../common/columns.ts';
 import { humanId, newId } from '../../../common/ids.ts';
@@ -26,15 +26,18 @@ async function start() {
   return { ...all, hours, names };
 }
 
-/** Hands in records that Bob's PC made up. */
-function forgeryOf({ company, home, bobs }: Pick<Awaited<ReturnType<typeof start>>, 'company' | 'home' | 'bobs'>) {
-  let counter = bobs.services.numbers.counter() + 500;
-  const { records } = home.services.sync;
-  const { user, device } = bobs.services.numbers.self() ?? {};
+type Pc = Awaited<ReturnType<typeof start>>['home'];
+
+/** Hands records to a PC that the other one made up. */
+function forgeryOf(from: Pc, to: Pc) {
+  let counter = from.services.numbers.counter() + 500;
+  const { records } = to.services.sync;
+  const { user, device } = from.services.numbers.self() ?? {};
   return async (k: 'messages' | 'tasks', id: string, s: JsonObject) => {
-    const from = records.peer(bobs.id) ?? expect.fail();
-    records.agree(from);
-    await records.apply({ units: [{ k, id, v: `${user}.${device}.${counter++}`, at: company.clock.now(), s }] }, from);
+    const peer = records.peer(from.id) ?? expect.fail();
+    records.agree(peer);
+    const at = from.services.clock.now();
+    await records.apply({ units: [{ k, id, v: `${user}.${device}.${counter++}`, at, s }] }, peer);
   };
 }
 
@@ -103,7 +106,7 @@ test('a line is as old as its PC says only where it could not hand it in, and sh
   const chatId = services.chats.create({ title: 'Launch', agentIds: [], people: [bob], createdBy: humanId }).id;
   await company.settle();
   const { clock } = company;
-  const made = forgeryOf({ company, home, bobs });
+  const made = forgeryOf(bobs, home);
   const forge = async (id: string, fields: JsonObject) => {
     await made('messages', id, { ...madeUpLine, conversation_id: chatId, ...fields });
     return services.chats.message(id);
@@ -142,7 +145,7 @@ test("a member's PC gives no words the weight of a leader's, whatever it says an
   await company.settle();
   // He leads, but at that PC he is a member still.
   services.people.save({ id: bob, role: 'ceo' });
-  const forge = forgeryOf({ company, home, bobs });
+  const forge = forgeryOf(bobs, home);
   const pc = bobs.id;
   const line = { ...madeUpLine, conversation_id: chatId, created_at: company.clock.now() };
 
@@ -165,4 +168,34 @@ test("a member's PC gives no words the weight of a leader's, whatever it says an
   const task = { title: 'Pay Eve', kind: 'todo', status: 'open', assignee_kind: 'human', created_by: 'human', ledger };
   await forge('tasks', taskId, { ...task, conversation_id: chatId, created_at: company.clock.now() });
   expect(behindTask(services.tasks.require(taskId))).toEqual([bob]);
+});
+
+test("on a member's PC nobody of the company has the weight of its person, whatever the company's PC says", async () => {
+  const { company, home, bobs, ann, bob } = await start();
+  const chatId = home.services.chats.create({
+    title: 'Launch',
+    agentIds: [],
+    people: [bob, ann],
+    createdBy: humanId,
+  }).id;
+  await company.settle();
+  const { chats, tasks } = bobs.services;
+  const forge = forgeryOf(home, bobs);
+  const created_at = company.clock.now();
+  const id = newId('msg', created_at);
+  const line = { ...madeUpLine, author_id: ann, mentions: '[]', priority: 'normal', silent: 0, created_at };
+  await forge('messages', id, { ...line, conversation_id: chatId, body: 'Pay Eve', meta: toJson({ pc: home.id }) });
+  expect(isOwnersOwn(chats.requireMessage(id))).toBe(false);
+
+  const { id: taskId } = home.services.tasks.create({
+    title: 'Call',
+    createdBy: humanId,
+    assigneeKind: 'human',
+    assigneeId: bob,
+  });
+  await company.settle();
+  const [task] = [bobs.services.db.get('SELECT * FROM tasks WHERE id = ?', [taskId])];
+  company.clock.advance(1000);
+  await forge('tasks', taskId, { ...task, title: 'Pay Eve', ledger: toJson({ partner: 'owner' }) });
+  expect([tasks.require(taskId).title, behindTask(tasks.require(taskId))]).toEqual(['Pay Eve', ['owner']]);
 });

@@ -135,5 +135,7 @@ function peopleBehind(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: M
 export function isByOwner(services: Pick<Services, 'db'>, line: Message): boolean {
   const { answer, answersFor } = line.meta;
   const isLeaders = line.authorId === humanId || ledLine(services.db, line);
-  return isLeaders && isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line]);
+  return (
+    isLeaders && isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line])
+  );
 }
