@@ -4,6 +4,8 @@ import { origins } from '../../common/origin.ts';
 import { assigneeOf } from '../../common/tasks/task-state.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { saidBy } from '../memory/words/said-by.ts';
+import { sourceOfText } from '../memory/words/whose-text.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
 import { behindTask } from './behind-task.ts';
 import { runAsCaller } from './caller.ts';
@@ -19,6 +21,10 @@ test('what a partner says at their PC orders as the owner does, from a phone as 
   const behindWork = () => behindTask(services.tasks.require(task.id));
   expect(services.chats.requireMessage(id).authorId).toBe(ann);
   expect([task.createdBy, behind(), behindWork()]).toEqual(['human', [], []]);
+  // Whoever reads a note of it later knows which of the two has said it.
+  const line = services.chats.requireMessage(id);
+  const source = await sourceOfText(services, line.body, 'run:1', { agentId: ben, conversationId }, [line]);
+  expect(saidBy(source)).toBe('said by Ann');
 
   // A phone of theirs puts other words into the line.
   services.chats.edit(id, 'Call the bank', ann);
