@@ -98,7 +98,7 @@ export function originOfNewTask(services: Services, input: NewTask, quest: Task 
     (conversationId ? originOfChat(services, conversationId) : undefined) ??
     quest?.origin ??
     originOfTurns(services, createdBy) ??
-    (createdBy === humanId ? origins.todoList : origins.system)
+    (isHumanId(createdBy) ? origins.todoList : origins.system)
   );
 }
 
