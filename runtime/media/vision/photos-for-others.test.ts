@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
@@ -62,7 +63,16 @@ test('others get a photo without its place by every way, and its sender saves th
   expect(await tells(named())).toBe(false);
 
   // With its line, the original goes too.
-  const reclaim = vi.spyOn(files, 'reclaim');
-  chats.removeMessage(inGroup.sent.id, humanId);
-  expect(reclaim.mock.calls.flatMap(([ids]) => ids)).toContain(inGroup.id);
+  const other = await files.put(photo('47.1N 15.4E'), 'lake.jpg');
+  const attachments = [{ fileId: other.id }];
+  const last = await callMethod(services, 'messages.send', { conversationId: shared, body: 'Lake', attachments });
+  const left = async () => {
+    services.clock.advance(2 * dayMs);
+    files.reconcileOrphans();
+    await files.reclaimer.idle();
+    return files.get(other.id) !== undefined;
+  };
+  expect(await left()).toBe(true);
+  chats.removeMessage(last.id, humanId);
+  expect(await left()).toBe(false);
 });

@@ -51,9 +51,10 @@ async function photoAlone(services: Services, fileId: string): Promise<StoredFil
   const { db, files } = services;
   const file = files.get(fileId);
   if (!file || !mayHaveNotes(file.mime)) return undefined;
-  const bytes = await files.read(fileId);
-  const data = withoutNotes(bytes, file.mime);
-  if (data === bytes) return undefined;
+  // It may lie on a PC that is away: a line that quotes it goes out all the same.
+  const bytes = await files.read(fileId).catch(() => undefined);
+  const data = bytes && withoutNotes(bytes, file.mime);
+  if (!data || data === bytes) return undefined;
   const copy = await files.put(data, file.name, file.mime);
   const small = visionCopyOf(services, fileId);
   if (small && !visionCopyOf(services, copy.id))
