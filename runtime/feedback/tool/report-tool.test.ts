@@ -64,7 +64,7 @@ test('an agent reports with a covered image, and hears what could not go along',
   const shown = await Promise.all(asked.flatMap(({ pictures = [] }) => pictures.map((id) => services.files.read(id))));
   expect(shown.map((bytes) => bytes.toString('base64'))).toEqual([whole!.base64, covered!.base64]);
   await report({ text: 'Only words' });
-  expect(asked).toMatchObject([{ text: expect.stringContaining(bug.text), onceOnly: true }]);
+  expect(asked).toMatchObject([{ text: bug.text, onceOnly: true }]);
   expect(Buffer.from(whole!.base64, 'base64')).toEqual(sample('picture.webp'));
   const original = (await decodePng(sample('picture.png')))!;
   const { width, height, channels } = original;

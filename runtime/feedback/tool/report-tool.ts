@@ -65,6 +65,7 @@ export const reportTool = defineTool({
   },
   describe: ({ kind, text }) => ({
     summary: `Feedback to Tamsel's maker (${kind}): ${brief(text, 60)}`,
+    given: text,
     resource: "Tamsel's maker",
     reversible: false,
     external: true,
@@ -86,7 +87,7 @@ export const reportTool = defineTool({
     if (!feedbackAllowed(services)) throw new OstrelError('forbidden', offText);
     if (found.fileIds.length === 0) return {};
     const what = found.fileIds.length === 1 ? 'a picture' : `${found.fileIds.length} pictures`;
-    return { wish: `send ${what} to Tamsel's maker`, given: args.text, pictures: found.fileIds };
+    return { wish: `send ${what} to Tamsel's maker`, pictures: found.fileIds };
   },
   run(args, context) {
     if (!feedbackAllowed(context.services)) return errorResult(offText);

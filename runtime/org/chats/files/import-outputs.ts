@@ -32,7 +32,7 @@ export async function importOutputs(
   const rewritten = namesFiles ? await attempt(rewrite) : undefined;
   const uploaded = handed.length > 0 ? await attempt(() => attachmentsFromUploads(services, handed)) : undefined;
   for (const error of uploaded?.errors ?? []) services.log.warn('engine file not stored', { messageId, error });
-  const attachments = await attachedForOthers(services, chatId, uploaded?.attachments ?? []);
+  const attachments = (await attempt(() => attachedForOthers(services, chatId, uploaded?.attachments ?? []))) ?? [];
 
   const line = services.chats.message(messageId);
   const unchanged = line?.body === body;

@@ -36,7 +36,11 @@ async function postLine(params: ParamsOf<'messages.send'>, context: RpcContext):
   // Everything is read before a call is joined: a refused line must not leave one running.
   const author = personOfCall(context);
   const input = readOwnLine(services, author, chat.id, params, isScript(scope) ? 'script' : params.via);
-  if (input.attachments?.length) input.attachments = await attachedForOthers(services, chat.id, input.attachments);
+  if (input.attachments?.length) {
+    input.attachments = await attachedForOthers(services, chat.id, input.attachments);
+    // It may have been deleted meanwhile.
+    services.chats.require(chat.id);
+  }
   const live = joinLiveCall(context, input);
   const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
   if (live?.forTalker) services.calls.talker.heard(line);
