@@ -21,6 +21,7 @@ export const decisionFields = {
   user: is.integer(1, 1_000_000_000).maybe(),
   newPerson: newPerson.maybe(),
   replace: is.boolean.maybe(),
+  plans: is.boolean.maybe(),
 };
 
 /** New devices for the company, and this one for another. */

@@ -1,4 +1,5 @@
 // What the two sides of pairing show to their people.
+import type { Receiver } from '../devices/crossings.ts';
 import type { DeviceKind } from './device.ts';
 
 export interface IncomingRequest {
@@ -16,7 +17,8 @@ export interface IncomingRequest {
   hasPlace?: true;
   /** What the newcomer calls its person. */
   proposedName?: string;
-  user?: { n: number; name: string };
+  /** `id`: of their record on the PC that shows the request. */
+  user?: { n: number; name: string; id?: string };
   /** The phones whose place this one may take, should it be the same one. */
   replaces?: OlderPhone[];
 }
@@ -56,6 +58,10 @@ export interface OutgoingRequest {
   owner?: string;
   /** The device at which somebody accepted: it showed the same code. */
   acceptedAt?: string;
+  /** Once accepted: as whose PC, which says what it shares with the others. */
+  joinsAs?: Receiver;
+  /** Who owns the company. */
+  leader?: string;
   fingerprint: string;
   code: string;
   status: OutgoingStatus;
@@ -75,6 +81,8 @@ export interface Decision {
   /** Whose device it becomes. */
   user?: number;
   newPerson?: NewPerson;
+  /** Whether a colleague's PC gets the sign-ins of the company's AI plans. */
+  plans?: boolean;
   /** The older phone rows of the same phone end. */
   replace?: boolean;
   /** What the device is to be called. */

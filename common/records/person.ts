@@ -11,6 +11,8 @@ export interface PersonScopes {
   spaces: 'all' | 'allButPrivate' | string[];
   startChats: boolean;
   assignAgents: boolean;
+  /** Their PCs get the sign-ins of the company's AI plans. */
+  plans: boolean;
 }
 
 interface PersonDevice {
@@ -50,12 +52,14 @@ export interface AuditEntry {
 }
 
 export function normalizePersonScopes(value: unknown): PersonScopes {
-  const { spaces, startChats, assignAgents } = isPlainObject(value) ? value : ({} as JsonObject);
+  const { spaces, startChats, assignAgents, plans } = isPlainObject(value) ? value : ({} as JsonObject);
   const listed = Array.isArray(spaces) ? spaces.filter((id) => typeof id === 'string' && id.length <= 64) : [];
   return {
     spaces: spaces === 'all' || spaces === 'allButPrivate' ? spaces : [...new Set<string>(listed)].slice(0, 50),
     startChats: startChats !== false,
     assignAgents: assignAgents !== false,
+    // Versions before 0.3.55 gave them to everybody, and whoever has them keeps them.
+    plans: plans !== false,
   };
 }
 

@@ -35,6 +35,7 @@ export const sharedColumns = {
         private: { with: 'spaces' },
         startChats: single,
         assignAgents: single,
+        plans: single,
       },
     },
     status: single,

@@ -23,6 +23,8 @@ const knownSince = {
   provenRemovals: '0.3.52',
   /** Two colleagues call each other, and hear each other through the company's PC. */
   colleagueCalls: '0.3.54',
+  /** A colleague's PC gets the sign-ins of plans only where somebody ticked that. */
+  tickedPlans: '0.3.55',
 } as const;
 
 export type Knowledge = keyof typeof knownSince;

@@ -18,6 +18,7 @@ import { noteLinkedTimes } from './members/linked-times.ts';
 import { shareMembersName } from './members/members-name.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
 import { tellOfMissedPlans } from './members/plans-for-members.ts';
+import { tellWhatIsShared } from './members/tell-what-is-shared.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
@@ -51,6 +52,7 @@ export function startSync(services: Services): () => void {
     services.workStop.start(),
     followDevices(services),
   );
+  tellWhatIsShared(services);
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };

@@ -25,8 +25,9 @@ export async function removeDevices(
   tellKeptLogins(
     services,
     [...ids, ...also].flatMap((id) => {
-      const { kind, name } = pcs.store.get(id) ?? {};
-      return kind === 'pc' && name ? name : [];
+      const { kind, name, personId } = pcs.store.get(id) ?? {};
+      const hadPlans = !personId || people.repo.get(personId)?.scopes.plans;
+      return kind === 'pc' && name && hadPlans ? name : [];
     }),
   );
   const left = new Set(numbers.devices().map(({ user }) => user));

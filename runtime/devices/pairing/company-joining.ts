@@ -1,3 +1,5 @@
+import type { Receiver } from '../../../common/devices/crossings.ts';
+import { humanId } from '../../../common/ids.ts';
 import { asObject, asText, tryParseJson } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
@@ -39,6 +41,10 @@ export interface JoinOffer {
   owner: string;
   /** At which somebody said yes. Older companies don't say. */
   acceptedAt: string;
+  /** As whose PC, which says what it shares with the others. */
+  joinsAs: Receiver;
+  /** Who owns the company. */
+  leader: string;
   /** Gives what the person still has to do. */
   take(): Promise<string | undefined>;
 }
@@ -66,8 +72,18 @@ export async function sealJoining(host: Services['host'], joining: Joining): Pro
 }
 
 /** What the person reads before their yes. */
-export function shownOf({ company, person, owner, acceptedAt }: ReadAnswer): Omit<JoinOffer, 'take'> {
-  return { company: company.name, person, owner, acceptedAt };
+export function shownOf(read: ReadAnswer): Omit<JoinOffer, 'take'> {
+  const { company, person, owner, acceptedAt, users } = read;
+  const joinsAs = receiverIn(read);
+  const leader = joinsAs === 'furtherPc' ? person : (users.find(({ ref }) => ref === humanId)?.name ?? '');
+  return { company: company.name, person, owner, acceptedAt, joinsAs, leader };
+}
+
+function receiverIn({ me, by, users }: ReadAnswer): Receiver {
+  const { ref, role } = users.find(({ n }) => n === me.user) ?? {};
+  if (ref === humanId) return 'ownPc';
+  if (role === 'ceo') return 'partnersPc';
+  return by === me.user ? 'furtherPc' : 'colleaguesPc';
 }
 
 /** Makes this PC one of a company's: as a whole, even if the runtime ends on the way. */

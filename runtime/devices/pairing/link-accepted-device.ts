@@ -27,7 +27,7 @@ export async function linkAcceptedDevice(
     'clock' | 'db' | 'numbers' | 'pcs' | 'sync' | 'security' | 'notifications' | 'devices' | 'pwa' | 'people'
   >,
   { island, newcomers, createPerson, companyName }: LinkParts,
-  { info, kind, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
+  { info, kind, user: chosen, newPerson, plans, replace, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
   const { numbers, people, pcs, db } = services;
   const self = island.self();
@@ -59,7 +59,7 @@ export async function linkAcceptedDevice(
     const { personId } = relation;
     const isListedOnly = isMembersPc(db) && !people.repo.get(personId ?? '');
     if (personId && personId !== humanId && !isListedOnly)
-      people.joinedWith(personId, { id: deviceId, name: info.name });
+      people.joinedWith(personId, { id: deviceId, name: info.name }, isPc ? plans : undefined);
     const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
     return { owner, deviceId, answer, isNew };
   });

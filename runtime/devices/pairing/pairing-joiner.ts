@@ -250,6 +250,8 @@ export class PairingJoiner {
     view.person = cleanDeviceName(offer.person, maxNameChars) || undefined;
     view.owner = cleanDeviceName(offer.owner, maxNameChars) || undefined;
     view.acceptedAt = cleanDeviceName(offer.acceptedAt) || undefined;
+    view.joinsAs = offer.joinsAs;
+    view.leader = cleanDeviceName(offer.leader, maxNameChars) || undefined;
     this.#awaitYes(current, 'compare', requestMs);
   }
 

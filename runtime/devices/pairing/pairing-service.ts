@@ -24,6 +24,7 @@ import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice, countsForRequests, mayAddDevice, mayShowRequest } from '../company/company-rights.ts';
 import { leftCompanyOf } from '../company/left-companies.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
+import { knows } from '../known-since.ts';
 import type { Post } from './ask-target.ts';
 import type { CompanyJoiningNeeds } from './company-joining.ts';
 import { CompanyJoining } from './company-joining.ts';
@@ -169,7 +170,7 @@ export class PairingService implements PairingEndpoint {
     const strays = this.#relay.strays();
     return dropUndefined({
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
-      incoming: [...this.#incomingHere(), ...this.#relay.requests()],
+      incoming: [...this.#incomingHere(), ...this.#relay.requests()].map((request) => this.#withPerson(request)),
       strays: strays.length > 0 ? strays : undefined,
       isFull: this.target.isFull() || undefined,
       place: this.target.place,
@@ -181,6 +182,15 @@ export class PairingService implements PairingEndpoint {
   async decide(id: string, accept: boolean, { via, ...decision }: Decision & { via?: string }): Promise<void> {
     if (!via && this.target.holds(id)) return this.#decideHere(id, accept, decision, this.parts.island.selfKey);
     const { by: _, ...told } = decision;
+    const waitsOn = via ? this.parts.services.pcs.store.get(via) : undefined;
+    if (waitsOn && !knows(waitsOn, 'tickedPlans')) {
+      if (told.plans === false)
+        throw new OstrelError(
+          'conflict',
+          `Update Tamsel on ${waitsOn.name} first: it would give that PC the sign-ins of your AI plans.`,
+        );
+      delete told.plans;
+    }
     await this.#relay.decide(dropUndefined({ id, accept, ...told }), via);
   }
 
@@ -207,8 +217,11 @@ export class PairingService implements PairingEndpoint {
 
   /** With the rights of the device at which the person answered. */
   #decideHere(id: string, accept: boolean, decision: Decision, key: string): void {
-    const by = decision.by ?? this.parts.services.numbers.deviceByKey(key)?.n;
-    this.target.decide(id, accept, { ...decision, by }, key);
+    const { numbers } = this.parts.services;
+    const by = decision.by ?? numbers.deviceByKey(key)?.n;
+    // Members let in their own devices, and give themselves nothing of the company's by that.
+    const plans = ceoDevice(numbers, key) ? decision.plans : undefined;
+    this.target.decide(id, accept, { ...decision, plans, by }, key);
   }
 
   #self(): object {
@@ -243,6 +256,11 @@ export class PairingService implements PairingEndpoint {
         .filter(({ personId = humanId }) => !asked || personId === asked);
       return replaces.length > 0 ? { ...request, replaces } : request;
     });
+  }
+
+  #withPerson<Request extends IncomingRequest>(request: Request): Request {
+    const id = request.user && this.parts.services.numbers.user(request.user.n)?.ref;
+    return request.user && id ? { ...request, user: { ...request.user, id } } : request;
   }
 
   #isInCompany(): boolean {

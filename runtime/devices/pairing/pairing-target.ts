@@ -179,7 +179,8 @@ export class PairingTarget {
     }
     const name = cleanDeviceName(decision.name);
     if (name) session.info = { ...session.info, name };
-    session.decision = dropUndefined({ user, newPerson, replace: decision.replace || undefined, by: decision.by });
+    const { by, plans, replace } = decision;
+    session.decision = dropUndefined({ user, newPerson, plans, replace: replace || undefined, by });
     this.#expireAt(session, Math.max(session.expiresAt, this.parts.clock.now() + acceptedMs));
     this.#end(session, 'accepted');
   }

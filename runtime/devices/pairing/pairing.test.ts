@@ -65,7 +65,15 @@ function meeting(
     check: ignore,
     holdListener: async () => () => {},
     asker: async () => ({ self: infoOf(laptop, 'Laptop'), sign: laptop.sign }),
-    offered: () => ({ company: 'Acme', person: 'Ann', owner: 'Dana', acceptedAt: 'Home', take: joined }),
+    offered: () => ({
+      company: 'Acme',
+      person: 'Ann',
+      owner: 'Dana',
+      joinsAs: 'ownPc' as const,
+      leader: 'Ann',
+      acceptedAt: 'Home',
+      take: joined,
+    }),
     find: async () => pcs.map((pc) => pc.found),
     post: async (address, message) =>
       between(await targetAt(address).handle(between(message, message), { address: '10.0.9.9' }), message),

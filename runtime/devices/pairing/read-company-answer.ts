@@ -22,7 +22,9 @@ export interface ReadAnswer {
   me: OwnNumbers;
   /** The person whose device this one becomes. */
   person: string;
-  /** Whose device accepted it, and at which one somebody said so. */
+  /** The number of whoever's device accepted it. */
+  by: number;
+  /** Whose that is, and at which one somebody said so. */
   owner: string;
   acceptedAt: string;
   company: { name: string; key: unknown; isSecure: boolean };
@@ -63,6 +65,7 @@ export function readCompanyAnswer(value: unknown, from: DeviceInfo, self: { key:
   return {
     me,
     person: nameOf(me.user),
+    by: accepting.user,
     owner: nameOf(accepting.user),
     acceptedAt: asText(answer.acceptedAt),
     company: { name, key: company.key, isSecure: company.security === 'secure' },

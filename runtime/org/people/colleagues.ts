@@ -23,7 +23,7 @@ function colleagueOf({ id, name, title, ceo, invited, left }: JsonObject): Perso
     status: left ? 'revoked' : invited ? 'invited' : 'active',
     owner: false,
     role: ceo ? 'ceo' : 'member',
-    scopes: { spaces: [], startChats: true, assignAgents: true },
+    scopes: { spaces: [], startChats: true, assignAgents: true, plans: false },
     createdAt: 0,
     updatedAt: 0,
     fromEmployer: true,

@@ -137,14 +137,16 @@ export class PeopleService {
     return true;
   }
 
-  joinedWith(id: string, device: { id: string; name: string }): Person {
+  /** `plans`: whether their PCs get the sign-ins of the company's AI plans. What is left out stays. */
+  joinedWith(id: string, device: { id: string; name: string }, plans?: boolean): Person {
     const person = this.repo.get(id);
     if (!person || person.owner || person.status === 'revoked') {
       throw new OstrelError('forbidden', 'This person no longer has access.');
     }
     const now = this.services.clock.now();
     const { revokedAt, ...present } = person;
-    this.repo.save({ ...present, status: 'active', joinedAt: person.joinedAt ?? now, updatedAt: now });
+    const scopes = { ...person.scopes, plans: plans ?? person.scopes.plans };
+    this.repo.save({ ...present, scopes, status: 'active', joinedAt: person.joinedAt ?? now, updatedAt: now });
     this.record(id, humanId, 'joined', { deviceId: device.id, device: device.name });
     const joined = this.emit(id);
     if (revokedAt !== undefined) rejoinChats(this.services, person, revokedAt);

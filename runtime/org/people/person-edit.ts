@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { asObject } from '../../../common/json.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import {
   normalizePersonScopes,
@@ -23,9 +24,14 @@ export interface PersonInput {
   role?: string;
 }
 
-/** A member gets the private agents only when somebody says so. */
+/** A member gets the private agents, and the sign-ins of plans, only when somebody says so. */
 function fullScopes(role: PersonRole): PersonScopes {
-  return { spaces: role === 'ceo' ? 'all' : 'allButPrivate', startChats: true, assignAgents: true };
+  return {
+    spaces: role === 'ceo' ? 'all' : 'allButPrivate',
+    startChats: true,
+    assignAgents: true,
+    plans: role === 'ceo',
+  };
 }
 
 /** Invited, and without a device yet. */
@@ -58,7 +64,8 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   if (input.title !== undefined) next.title = checkBoundedText(input.title, 'title', personTitleMax).trim();
   if (input.avatar !== undefined) next.avatar = readAvatar(input.avatar);
   if (!person.owner) {
-    if (input.scopes !== undefined) next.scopes = checkScopes(services, input.scopes);
+    if (input.scopes !== undefined)
+      next.scopes = checkScopes(services, { plans: person.scopes.plans, ...asObject(input.scopes) });
     if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
     if (next.role === 'ceo') next.scopes = fullScopes('ceo');
     // Later than the former one, whatever the clock of the PC showed that gave it.

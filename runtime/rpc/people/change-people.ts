@@ -17,6 +17,8 @@ export const savePerson: Handler<'people.save'> = async (params, context) => {
   input.id &&= managedPersonId(services, caller, input.id);
   input.managerId &&= caller.real(input.managerId);
   const before = input.id === undefined ? undefined : services.people.get(input.id);
+  // On a phone or browser, another CEO has none of the company's sign-ins, and gives none away.
+  if (caller.colleague && input.scopes) input.scopes = { ...input.scopes, plans: before?.scopes.plans ?? false };
   const isDemoted = before && !before.owner && before.role === 'ceo' && input.role === 'member';
   const end = isDemoted && endOfLeading(services, extras.network.island, before);
   const person = services.people.save(input, caller.id);

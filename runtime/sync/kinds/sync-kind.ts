@@ -1,3 +1,4 @@
+import type { Crosses } from '../../../common/devices/crossings.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit } from '../../../common/records/sync-unit.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -43,8 +44,8 @@ export class NotHereYet extends Error {
 export type ReportChange = (kind: string, key: string, gone?: boolean) => void;
 
 interface KindBasics {
-  /** `k` on the wire. */
-  readonly name: string;
+  /** `k` on the wire. Who gets it stands in the list of what crosses. */
+  readonly name: Crosses;
   /** What of a state counts as a change, when not all of it does. */
   compared?(state: JsonObject): JsonObject;
   /** Whether the state says "removed". Such a state still travels. */

@@ -199,7 +199,7 @@ export class LinkedPc {
 
   writeFile(key: string, text: string): void {
     this.files.set(key, text);
-    this.services.sync.records.changed('files-here', key);
+    this.services.sync.records.changed('file', key);
   }
 
   /** Who has which number, users and devices. */
@@ -217,7 +217,7 @@ export class LinkedPc {
   #filesKind(): OutsideKind {
     const { files } = this;
     return {
-      name: 'files-here',
+      name: 'file',
       isOutside: true,
       together: true,
       keys: async () => [...files.keys()],

@@ -143,7 +143,7 @@ test('a large file that comes nearer with each try arrives in the end', async ()
 });
 
 function hasFiles({ method, params }: { method: string; params: JsonObject }): boolean {
-  return method === 'sync.units' && asObjects(params.units).some(({ k }) => k === 'files-here');
+  return method === 'sync.units' && asObjects(params.units).some(({ k }) => k === 'file');
 }
 
 /** Whether `pc` says that it has all that the other has written. */

@@ -35,7 +35,7 @@ export class CatchUp {
   constructor(
     private readonly services: Pick<
       Services,
-      'clock' | 'log' | 'db' | 'kv' | 'bus' | 'numbers' | 'pcs' | 'sync' | 'agents' | 'chats' | 'people'
+      'clock' | 'log' | 'db' | 'kv' | 'bus' | 'numbers' | 'pcs' | 'sync' | 'agents' | 'chats' | 'accounts' | 'people'
     >,
     private readonly gates: CompanyGates,
     private readonly timers: Timers = unrefTimers,
@@ -98,7 +98,7 @@ export class CatchUp {
     if (here.personId) return handUnconfirmed(services, gates.company, peer);
     if (isMember(there)) {
       const { given } = gates;
-      return reviewMember(services, { peer, personId: there.personId, given, reads: this.#reads, isFresh });
+      return reviewMember(services, { peer, ...there, given, reads: this.#reads, isFresh });
     }
   }
 

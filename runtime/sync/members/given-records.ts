@@ -17,10 +17,10 @@ interface Given {
 export const givenNamespace = 'sync.given';
 /** What is remembered of each device, under its number. */
 export const givenNamespaces = [givenNamespace, 'sync.backfill', 'sync.homes'] as const;
-const kinds = ['conversations', 'agents', 'tasks'];
+const kinds = ['conversations', 'agents', 'tasks', 'accounts'];
 
 /**
- * Which of the company's chats, agents and tasks each device of a member has: what its person may no longer read is taken
+ * Which of the company's chats, agents, tasks and plans each device of a member has: what its person may no longer read is taken
  * from it. Lines stay with who has read them.
  */
 export class GivenRecords {

@@ -1,8 +1,8 @@
+import { crossesTo, type Receiver } from '../../../common/devices/crossings.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
 import type { Services } from '../../services.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
-import { sharedTables } from '../shared-tables.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { Seat } from './seat.ts';
 
@@ -10,34 +10,39 @@ import type { Seat } from './seat.ts';
 export function isSharedAmongOwn(
   services: Pick<Services, 'agents' | 'pcs'>,
   { k, id }: Pick<SyncUnitWire, 'k' | 'id'>,
-  [here, there]: [Seat, Seat],
+  seats: [Seat, Seat],
   peer: SyncPeer,
 ): boolean {
-  const areOnesOwn = here.user === there.user;
-  // Another CEO's PC keeps the company's records too, but what its person has read and plans is theirs.
-  if (k === 'reads' || k === 'calendar_events') return areOnesOwn;
-  // Who is in the company, and as what, a member's PC hears from the company alone.
-  if (k === 'people' && here.personId) return false;
-  if (Object.hasOwn(sharedTables, k) || k === 'users' || k === 'devices') return true;
-  if (!here.isPc || !there.isPc) return false;
-  if (k === 'record' || k === 'blocks') return true;
-  // What its person has read is theirs.
-  if (k === 'tabs' || k === 'words') return areOnesOwn;
-  if (k === 'home' || k === 'browser') return otherHomes(services, id.split(/[:@]/)[0] ?? '').includes(peer.id);
-  return !here.personId && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);
+  const extent = crossesTo(k, receiverOf(seats));
+  // Of an agent's projects and browser, a PC has what is at home there.
+  return extent === 'some' ? otherHomes(services, id.split(/[:@]/)[0] ?? '').includes(peer.id) : extent === 'all';
 }
 
-/** A plan's usage and its login go to the owner's PCs, and with a plan of the company to the members' PCs and back. */
+/** The other device, as the list of what crosses calls it. Of two that keep the same records, either may be the one that sends. */
+export function receiverOf([here, there]: [Seat, Seat]): Receiver {
+  if (here.personId !== there.personId)
+    return there.personId === undefined ? 'company' : there.isPc ? 'colleaguesPc' : 'colleaguesPhone';
+  if (here.personId !== undefined) return there.isPc ? 'furtherPc' : 'furtherPhone';
+  if (here.user !== there.user) return 'partnersPc';
+  return there.isPc ? 'ownPc' : 'ownPhone';
+}
+
+/**
+ * A plan's usage and its login go to the owner's PCs. With a plan of the company they go to the PCs of those members who were
+ * given the plans, and back.
+ */
 export function isPlanShared(
-  { accounts, kv }: Pick<Services, 'accounts' | 'kv'>,
+  { accounts, kv, people }: Pick<Services, 'accounts' | 'kv' | 'people'>,
   id: string,
   here: Seat,
   there: Seat,
 ): boolean {
   const account = accounts.get(id);
-  if (!here.isPc || !there.isPc || account?.thisPcOnly) return false;
-  if (here.personId === there.personId) return true;
+  const extent = crossesTo('logins', receiverOf([here, there]));
+  if (!extent || !there.isPc || account?.thisPcOnly) return false;
+  if (extent === 'all') return true;
   if (account?.auth !== 'cli' || !ownHomeProvider(account.provider)) return false;
   const isFromCompany = kv.has('sync.origin', `accounts/${id}`);
-  return here.personId ? !there.personId && isFromCompany : !isFromCompany;
+  if (here.personId) return isFromCompany;
+  return !isFromCompany && people.repo.get(there.personId ?? '')?.scopes.plans === true;
 }

@@ -25,6 +25,9 @@ test('whose agent works on a member’s PC without a plan of the company is told
 
   const plan = anAccount({ id: 'plan', provider: 'claude', auth: 'cli' });
   accounts.save(plan);
+  // She was not given it.
+  expect(told()).toHaveLength(1);
+  people.save({ id: ann, scopes: { ...people.require(ann).scopes, plans: true } });
   accounts.save({ ...plan, thisPcOnly: true });
   await expect.poll(told).toHaveLength(2);
 });

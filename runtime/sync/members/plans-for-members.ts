@@ -1,3 +1,4 @@
+import { plansLabel } from '../../../common/devices/crossings.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -17,9 +18,14 @@ export function plansForMembers(services: Pick<Services, 'accounts' | 'kv'>): Ac
     );
 }
 
+/** Those that go to the PCs of that member: all or none, as the owner has ticked. */
+export function plansOf(services: Pick<Services, 'accounts' | 'kv' | 'people'>, personId: string): Account[] {
+  return services.people.repo.get(personId)?.scopes.plans ? plansForMembers(services) : [];
+}
+
 const told = 'plans.missed';
-const howToShare =
-  'There it works only on a plan that the company shares: sign in with one under Settings › Models, and leave “On all PCs of this company” on.';
+const howToShare = (person: string) =>
+  `There it works only on a plan that you share: sign in with one under Settings › Models, leave “On all PCs of this company” on, and tick “${plansLabel}” under Team › ${person} › Edit.`;
 const tagOf = (pcId: string) => `plan-missed:${pcId}`;
 
 /**
@@ -29,26 +35,29 @@ const tagOf = (pcId: string) => `plan-missed:${pcId}`;
 export function tellOfMissedPlans(
   services: OpenDirectChatNeeds & Pick<Services, 'log' | 'bus' | 'pcs' | 'notifications' | 'accounts'>,
 ): () => void {
-  const { accounts, bus, chats, kv, clock, log, notifications, agents, pcs } = services;
+  const { accounts, bus, chats, kv, clock, log, notifications, agents, pcs, people } = services;
 
   function look(): void {
     if (accounts.demo || !pcs.keepsCompanyDuties()) return;
-    if (plansForMembers(services).some(({ enabled }) => enabled)) {
-      for (const { key } of kv.list(told)) kv.delete(told, key);
-      return;
-    }
     for (const { id, name, deviceId } of agents.list()) {
       const pc = deviceId && !pcs.isThisPc(deviceId) ? pcs.store.get(deviceId) : undefined;
-      if (!pc || pc.status === 'revoked' || pcs.memberAt(pc) === undefined || kv.has(told, pc.id)) continue;
+      const personId = pc && pcs.memberAt(pc);
+      if (!pc || pc.status === 'revoked' || personId === undefined) continue;
+      if (plansOf(services, personId).some(({ enabled }) => enabled)) {
+        kv.delete(told, pc.id);
+        continue;
+      }
+      if (kv.has(told, pc.id)) continue;
+      const help = howToShare(people.nameOf(personId) ?? pc.name);
       const title = `${name} has no model on ${pc.name}`;
       // The notice is gone in a moment, and this is said once.
-      chats.status(openDirectChat(services, humanId, id), { type: 'note', text: `${title}. ${howToShare}` });
+      chats.status(openDirectChat(services, humanId, id), { type: 'note', text: `${title}. ${help}` });
       notifications.notify(
         { person: humanId },
         {
           kind: 'important',
           title,
-          body: howToShare,
+          body: help,
           route: '#/settings/models',
           tag: tagOf(pc.id),
         },
@@ -61,6 +70,7 @@ export function tellOfMissedPlans(
     bus.on('agent.upserted', ({ deviceId }) => deviceId && follow()),
     bus.on('account.upserted', ({ auth }) => auth === 'cli' && follow()),
     bus.on('account.removed', follow),
+    bus.on('person.upserted', follow),
     // Also when another of the owner's PCs has told it.
     bus.on('notify', (notice) => {
       const pc = pcs.linked().find(({ id }) => 'tag' in notice && notice.tag === tagOf(id));

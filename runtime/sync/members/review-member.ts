@@ -6,6 +6,7 @@ import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { bringRecord } from './bring-agent-home.ts';
 import type { GivenRecords } from './given-records.ts';
+import { plansOf } from './plans-for-members.ts';
 import type { ReadChats } from './read-chats.ts';
 import { stampAnew } from './stamp-anew.ts';
 
@@ -16,6 +17,7 @@ const linesAtOnce = 2000;
 interface Review {
   peer: SyncPeer;
   personId: string;
+  isPc: boolean;
   given: GivenRecords;
   reads: ReadChats;
   isFresh: boolean;
@@ -23,7 +25,7 @@ interface Review {
 
 /** Gives a member's device what became readable to them, and takes back what is so no longer. */
 export async function reviewMember(
-  services: Pick<Services, 'clock' | 'db' | 'kv' | 'sync' | 'agents' | 'people'>,
+  services: Pick<Services, 'clock' | 'db' | 'kv' | 'sync' | 'agents' | 'accounts' | 'people'>,
   review: Review,
 ): Promise<void> {
   const { db, sync } = services;
@@ -33,8 +35,13 @@ export async function reviewMember(
     `SELECT c.id, ${readsFrom} AS "from" FROM conversations c, people p WHERE p.id = ? AND ${readsFrom} IS NOT NULL`,
     [personId],
   );
-  const changed = ['agents', 'conversations', 'tasks'].flatMap((kind) => changedFor(services, review, kind, chats));
+  const changed = ['agents', 'conversations', 'tasks', 'accounts'].flatMap((kind) =>
+    changedFor(services, review, kind, chats),
+  );
   if (changed.length > 0 && !(await sync.links.send(peer.id, changed))) return;
+  // The sign-in of a plan comes after it, and goes with it.
+  const signIns = changed.flatMap(({ k, id }) => (k === 'accounts' ? { k: 'logins', id } : []));
+  if (signIns.length > 0 && !(await sync.links.send(peer.id, signIns))) return;
 
   const readable = new Set(chats.map(({ id }) => id));
   for (const id of reads.list(peer)) if (!readable.has(id)) reads.note(peer, id, undefined);
@@ -51,12 +58,13 @@ export async function reviewMember(
  * company may have brought back an older version than the device was given.
  */
 function changedFor(
-  services: Pick<Services, 'db' | 'sync' | 'agents' | 'people'>,
-  { peer, personId, given }: Review,
+  services: Pick<Services, 'db' | 'kv' | 'sync' | 'agents' | 'accounts' | 'people'>,
+  { peer, personId, isPc, given }: Review,
   k: string,
   chats: { id: string }[],
 ): Key[] {
   const { units } = services.sync.records;
+  if (k === 'accounts' && !isPc) return [];
   const readable = new Set(k === 'conversations' ? chats.map(({ id }) => id) : readableIds(services, k, personId));
   const had = given.list(peer, k);
   const isOlder = (id: string) => (had.get(id)?.at ?? 0) > (units.get(k, id)?.at ?? Infinity);
@@ -74,10 +82,12 @@ function changedFor(
 }
 
 function readableIds(
-  { db, agents, people }: Pick<Services, 'db' | 'agents' | 'people'>,
+  services: Pick<Services, 'db' | 'kv' | 'agents' | 'accounts' | 'people'>,
   kind: string,
   personId: string,
 ): string[] {
+  const { db, agents, people } = services;
+  if (kind === 'accounts') return plansOf(services, personId).map(({ id }) => id);
   if (kind === 'agents') {
     const reader = people.repo.get(personId);
     return reader

@@ -1,5 +1,6 @@
 import { hasMember } from '../../../common/chats/members.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
+import { crossesTo } from '../../../common/devices/crossings.ts';
 import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { changeable } from '../../../common/methods/task-fields.ts';
@@ -29,8 +30,8 @@ export function toCompany(
   const { k, v, s } = unit;
   // A removal here is this PC's own matter, and what came from the company is there.
   if (!s || parseStamp(v)?.user !== user) return undefined;
-  const handed = handedForms[k]?.(services, company, { ...unit, s }, to);
-  return handed && { ...unit, s: handed };
+  const handed = crossesTo(k, 'company') && handedForms[k]?.(services, company, { ...unit, s }, to);
+  return handed ? { ...unit, s: handed } : undefined;
 }
 
 type Handed = (

@@ -1,3 +1,4 @@
+import { crossesTo } from '../../../common/devices/crossings.ts';
 import { asObjects, asText } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { isThreadFor } from '../../../common/threads.ts';
@@ -8,7 +9,7 @@ import { isToldThere } from './company-agent-held.ts';
 import { withRoomForMembers } from './company-room.ts';
 import { farewell, type GivenRecords } from './given-records.ts';
 import { memberReads } from './member-reads.ts';
-import { isPlanShared } from './own-devices.ts';
+import { isPlanShared, receiverOf } from './own-devices.ts';
 import { ReadChats } from './read-chats.ts';
 import { formsForMembers, memberCells } from './record-for-member.ts';
 import type { Seat } from './seat.ts';
@@ -30,7 +31,8 @@ export function toMember(
 ): SyncUnitWire | undefined {
   const { k, id, s } = unit;
   const { personId, isPc } = there;
-  if (k === 'record') return isPc && goesAlong(services, unit, to, personId) ? unit : undefined;
+  if (!crossesTo(k, receiverOf([here, there]))) return undefined;
+  if (k === 'record') return goesAlong(services, unit, to, personId) ? unit : undefined;
   const form = formsForMembers[k];
   if (!form) return undefined;
   if (!s) return withRoomForMembers(unit);

@@ -97,7 +97,7 @@ function passOver(records: SyncRecords, units: unknown[], from: SyncPeer): void 
 
 /** Kind after kind, for a record names others of the kinds before it; within a kind the older first. */
 function inOrder({ kinds }: SyncRecords, wires: SyncUnitWire[]): SyncUnitWire[] {
-  const place = new Map(kinds.map(({ name }, at) => [name, at]));
+  const place = new Map<string, number>(kinds.map(({ name }, at) => [name, at]));
   const createdAt = ({ s }: SyncUnitWire) => asNumber(s?.created_at) ?? 0;
   return wires
     .filter(({ k }) => place.has(k))

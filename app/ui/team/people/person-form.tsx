@@ -1,3 +1,5 @@
+import { whatItGets } from '../../../../common/devices/crossing-texts.ts';
+import type { DeviceKind } from '../../../../common/records/device.ts';
 import type { Person, PersonRole } from '../../../../common/records/person.ts';
 import { personTitleMax } from '../../../../common/records/person.ts';
 import { Field } from '../../controls/fields/field.tsx';
@@ -21,22 +23,23 @@ const roleOptions = [
   { value: 'ceo', label: 'CEO' },
 ] as const;
 
-const roleHint = {
-  ceo: 'Like you: every agent, person, task and company chat – not your plans, keys, secrets, Settings or 1:1s',
-  member: 'Their own chats, with the agents and permissions you give them',
-};
-const newMemberHint =
-  'Their own chats, with your agents except the private ones. You can change that later under Edit.';
+/** What another CEO opens on a phone, where they are a colleague. */
+const onPhone = 'every agent, person, task and company chat';
+
+const memberHint = 'Their own chats, with the agents and permissions you give them';
+const newMemberHint = 'Their own chats, with your agents except the private ones. You can change that under Edit.';
 
 interface PersonFormProps {
   /** Absent for a new one. */
   person?: Person;
   value: PersonFormValue;
+  /** The one that joins with them now. */
+  deviceKind?: DeviceKind;
   onChange(value: PersonFormValue): void;
 }
 
 /** Of the owner, only the title can be changed here. */
-export function PersonForm({ person, value, onChange }: PersonFormProps) {
+export function PersonForm({ person, value, deviceKind, onChange }: PersonFormProps) {
   const change = (part: Partial<PersonFormValue>) => onChange({ ...value, ...part });
   const title = (
     <TextField
@@ -62,7 +65,7 @@ export function PersonForm({ person, value, onChange }: PersonFormProps) {
       />
       {title}
       {session.value?.kind === 'owner' && (
-        <Field label="Role" hint={person || value.role === 'ceo' ? roleHint[value.role] : newMemberHint}>
+        <Field label="Role" hint={roleHint(value.role, { isNew: !person, deviceKind })}>
           {({ id }) => (
             <Select
               id={id}
@@ -87,4 +90,16 @@ export function PersonForm({ person, value, onChange }: PersonFormProps) {
       </Field>
     </>
   );
+}
+
+function roleHint(role: PersonRole, { isNew, deviceKind }: { isNew: boolean; deviceKind?: DeviceKind }): string {
+  if (role === 'member') {
+    const hint = isNew ? newMemberHint : memberHint;
+    return deviceKind === 'phone' || deviceKind === 'browser'
+      ? hint
+      : `${hint} ${whatItGets('colleaguesPc', 'Their PC')}.`;
+  }
+  const onTheirPc = `${whatItGets('partnersPc', 'Their PC')}. Make them a member if you don’t want that.`;
+  if (deviceKind === 'pc') return onTheirPc;
+  return `On a phone they open ${onPhone}. ${onTheirPc}`;
 }

@@ -1,10 +1,12 @@
+import { plansLabel } from '../../../../common/devices/crossings.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
 import type { Space } from '../../../../common/records/space.ts';
 import { Checkbox } from '../../controls/choices/checkbox.tsx';
 import { spaceList } from '../../data/lists.ts';
+import { session } from '../../foundation/link/session.ts';
 import './person-permissions.css';
 
-const allScopes: PersonScopes = { spaces: 'all', startChats: true, assignAgents: true };
+const allScopes: PersonScopes = { spaces: 'all', startChats: true, assignAgents: true, plans: true };
 
 interface PermissionsProps {
   ceo: boolean;
@@ -17,7 +19,7 @@ type Spaces = PersonScopes['spaces'];
 
 export function PersonPermissions({ ceo, opened, value, onChange }: PermissionsProps) {
   const known = spaceList.use().filter(({ archivedAt }) => !archivedAt);
-  const { spaces, startChats, assignAgents } = ceo ? allScopes : value;
+  const { spaces, startChats, assignAgents, plans } = ceo ? allScopes : value;
   const change = (part: Partial<PersonScopes>) => onChange({ ...value, ...part });
   const withAgents = spaces.length > 0;
   const given = opened.spaces.length > 0 ? opened.spaces : 'allButPrivate';
@@ -37,6 +39,9 @@ export function PersonPermissions({ ceo, opened, value, onChange }: PermissionsP
       />
       <Checkbox label="Starts chats and groups" checked={startChats} onChange={(on) => change({ startChats: on })} />
       <Checkbox label="Gives tasks to agents" checked={assignAgents} onChange={(on) => change({ assignAgents: on })} />
+      {session.value?.kind === 'owner' && (
+        <Checkbox label={plansLabel} checked={plans} onChange={(on) => change({ plans: on })} />
+      )}
     </fieldset>
   );
 }

@@ -1,7 +1,11 @@
 import { useState } from 'preact/hooks';
+import { whatItGets } from '../../../../../common/devices/crossing-texts.ts';
+import { plansLabel, type Receiver, toldOf } from '../../../../../common/devices/crossings.ts';
 import { humanId } from '../../../../../common/ids.ts';
+import type { DeviceKind } from '../../../../../common/records/device.ts';
 import type { Person } from '../../../../../common/records/person.ts';
 import { nameKey } from '../../../../../common/text/name-text.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
@@ -10,11 +14,15 @@ import { TextField } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
+import { deviceList, pairingState } from '../../../data/devices.ts';
 import { peopleList, withProfile } from '../../../data/organisation.ts';
+import { pcsOfColleague } from '../../../data/whose-pcs.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { PersonForm, type PersonFormValue } from '../../../team/people/person-form.tsx';
 import { olderPhones, replaceLabel } from './older-phones.ts';
 import { type ShownRequest, viaOf } from './shown-request.ts';
+
+const phoneOpens = `It opens everything of yours, ${toldOf('ownPc')[0]} too`;
 
 /** Says what the device is called, and whose it becomes. */
 export function AcceptForm({ request, onClose }: { request: ShownRequest; onClose(): void }) {
@@ -32,6 +40,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const [edited, setEdited] = useState<PersonFormValue>();
   /** Until it is changed here, the name follows what the person there types. */
   const [typedName, setTypedName] = useState<string>();
+  /** Until it is ticked here, it stays as that person has it on their other PCs. */
+  const [plans, setPlans] = useState<boolean>();
+  const devices = deviceList.use();
   const [busy, run] = useBusyAction();
   const person = {
     ...(edited ?? { title: '', managerId: humanId, role: 'member' as const }),
@@ -45,6 +56,11 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
   const picked = people.find((one) => one.id === personId);
   const older = olderPhones(request, whose === 'existing' ? personId : undefined);
+  /** Whose device it becomes, where that is known. */
+  const joins = isCompany ? (isKnown ? picked : undefined) : people.find((one) => one.id === request.user?.id);
+  const isColleagues = joins ? receiverOf(joins) === 'colleaguesPc' : whose === 'new' && person.role === 'member';
+  const asksForPlans = deviceKind === 'pc' && isColleagues;
+  const hasPlans = plans ?? (joins?.scopes.plans && pcsOfColleague(joins.id, devices).length > 0) ?? false;
   const owner = whose === 'new' ? person.name.trim() : whose && personId;
   const isReady = deviceName.trim() && (!isCompany || owner);
 
@@ -71,7 +87,15 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
     };
     const whoseIs = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
     const replace = (replaces && older.length > 0) || undefined;
-    const decision = { id, accept: true, name: deviceName.trim(), ...whoseIs, replace, via: viaOf(request) };
+    const decision = {
+      id,
+      accept: true,
+      name: deviceName.trim(),
+      ...whoseIs,
+      replace,
+      plans: asksForPlans ? hasPlans : undefined,
+      via: viaOf(request),
+    };
     if (!(await run(() => rpc.call('remote.decide', decision), 'Could not accept'))) return;
     onClose();
     if (deviceKind === 'pc') showToast({ title: 'Accepted', body: `Now say yes on ${deviceName.trim()} too` });
@@ -100,9 +124,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
           )}
         </Field>
       )}
-      {isCompany && !isKnown && <PersonForm value={person} onChange={edit} />}
+      {isCompany && !isKnown && <PersonForm value={person} deviceKind={deviceKind} onChange={edit} />}
       {isCompany && isKnown && (
-        <Field label="Person" hint={picked && whatItGets(picked)}>
+        <Field label="Person" hint={picked && aboutPerson(picked, deviceKind)}>
           {(field) => (
             <Select
               id={field.id}
@@ -116,6 +140,12 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
             />
           )}
         </Field>
+      )}
+      {joins && !isCompany && <small class="whole">{aboutPerson(joins, deviceKind)}</small>}
+      {asksForPlans && (
+        <div class="whole" title="Otherwise they use plans of their own. You can change it later, under Edit in Team">
+          <Checkbox label={plansLabel} checked={hasPlans} onChange={setPlans} />
+        </div>
       )}
       {older.length > 0 && (
         <div class="whole" title="Removes the older rows from the company; such a phone joins again with a code">
@@ -138,11 +168,19 @@ function hasLeft({ status }: Person): boolean {
   return status === 'revoked';
 }
 
-function whatItGets(person: Person): string | undefined {
-  if (person.id === humanId) return 'It gets all your chats, files and settings';
-  if (!hasLeft(person)) return undefined;
+function aboutPerson(person: Person, deviceKind: DeviceKind): string {
   const back = `${person.name} is in the company again, and in the chats of before`;
-  return person.role === 'ceo' ? `${back}, and leads it as before` : back;
+  const gets = deviceKind === 'pc' ? whatItGets(receiverOf(person), 'It') : person.id === humanId && phoneOpens;
+  return presentTexts([
+    hasLeft(person) && (person.role === 'ceo' ? `${back}, and leads it as before` : back),
+    gets,
+  ]).join('. ');
+}
+
+/** As whose PC it joins. */
+function receiverOf({ id, role }: Pick<Person, 'id' | 'role'>): Receiver {
+  if (id === humanId) return pairingState.items.value[0]?.self.ceo ? 'ownPc' : 'furtherPc';
+  return role === 'ceo' ? 'partnersPc' : 'colleaguesPc';
 }
 
 function askWhose(person: Person): string {

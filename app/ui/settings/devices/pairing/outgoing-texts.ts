@@ -1,3 +1,4 @@
+import { whatJoiningShares } from '../../../../../common/devices/crossing-texts.ts';
 import { groupDigits } from '../../../../../common/devices/pair-code.ts';
 import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
@@ -38,7 +39,8 @@ export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
       return {
         title: `Did ${request.acceptedAt ?? 'the device that accepted'} show this code too?`,
         hint: presentTexts([
-          'Say yes only then',
+          request.joinsAs && whatJoiningShares(request.joinsAs, request.leader || 'The company’s owner'),
+          'Say yes only if it did',
           `this device joins ${company}`,
           owner && `let in by ${owner}’s device ${name}`,
         ]).join(' · '),

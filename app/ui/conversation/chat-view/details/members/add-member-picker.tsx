@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { crossings } from '../../../../../../common/devices/crossings.ts';
 import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
 import { EmptyState } from '../../../../controls/empty-state.tsx';
 import { SearchField } from '../../../../controls/fields/search-field.tsx';
@@ -65,6 +66,7 @@ function Candidates({ chat, onPick }: { chat: Chat; onPick(memberId: string): vo
           </li>
         ))}
       </ul>
+      {candidates.some(({ isAgent }) => !isAgent) && <small>People also get {crossings.notes.theirs}</small>}
       {candidates.length === 0 && (
         <EmptyState>{query.trim() ? 'No matches' : 'No one else can join this chat'}</EmptyState>
       )}
