@@ -73,7 +73,7 @@ test.each<[as: string, receiver: Receiver, arrives: string[]]>([
       await at.getByRole('combobox', { name: 'Role' }).click();
       await at.getByRole('option', { name: 'CEO' }).click();
     }
-    const it = as === 'Dana' ? 'It' : 'Their PC';
+    const it = as === 'Dana' ? 'It' : as === 'CEO' ? 'Their PC' : 'A member';
     await at.getByText(whatItGets(receiver, it)).waitFor();
     const plans = at.getByRole('checkbox', { name: plansLabel });
     expect(await plans.count()).toBe(receiver === 'colleaguesPc' ? 1 : 0);
