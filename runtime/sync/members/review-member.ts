@@ -41,6 +41,8 @@ export async function reviewMember(
   if (changed.length > 0 && !(await sync.links.send(peer.id, changed))) return;
   // The sign-in of a plan comes after it, and goes with it.
   const signIns = changed.flatMap(({ k, id }) => (k === 'accounts' ? { k: 'logins', id } : []));
+  // A device that gave one up counts it as held.
+  for (const signIn of signIns) stampAnew(services, signIn, sync.records.units.get('logins', signIn.id)?.at ?? 0);
   if (signIns.length > 0 && !(await sync.links.send(peer.id, signIns))) return;
 
   const readable = new Set(chats.map(({ id }) => id));

@@ -37,7 +37,7 @@ export function tellWhatIsShared(
     tasks.create(
       {
         title: 'See what your colleagues get',
-        notes: `${lines.join('\n')}\n\nYou change it in Team: choose the person, then Edit. There, “${plansLabel}” gives or takes the sign-ins.`,
+        notes: `${lines.join('\n')}\n\nYou change it in Team: choose the person, then Edit. There, “${plansLabel}” gives or takes the sign-ins of your AI plans.`,
         assigneeKind: 'human',
         assigneeId: humanId,
         createdBy: systemId,

@@ -34,8 +34,10 @@ test('a colleague’s PC has the plans while they are ticked, whatever older PCs
   for (const { services } of [home, office])
     for (const { key } of services.kv.list('sync.given'))
       if (key.includes('/accounts/')) services.kv.delete('sync.given', key);
-  await tick(false);
-  expect(hasPlan()).toBe(false);
+  for (const plans of [false, true, false]) {
+    await tick(plans);
+    expect(hasPlan()).toBe(plans);
+  }
 
   // Such a version writes the person without the tick.
   office.services.db.run("UPDATE people SET title = 'Lead', scopes = json_remove(scopes, '$.plans') WHERE id = ?", [
