@@ -96,5 +96,5 @@ function staysThere(removed: readonly DeviceView[]): string | undefined {
   if (plans.length === 0 || !removed.some(({ kind, personId }) => kind === 'pc' && hasPlans(personId)))
     return undefined;
   const names = listText([...new Set(plans.map(({ label }) => label))]);
-  return `Copies of the sign-ins of ${names} go on working there. To end them, choose “Sign out of all devices” on the provider’s website, then sign in here again.`;
+  return `Copies of the sign-ins of ${names} may go on working there. To end those, choose “Sign out of all devices” on the provider’s website, then sign in here again.`;
 }
