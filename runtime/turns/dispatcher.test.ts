@@ -111,7 +111,7 @@ test('after a break the agent hears that its closing words reached nobody', asyn
   await (await next()).end({ text: 'Blue', stop: 'interrupted' });
   await pass(5 * minute);
   const resumed = await next();
-  expect(resumed.text).toContain('No answer of mine was posted here');
+  expect(resumed.text).toContain('No answer of mine to #1 was posted');
   await resumed.end('Blue');
   say(room, 'Thanks');
   expect((await next()).text).not.toContain('No answer of mine');

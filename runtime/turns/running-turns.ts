@@ -4,11 +4,13 @@ import { secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { setNextRoute } from '../models/next-model.ts';
+import type { ReadSoFar } from '../org/delivery/read-through.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { writeStop } from '../work-stop/written-stop.ts';
 import { agentActivityOf } from './agent-activity.ts';
+import { noteReply } from './answer/answer-rule.ts';
 import { dueWakes, type NextChat } from './dispatch/claim-work.ts';
 import { isOvertaken, isReminder } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
@@ -209,6 +211,12 @@ export class RunningTurns {
   /** The line up to which a running turn has seen a chat; 0 for none. */
   seenSeq(agentId: string, runId: string, chatId: string): number {
     return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
+  }
+
+  /** A running turn has said this line, which answers what it had `read` there. */
+  noteReply({ runId, conversationId }: Message, read?: ReadSoFar): void {
+    const turn = runId && this.runner.find((live) => live.runId === runId);
+    if (turn) noteReply(this.services, turn, conversationId, read);
   }
 
   /** Whatever began the turn, a person has talked to it since. */

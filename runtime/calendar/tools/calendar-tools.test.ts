@@ -106,6 +106,20 @@ test('the person’s own days come with titles, marked where strangers wrote the
   });
 });
 
+test('whole days are named by their last day, and read-only is only what its calendar keeps so', async () => {
+  const { services, json } = await open();
+  services.db.run('UPDATE calendar_events SET all_day = 1, start_at = ?, end_at = ?', [
+    Date.parse('2026-03-02T23:00Z'),
+    Date.parse('2026-03-05T23:00Z'),
+  ]);
+  const list = async () => (await json('calendar.list', {})).entries;
+  const when = 'Tue 3 Mar 2026 – Thu 5 Mar 2026, all day';
+  expect(await list()).toMatchObject([{ start: '2026-03-03', end: '2026-03-05', when, allDay: true }]);
+  expect(await list()).not.toMatchObject([{ readOnly: true }]);
+  services.calendarSources.whyNot = () => 'It only publishes.';
+  expect(await list()).toMatchObject([{ readOnly: true }]);
+});
+
 test.each<[string, (company: TestCompany) => Partial<ToolCaller>, JsonObject, JsonObject[]]>([
   ['a chat with a colleague', ({ chat, mara, ann }) => ({ conversationId: chat([mara], { people: [ann] }) }), {}, []],
   [

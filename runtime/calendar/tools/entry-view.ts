@@ -1,8 +1,11 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
+import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
+import { addDays } from '../../../common/time/local-time.ts';
+import { allDayDates } from '../all-day-dates.ts';
 import { spanTexts } from '../free/free-slots.ts';
+import { wholeDaysText } from '../free/when-text.ts';
 import { entryVersion } from '../meetings/seen-entry.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
 
@@ -16,20 +19,33 @@ export function isConnected({ sourceId }: CalendarEntry): boolean {
   return sourceId !== localSource;
 }
 
-/** An entry as agents see it. `task` is that of a to-do. */
-export function entryView(entry: CalendarEntry, task: Task | undefined, zone: string) {
-  const { id, kind, setBy, state, allDay, readOnly } = entry;
+/** Whole days are named as meetings take them: the last one is the last day of the entry. */
+export function entrySpan(entry: TimeSpan & Pick<CalendarEntry, 'allDay'>, zone: string) {
+  if (!entry.allDay) return spanTexts(entry, zone);
+  const [start, after] = allDayDates(entry, zone);
+  const end = addDays(after, -1);
+  return { start, end, when: wholeDaysText(start, end) };
+}
+
+/** An entry as agents see it. `task` is that of a to-do. `whyNot`: why its calendar takes no changes. */
+export function entryView(
+  entry: CalendarEntry,
+  task: Task | undefined,
+  zone: string,
+  whyNot?: (sourceId: string) => string | undefined,
+) {
+  const { id, kind, setBy, state, allDay } = entry;
   return dropUndefined({
     id,
     kind: kind === 'todo' ? 'to-do block' : 'event',
     title: titleOf(entry, task),
-    ...spanTexts(entry, zone),
+    ...entrySpan(entry, zone),
     setBy,
     source: isConnected(entry) ? 'connected' : 'local',
     allDay,
     state: kind === 'todo' ? state : undefined,
     taskId: task?.id,
-    readOnly,
+    readOnly: (isConnected(entry) && whyNot?.(entry.sourceId) !== undefined) || undefined,
     ...(isConnected(entry) ? meetingView(entry) : {}),
   });
 }
@@ -50,7 +66,7 @@ export function entriesElsewhere(
       return dropUndefined({
         kind: 'event',
         title: untrusted(entry.title),
-        ...spanTexts(entry, zone),
+        ...entrySpan(entry, zone),
         source: 'connected',
         allDay,
         onPc: pc,

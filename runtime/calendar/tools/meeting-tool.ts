@@ -13,7 +13,6 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Written } from '../calendar-provider.ts';
-import { spanTexts } from '../free/free-slots.ts';
 import { whenText } from '../free/when-text.ts';
 import { readInvited } from '../meetings/check-meeting.ts';
 import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
@@ -21,7 +20,7 @@ import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
 import { withOwnPcs } from '../peers/with-own-pcs.ts';
 import { overlaps } from '../store/busy.ts';
 import { calendarHere } from '../who/calendar-here.ts';
-import { entryView } from './entry-view.ts';
+import { entrySpan, entryView } from './entry-view.ts';
 import { type MeetingArgs, meetingFields } from './meeting-fields.ts';
 import { readMeetingTime } from './meeting-time.ts';
 import { calendarMaking, readOnline, wantedKind } from './online-meeting.ts';
@@ -247,7 +246,7 @@ function changedElsewhere({ message, now, version }: EntryChanged, context: Tool
   const view =
     soleReader(context) === now.ownerId
       ? { ...entryView(now, undefined, zone), notes }
-      : { id: now.id, ...spanTexts(now, zone) };
+      : { id: now.id, ...entrySpan(now, zone) };
   return errorResult(`${message} It is now: ${JSON.stringify({ ...view, version })}`);
 }
 

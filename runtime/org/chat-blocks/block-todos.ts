@@ -3,6 +3,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { NewLine } from '../chats/lines/send-line.ts';
+import type { ReadSoFar } from '../delivery/read-through.ts';
 
 export function hasTodoBlocks(body: string): boolean {
   return uiBlocksOf(body).length > 0 || appTodoBlocks(body).length > 0;
@@ -15,10 +16,14 @@ export function ingestBlockTodos(services: Services, line: Message): void {
   guarded(services.log, 'chat block to-dos failed', ingest, { messageId: line.id });
 }
 
-/** Together, or a crash would leave an ask that nobody has as a to-do: the line is not posted a second time. */
-export function sendWithTodos(services: Services, line: NewLine): Message {
+/**
+ * Together, or a crash would leave an ask that nobody has as a to-do: the line is not posted a second time. `read`: what its
+ * turn had read when it wrote the line; else what it has read by now.
+ */
+export function sendWithTodos(services: Services, line: NewLine, read?: ReadSoFar): Message {
   return services.db.tx(() => {
     const message = services.chats.send(line);
+    services.turns.noteReply(message, read);
     ingestBlockTodos(services, message);
     return message;
   });

@@ -3,6 +3,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { isInLiveCall } from '../chats/call-running.ts';
+import type { ReadSoFar } from '../delivery/read-through.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
 import { marksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
@@ -13,8 +14,8 @@ import * as texts from './texts.ts';
 export interface DeliveryOptions {
   agentId: string;
   runId: string;
-  /** The last line of a chat that the agent has seen in this turn; 0 for none. */
-  seenSeq(chatId: string): number;
+  /** What the agent has read by now in this turn. */
+  readSoFar(): ReadSoFar;
   /** A block held after the engine has ended wakes the agent; without this it is posted after all. */
   wakeOnHold: boolean;
   /** Runs of the same work that were cut off: what they posted does not go out again. */
@@ -27,6 +28,8 @@ interface Taken {
   /** Which text it stood in: the stream, or the n-th finished one. */
   marker: 'stream' | number;
   mayTell: boolean;
+  /** What the agent had read when it wrote the block. */
+  read: ReadSoFar;
 }
 
 const imitatedCall = /^\s*\[(?:ran [\w.-]+[:\]]|record of an earlier call|output of|its output)/;
@@ -120,6 +123,7 @@ export class ChatBlockDelivery {
   }
 
   #take(blocks: ChatBlock[], marker: Taken['marker'], mayTell: boolean): void {
+    const read = this.options.readSoFar();
     for (const block of blocks) {
       const key = chatBlockKey(block);
       if (!block.body || (this.#seen.has(key) && !this.#isWrittenAgain(key, marker))) continue;
@@ -127,7 +131,7 @@ export class ChatBlockDelivery {
       this.#heldIn.delete(key);
       const problem = problemOf(block);
       this.#enqueue(() =>
-        problem ? this.notes.problem(problem, mayTell) : this.#post({ block, key, marker, mayTell }),
+        problem ? this.notes.problem(problem, mayTell) : this.#post({ block, key, marker, mayTell, read }),
       );
     }
   }
@@ -166,7 +170,7 @@ export class ChatBlockDelivery {
 
   async #postTo(to: string, target: ChatTarget, taken: Taken): Promise<void> {
     const { agentId, runId, earlierRunIds = [] } = this.options;
-    const { block, key, mayTell } = taken;
+    const { block, key, mayTell, read } = taken;
     const { chatId } = target;
     const reached = (messageId: string) => {
       this.posted.add(chatId);
@@ -180,19 +184,19 @@ export class ChatBlockDelivery {
     if (stored[0]) return reached(stored[0].id);
     if (await this.#holds(to, chatId, taken)) return;
 
-    const post = { ...block, agentId, runId, target, clientId: clientIdIn(runId) };
+    const post = { ...block, agentId, runId, target, clientId: clientIdIn(runId), read };
     const { message, fileErrors } = await postChatBlock(this.services, post);
     reached(message.id);
     if (fileErrors.length > 0) await this.notes.problem(texts.fileErrorsText(to, fileErrors), mayTell);
   }
 
   /** Holds a block back, once for each chat, when others wrote there after what the agent has seen. */
-  async #holds(to: string, chatId: string, { block, key, marker }: Taken): Promise<boolean> {
+  async #holds(to: string, chatId: string, { block, key, marker, read }: Taken): Promise<boolean> {
     const { services, options } = this;
     const { agentId } = options;
     // In a call the person waits for each whom they asked.
     if (this.#chatsOnHold.has(chatId) || isInLiveCall(services, agentId, chatId)) return false;
-    const seenSeq = options.seenSeq(chatId);
+    const seenSeq = read.get(chatId) ?? 0;
     const newLines = () => newLinesSince(services, options, chatId, seenSeq, this.#startedAt);
     const lines = newLines();
     if (lines.length === 0) return false;

@@ -29,7 +29,7 @@ async function delivering(options: Partial<DeliveryOptions> = {}, engineListens 
   const blocks = new ChatBlockDelivery(services, {
     agentId: ben,
     runId,
-    seenSeq: () => 0,
+    readSoFar: () => new Map(),
     wakeOnHold: true,
     ...options,
   });

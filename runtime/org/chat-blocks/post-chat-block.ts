@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import { filesOfTurn } from '../../media/blocks/files-of-turn.ts';
 import type { Services } from '../../services.ts';
+import type { ReadSoFar } from '../delivery/read-through.ts';
 import { hasTodoBlocks, sendWithTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';
@@ -11,6 +12,7 @@ interface BlockPost extends Omit<ChatBlock, 'to'> {
   runId: string;
   target: ChatTarget;
   clientId?: string;
+  read?: ReadSoFar;
   /** The gate has let the line go there, with its files. */
   isAllowed?: boolean;
 }
@@ -20,9 +22,9 @@ export async function postChatBlock(
   services: Services,
   post: BlockPost,
 ): Promise<{ message: Message; fileErrors: string[] }> {
-  const { agentId, runId, target, level, body, clientId } = post;
+  const { agentId, runId, target, level, body, clientId, read } = post;
   const { attachments, errors } = await attach(services, post);
-  const message = sendWithTodos(services, {
+  const line = {
     conversationId: target.chatId,
     taskId: target.taskId,
     authorId: agentId,
@@ -34,7 +36,8 @@ export async function postChatBlock(
     priority: level === 'push' ? 'important' : 'normal',
     // Progress in a task's room disturbs nobody, unless it asks something.
     silent: level === 'quiet' || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
-  });
+  } as const;
+  const message = sendWithTodos(services, line, read);
   return { message, fileErrors: errors };
 }
 

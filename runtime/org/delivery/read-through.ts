@@ -10,6 +10,9 @@ export interface TurnReading {
   unconfirmed: readonly { chatId: string; after: number }[];
 }
 
+/** By chat: the line up to which a turn had read it when it wrote something. */
+export type ReadSoFar = ReadonlyMap<string, number>;
+
 /** The line up to which the turn has surely read a chat. */
 export function readThroughSeq(turn: TurnReading, chatId: string, ownChatId: string | undefined): number {
   const own = chatId === ownChatId;

@@ -7,11 +7,13 @@ import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { agentBody } from '../../org/chats/lines/agent-body.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
+import type { ReadSoFar } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat, hasColleagues } from './answer-rule.ts';
+import { awaitingChat, coversAll, hasColleagues, noteReply } from './answer-rule.ts';
 import { saidBefore } from './said-before.ts';
 import type { Stays } from './stays-beside.ts';
+import { isHeardBeside } from './words-place.ts';
 
 const writeGapMs = 80;
 /** Each write costs as much as the text is long. So that the whole costs no more than that, long texts get fewer. */
@@ -30,6 +32,10 @@ export class AnswerDraft {
   /** The last words beside a call that are not among these. */
   #aside?: { text: string; stays: Stays };
   #text = '';
+  /** What the agent had read when it wrote the last of it. */
+  #read?: ReadSoFar;
+  /** The same for what was said beside calls. */
+  #readBefore: ReadSoFar = new Map();
   #lineId?: string;
   #timer: unknown;
   #behind = false;
@@ -50,6 +56,7 @@ export class AnswerDraft {
   append(delta: string): void {
     if (!this.#text && this.#said.length > 0) this.closeBeforeNewLines();
     this.#text += delta;
+    this.#read = this.turn.steering.readSoFar();
     this.#behind = true;
     if (!this.#timer) this.#catchUp();
   }
@@ -57,6 +64,7 @@ export class AnswerDraft {
   /** What was written last stood beside a call, or was a remark. */
   setAside(text: string, stays: Stays): void {
     this.#keep(text, stays);
+    if (this.#read) this.#readBefore = this.#read;
     this.#text = '';
     this.#behind = false;
     guarded(this.services.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
@@ -66,6 +74,11 @@ export class AnswerDraft {
   words(closing: string): string {
     const last = this.#aside?.stays ? this.#aside.text : '';
     return [...new Set([...this.#said, last, closing])].filter(Boolean).join('\n\n');
+  }
+
+  /** Words beside calls that may answer all that was asked. */
+  get hasAnswer(): boolean {
+    return this.words('') !== '' && coversAll(this.services, this.turn, this.#readBefore);
   }
 
   /** "Let me look", when nothing else was said. */
@@ -88,6 +101,7 @@ export class AnswerDraft {
     const agentId = turn.work.agent.id;
     const body = agentBody(services, turn.runId, services.secrets.redact(ending.body));
     const draft = this.#line();
+    if (ending.state === 'final') noteReply(services, turn, chatId, this.#read);
     this.#stop();
     if (!draft || isOvertaken(services, draft)) {
       this.#remove();
@@ -121,7 +135,8 @@ export class AnswerDraft {
   #keep(text: string, stays: Stays): void {
     const { blocks, rest } = parseChatBlocks(text, { final: true });
     this.#aside = undefined;
-    if (!rest || blocks.length > 0) return;
+    if (!rest || (blocks.length > 0 && (this.#said.length > 0 || !isHeardBeside(this.services, this.turn, blocks))))
+      return;
     if (stays === 'always') this.#said.push(rest);
     else this.#aside = { text: rest, stays };
   }

@@ -1,11 +1,14 @@
 // Whether a person waits for a turn's answer, and whether they got one.
 
+import { changedLineOf } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { isOnlyThanks } from '../../../common/text/thanks.ts';
 import { mainThread } from '../../../common/threads.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
-import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
+import { addressedSeqs, markReplied, repliedSeqs } from '../../org/delivery/addressed-marks.ts';
+import type { ReadSoFar } from '../../org/delivery/read-through.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -48,18 +51,73 @@ export function hasColleagues({ chats }: Pick<Services, 'chats'>, chatId: string
   return chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
 }
 
-/** A line that was meant for the agent has nothing from this work behind it. */
+/** A line that was meant for the agent has no answer yet that was written after the agent had read it. */
 export function leftUnanswered(services: Services, turn: Turn): boolean {
   const chatId = awaitingChat(services, turn);
-  const afterSeq = lastAddressedSeq(services, turn);
-  if (!chatId || afterSeq === 0) return false;
+  const last = lastAddressedSeq(services, turn);
+  if (!chatId || last === 0) return false;
   const runIds = [turn.runId, ...turn.earlier.map(({ id }) => id)];
   // A task's room shows the result with which the turn finished it.
   const { runId: finishedBy, quiet } = services.tasks.repo.get(chatId)?.result ?? {};
   if (finishedBy && !quiet && runIds.includes(finishedBy)) return false;
+  if (repliedSeqs(services, turn.work.agent.id, chatId).has(last)) return false;
+  // What an attempt on another PC had read is not known here.
+  const elsewhere = turn.earlier.filter(({ deviceId }) => deviceId !== undefined).map(({ id }) => id);
   return !services.chats
-    .messages(chatId, { afterSeq, limit: 200 })
-    .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));
+    .messages(chatId, { afterSeq: last, limit: linesLookedAt })
+    .some(({ runId = '', state }) => state === 'final' && elsewhere.includes(runId));
+}
+
+/** The places of the lines that have no such answer yet. */
+export function unansweredSeqs(services: Services, turn: Turn): number[] {
+  if (!leftUnanswered(services, turn)) return [];
+  const replied = repliedSeqs(services, turn.work.agent.id, turn.work.conversationId ?? '');
+  return addressedLines(services, turn).filter((seq) => !replied.has(seq));
+}
+
+/** What the turn was asked in its chat and was corrected since, without the model having read that before it was through. */
+export function correctedLines(services: Services, turn: Turn): Message[] {
+  const { steering, work } = turn;
+  const { conversationId: chatId } = work;
+  if (!chatId || !steering.reading) return [];
+  const notes = services.chats.messages(chatId, { afterSeq: steering.readThrough(chatId), limit: linesLookedAt });
+  const changed = notes.flatMap((note) => changedLineOf(note) ?? []).filter((id) => !steering.changesRead.has(id));
+  if (changed.length === 0) return [];
+  const asked = addressedLines(services, turn);
+  return [...new Set(changed)]
+    .flatMap((id) => services.chats.message(id) ?? [])
+    .filter(({ kind, seq }) => kind === 'text' && asked.includes(seq));
+}
+
+/** A turn about something else has answered the line that this one takes up again. */
+export function hasAnsweredSince(services: Services, turn: Turn): boolean {
+  const { agent, conversationId: chatId } = turn.work;
+  const last = lastAddressedSeq(services, turn);
+  if (!chatId || last === 0 || !repliedSeqs(services, agent.id, chatId).has(last)) return false;
+  const isEarlier = (runId: string) => turn.earlier.some(({ id }) => id === runId);
+  return services.chats
+    .messages(chatId, { afterSeq: last, limit: linesLookedAt })
+    .some(({ authorId, runId, state }) => authorId === agent.id && state === 'final' && runId && !isEarlier(runId));
+}
+
+/** A line that the turn has said in this chat answers those that it had read when it wrote it, now or in an earlier turn. */
+export function noteReply(services: Services, turn: Turn, chatId: string, read = turn.steering.readSoFar()): void {
+  const { runId, steering, work } = turn;
+  if (work.split) return;
+  const addressed = addressedSeqs(services, work.agent.id, chatId);
+  const newest = Math.max(0, ...addressed);
+  if (newest === 0) return;
+  const through = read.get(chatId) ?? 0;
+  const answered = services.chats
+    .messages(chatId, { beforeSeq: newest + 1, limit: linesLookedAt })
+    .filter(({ id, seq }) => addressed.has(seq) && (seq <= through || steering.remembered.has(id)))
+    .filter((line) => belongToTurn(services, runId, speakersOf(services, work.agent.id, [line])));
+  markReplied(
+    services,
+    work.agent.id,
+    chatId,
+    answered.map(({ seq }) => seq),
+  );
 }
 
 /** People told the agent nothing but their thanks, to which it may say nothing. */
@@ -91,6 +149,11 @@ function readQuotedRequest(services: Services, { work: { conversationId, taskId 
   const task = services.tasks.repo.get(taskId ?? conversationId);
   const lines = task ? services.chats.messages(conversationId, { afterSeq: reading.fromSeq, limit: 20 }) : [];
   return lines.some((line) => task && line.seq <= reading.lastSeq && quotedAskerOf(task, line));
+}
+
+/** Whether what was written after reading so far may answer all that the turn was asked in its chat. */
+export function coversAll(services: Services, turn: Turn, read: ReadSoFar): boolean {
+  return (read.get(turn.work.conversationId ?? '') ?? 0) >= lastAddressedSeq(services, turn);
 }
 
 function lastAddressedSeq(services: Services, turn: Turn): number {

@@ -14,7 +14,7 @@ import { journalAnswer } from '../../splits/texts/part-answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat, hasColleagues, hasSpoken, leftUnanswered } from './answer-rule.ts';
-import { mayBelongTo, placeOfWords, type WordsPlace } from './words-place.ts';
+import { isHeardBeside, mayBelongTo, placeOfWords, type WordsPlace } from './words-place.ts';
 
 /**
  * Posts a finished turn's words where they are due, and journals them either way. When nobody hears them, it gives what
@@ -41,8 +41,9 @@ export function postTurnAnswer(
   removeEarlierFailures(services, turn);
 
   if (!words && blocks.length === 0) return [];
-  const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
-  const journalled = blocks.length > 0 && !line ? stripIdleTags(text).text : words;
+  const messageIds = [...turn.blocks.lineIdsOf(blocks), ...(line ? [line.id] : [])];
+  const isWhole = blocks.length > 0 && (!line || turn.blocks.wentOut(blocks));
+  const journalled = isWhole ? stripIdleTags(text).text : words;
   journalAnswer(services, turn.runId, journalled, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
   if (isBesideOwnBlock(services, turn, closing)) return [besideBlockText];
   if (!words) return closing.rest && leftUnanswered(services, turn) ? [unheardText] : [];
@@ -51,15 +52,17 @@ export function postTurnAnswer(
   return [chatId && otherChat ? heldText(chatId, otherChat, services.secrets.redact(words)) : unheardText];
 }
 
-/** All that the turn said outside of blocks. The words around a block stay in the run log, unless no block went out. */
+/** All that the turn said outside of blocks, and around those that did not go out or leave a person without an answer. */
 function wordsOf(services: Services, turn: Turn, { blocks, rest }: ParsedText): string {
   const { conversationId, split } = turn.work;
-  const isAside =
-    turn.blocks.wentOut(blocks) ||
-    (blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId));
-  const words = turn.draft.words(isAside ? '' : rest);
+  const said = turn.draft.words('');
+  const isAside = turn.blocks.wentOut(blocks)
+    ? turn.draft.hasAnswer || !isHeardBeside(services, turn, blocks)
+    : blocks.length > 0 && conversationId !== undefined && hasColleagues(services, conversationId);
+  const words = isAside ? said : turn.draft.words(rest);
   const waiting = awaitingChat(services, turn);
-  const isDue = blocks.length === 0 && (split || (waiting && !hasSpoken(services, turn, waiting)));
+  const isOwed = waiting && (!hasSpoken(services, turn, waiting) || leftUnanswered(services, turn));
+  const isDue = blocks.length === 0 && (split || isOwed);
   return words || (isDue ? turn.draft.remark : '');
 }
 

@@ -1,4 +1,5 @@
 import { asText } from '../../../common/json.ts';
+import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../services.ts';
 import { isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
@@ -19,8 +20,11 @@ export function saidBefore({ runs, chats }: Services, { work, earlier }: Turn): 
   // What the person stopped has left its words there.
   const isHeard = (id: string) =>
     lines.some(({ runId, state, body }) => runId === id && body && (state === 'stopped' || state === 'failed'));
-  const stands = (id: string, text: string) =>
-    lines.some(({ runId, state, body }) => runId === id && state === 'final' && body.includes(text));
+  // A line shows neither blocks nor `<idle/>`.
+  const stands = (id: string, text: string) => {
+    const { rest } = parseChatBlocks(text, { final: true });
+    return lines.some(({ runId, state, body }) => runId === id && state === 'final' && body.includes(rest));
+  };
   return earlier
     .toReversed()
     .filter(({ id, status }) => status !== 'done' && !isHeard(id))

@@ -147,13 +147,17 @@ test('words that may answer a private line reach no group, and the agent writes 
   expect([answers(group), answers(own)]).toMatchObject([[{ body: 'On Friday.' }], []]);
 });
 
-test('who answers beside a block for somebody else learns that the person heard nothing', async () => {
-  const { chats, say, next, pass, answers } = await bensChats();
-  say(chats.own, 'What is the notice period?');
-  await (await next()).end(`<chat to="${chats.pair}">Prepare the letter!</chat> Three months.`);
-  expect(answers(chats.own)).toEqual([]);
+test.each([
+  { who: 'the owner alone', isHeard: true },
+  { who: 'a colleague too', isHeard: false },
+])('an answer beside a block for somebody else, where $who reads: heard, or the agent learns of it', async (reads) => {
+  const { chat, chats, ben, ann, say, next, pass, answers } = await bensChats();
+  const room = chat([ben], { people: reads.isHeard ? [] : [ann] });
+  say(room, 'What is the notice period?');
+  await (await next()).end(`<chat to="${chats.pair}">Prepare the letter!</chat> Three months. <idle/>`);
+  expect(answers(room).map(({ body }) => body)).toEqual(reads.isHeard ? ['Three months.'] : []);
   await pass(minuteMs);
-  expect((await next()).text).toContain('reached nobody');
+  if (!reads.isHeard) expect((await next()).text).toContain('reached nobody');
 });
 
 test.each([

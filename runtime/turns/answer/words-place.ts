@@ -6,6 +6,8 @@ import { originChatId, originScheduleId } from '../../../common/origin.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assignerOf } from '../../../common/tasks/task-state.ts';
 import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
+import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
+import type { ChatBlock } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { directChatIdOf } from '../../org/chats/direct/open-direct-chat.ts';
 import { mailboxChatOf } from '../../org/chats/open-mailbox-chat.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
@@ -16,7 +18,7 @@ import { type ColleagueView, colleagueView } from '../../visibility/colleague-tu
 import { personName } from '../../visibility/member-names.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat } from './answer-rule.ts';
+import { awaitingChat, hasColleagues, leftUnanswered } from './answer-rule.ts';
 import { workedInTurn } from './worked-in-turn.ts';
 
 export interface WordsPlace {
@@ -60,6 +62,21 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
   if (asked) return say(asked, isGroup(asked) ? peopleIn(services, asked) : []);
   const giver = assignerOf(task);
   return isHumanId(giver) ? say(task.id, [giver]) : { to: task.id, silent: true };
+}
+
+/**
+ * Words around blocks are the agent's own thinking, unless a person still waits in the turn's chat for an answer that none of
+ * the blocks gives. Where others than the owner read, they stay thoughts: the agent learns that nobody heard them.
+ */
+export function isHeardBeside(services: Services, turn: Turn, blocks: readonly ChatBlock[]): boolean {
+  const { runId, work } = turn;
+  const chatId = blocks.length > 0 ? awaitingChat(services, turn) : undefined;
+  if (!chatId || hasColleagues(services, chatId) || !leftUnanswered(services, turn)) return blocks.length === 0;
+  const isThere = (to: string) => {
+    const target = chatBlockTarget(services, { agentId: work.agent.id, runId }, to);
+    return 'chatId' in target && target.chatId === chatId;
+  };
+  return !blocks.some(({ to }) => to.some(isThere));
 }
 
 /** The same, told to the agent before it speaks. */

@@ -15,9 +15,9 @@ const linesLookedAt = 200;
 /**
  * Moves the agent's read marks past what a finished turn has dealt with. Lines of another chat that were steered
  * in count only when it spoke there afterwards: else the wake of that chat brings them again, to be answered in their
- * place.
+ * place. `again`: what it has read and must read once more.
  */
-export function markTurnRead(services: Services, turn: Turn): void {
+export function markTurnRead(services: Services, turn: Turn, again: readonly Message[] = []): void {
   const { steering, work } = turn;
   const hasAnswered = (chatId: string) =>
     services.chats
@@ -25,7 +25,7 @@ export function markTurnRead(services: Services, turn: Turn): void {
       .some(({ runId }) => runId === turn.runId);
   const others = [...(steering.reading?.others.keys() ?? [])].filter(hasAnswered);
   for (const chatId of [work.conversationId ?? [], others].flat())
-    markRead(services, turn, chatId, steering.readThrough(chatId));
+    markRead(services, turn, chatId, steering.readThrough(chatId), chatId === work.conversationId ? again : []);
 }
 
 /** For work that is given up: only the lines it began with. Those that came since get a turn of their own. */
@@ -40,7 +40,13 @@ export function markAnswered(services: Services, turn: Turn, seq: number): void 
 }
 
 /** An agent need not read its own lines that follow, nor the notices of what became of its steps, which it was told. */
-function markRead(services: Services, { work, steering }: Turn, chatId: string, seq: number): void {
+function markRead(
+  services: Services,
+  { work, steering }: Turn,
+  chatId: string,
+  seq: number,
+  again: readonly Message[] = [],
+): void {
   const { chats } = services;
   const { agent, wakes, conversationId } = work;
   if (!chats.isMember(chatId, agent.id)) return;
@@ -51,7 +57,7 @@ function markRead(services: Services, { work, steering }: Turn, chatId: string, 
   const last = own.at(-1) ?? chats.messages(chatId, { beforeSeq: seq + 1, limit: 1 })[0];
   if (!last) return;
   const unseen = chatId === conversationId ? (steering.reading?.left ?? []) : [];
-  markLinesRead(services, agent.id, chatId, wakes, last, unseen);
+  markLinesRead(services, agent.id, chatId, wakes, last, [...unseen, ...again]);
 }
 
 /** Up to that line, but for what belongs to other turns than that with these wakes. */

@@ -5,6 +5,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -15,7 +16,7 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
-import { leftUnanswered } from '../answer/answer-rule.ts';
+import { hasAnsweredSince, unansweredSeqs } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { stoppedText, type Turn } from '../run/turn.ts';
@@ -97,8 +98,10 @@ function lostAnswerText(services: Services, turn: Turn): string {
   if (earlier[0] && wasStopped(earlier[0]) && !isResumed(work) && !isAskedAgain(work))
     return `A person stopped my last turn here. ${isOver}`;
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
-  if (leftUnanswered(services, turn))
-    return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
+  const open = unansweredSeqs(services, turn).map((seq) => `#${seq}`);
+  if (open.length > 0)
+    return `No answer of mine to ${listText(open)} was posted: whatever I had begun to write reached nobody. I answer now, whole.`;
+  if (hasAnsweredSince(services, turn)) return 'I have answered here since I was cut off. I add only what is missing.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
   return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';
 }

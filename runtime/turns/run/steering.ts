@@ -5,7 +5,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine, SteerHaste } from '../../engines/contract/engine.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Quotes } from '../../org/chat-blocks/delivery-notes.ts';
-import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
+import { type ReadSoFar, readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import { noteAnswered } from '../input/answered-line.ts';
@@ -56,6 +56,8 @@ export class Steering {
   readonly #onWords: (() => void)[] = [];
   /** What told it of changed lines. From another PC, a change and its note may come in one after the other. */
   readonly #changesTold = new Set<string>();
+  /** The changed lines of which the model has read so, and not in the chat itself. */
+  readonly changesRead = new Set<string>();
   /** What it could take up from earlier turns. */
   remembered: Remembered = new Map();
   #engine?: Engine;
@@ -86,6 +88,12 @@ export class Steering {
     const ownChatId = this.turn.work.conversationId;
     const given = this.reading ? readThroughSeq(this.reading, chatId, ownChatId) : 0;
     return chatId === ownChatId ? Math.max(given, this.#readByTool) : given;
+  }
+
+  /** The same for each chat that it has read, as it stands now. */
+  readSoFar(): ReadSoFar {
+    const chatIds = [this.turn.work.conversationId ?? [], ...(this.reading?.others.keys() ?? [])].flat();
+    return new Map(chatIds.map((chatId) => [chatId, this.readThrough(chatId)]));
   }
 
   /** The same, with what was handed in and may not have been read yet. */
@@ -162,7 +170,7 @@ export class Steering {
     const text = note && note + former;
     if (!text || this.#changesTold.has(text)) return;
     this.#changesTold.add(text);
-    if (!(await this.send(text))) this.#changesTold.delete(text);
+    if (!(await this.send(text, { arrived: () => this.changesRead.add(id) }))) this.#changesTold.delete(text);
   }
 
   async tell(text: string, retry: () => void = () => {}, haste?: SteerHaste): Promise<boolean> {

@@ -121,7 +121,7 @@ export class Turn {
     this.blocks = new ChatBlockDelivery(services, {
       agentId: agent.id,
       runId: run.id,
-      seenSeq: (chatId) => this.steering.readThrough(chatId),
+      readSoFar: () => this.steering.readSoFar(),
       wakeOnHold: !split,
       earlierRunIds: isResumed(work) ? this.earlier.map(({ id }) => id) : [],
     });

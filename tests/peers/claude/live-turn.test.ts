@@ -41,6 +41,16 @@ test('a turn lasts until its background job has ended, and takes a line between 
   expect([taken, model.requests.at(-1)?.raw.includes('Make it blue')]).toEqual([true, true]);
 });
 
+test('an answer goes on where a broken connection has cut it', async () => {
+  const { model, turn, events } = await claudeEngineRig();
+  const held = gate();
+  model.reply(['The fare is 1,', held, { cut: 'reset' }], '900 euros.');
+  const result = turn('What is the fare?');
+  await expect.poll(() => events.some(({ type }) => type === 'text')).toBe(true);
+  held.open();
+  expect((await result).text).toBe('The fare is 1,900 euros.');
+});
+
 test('a turn that is stopped while only its background job runs has its answer', async () => {
   const { model, turn, services, events } = await claudeEngineRig();
   const stop = new AbortController();

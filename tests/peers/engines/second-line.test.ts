@@ -36,3 +36,45 @@ test.each(engines.flatMap(([name, start]) => [[name, 'the same', start] as const
     expect(model.requests.at(-1)?.raw).toContain(story);
   },
 );
+
+test.each(engines)('%s: two chats that ask during an answer each get theirs', async (_, start) => {
+  const { model, say, answers, page, newChat } = await start();
+  const trainId = await newChat('Train');
+  const held = gate();
+  model.reply({ text: story, pieceLength: 80, paceMs: 40, pause: { after: 'Sentence 95 of it.', wait: held.wait } });
+  model.respond = ({ news }) =>
+    [
+      news.includes('When does it leave?') && `<chat to="${trainId}">At seven.</chat>`,
+      news.includes('When is the dentist?') && 'At noon.',
+    ]
+      .filter(Boolean)
+      .join('\n\n') || '<idle/>';
+  await say('Tell me the story');
+  await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toContain('Sentence 95');
+  await say('When is the dentist?');
+  await page.call('messages.send', { conversationId: trainId, body: 'When does it leave?' });
+  held.open();
+
+  await expect.poll(async () => (await answers(trainId)).at(-1)?.body, patiently).toBe('At seven.');
+  await expect.poll(() => page.call('agents.activity'), patiently).toEqual([]);
+  expect((await answers()).map(({ body }) => body)).toEqual([story, 'At noon.']);
+  expect((await answers(trainId)).map(({ body }) => body)).toEqual(['At seven.']);
+});
+
+test.each(engines)(
+  '%s: a line that is corrected while it is answered is answered as it reads now',
+  async (_, start) => {
+    const { model, say, answers, page } = await start();
+    const held = gate();
+    model.reply({ text: story, pieceLength: 80, paceMs: 40, pause: { after: 'Sentence 95 of it.', wait: held.wait } });
+    model.respond = ({ news }) => (news.includes('the fox') ? 'The fox slept.' : '<idle/>');
+    const { id } = await say('Tell me of the bear');
+    await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toContain('Sentence 95');
+    await page.call('messages.edit', { id, body: 'Tell me of the fox' });
+    held.open();
+
+    await expect.poll(async () => (await answers()).at(-1)?.body, patiently).toBe('The fox slept.');
+    await expect.poll(() => page.call('agents.activity'), patiently).toEqual([]);
+    expect((await answers()).map(({ body }) => body)).toEqual([story, 'The fox slept.']);
+  },
+);

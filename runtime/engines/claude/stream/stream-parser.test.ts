@@ -46,6 +46,12 @@ test('the answer begins after the last call, and each text is shown once, in its
   expect(parse(says('a', 'Look'), uses('Bash'), result()).parser.answer()).toBe('');
 });
 
+test('a text that a broken connection has cut goes on where it stopped', () => {
+  const cut = { ...streamed({ type: 'message_stop' }), abandoned_blocks: { from_block_index: 1 } };
+  const { parser, shown } = parse(says('a', 'The fare is 1,'), cut, says('b', '900 euros.'), says('c', 'Bye.'));
+  expect([shown, parser.answer()]).toEqual(['The fare is 1,900 euros.\n\nBye.', 'The fare is 1,900 euros.\n\nBye.']);
+});
+
 test("a sub-agent's calls are reported, its words are not", () => {
   const side = { parent_tool_use_id: 'p' };
   const content = [

@@ -21,6 +21,8 @@ export class ClaudeStreamParser {
   #commented = false;
   /** What parts the next text from the one that is on show. */
   #gap = '';
+  /** The connection broke within the last text, and the next one goes on in the middle of it. */
+  #isCut = false;
 
   constructor(
     private readonly emit: (event: EngineEvent) => void,
@@ -35,8 +37,10 @@ export class ClaudeStreamParser {
     // The other lines are a sub-agent's.
     const isMain = !asText(line.parent_tool_use_id);
     if (line.type === 'system') this.#system(line, isMain);
-    else if (line.type === 'stream_event' && isMain) this.#stream(asObject(line.event));
-    else if (line.type === 'assistant') this.#assistant(line, isMain);
+    else if (line.type === 'stream_event' && isMain) {
+      this.#stream(asObject(line.event));
+      if ((asNumber(asObject(line.abandoned_blocks).from_block_index) ?? 0) > 0) this.#cutOff();
+    } else if (line.type === 'assistant') this.#assistant(line, isMain);
     else if (line.type === 'rate_limit_event') this.#limit(line);
     else if (line.type === 'user') {
       for (const block of asObjects(asObject(line.message).content))
@@ -134,12 +138,19 @@ export class ClaudeStreamParser {
   #text(messageId: string, text: string): void {
     const { state } = this;
     if (!text.trim() || !addNew(this.#texts, `${messageId}\n${text}`)) return;
-    state.answer.push(text);
+    state.answer.push((this.#isCut ? (state.answer.pop() ?? '') : '') + text);
+    this.#isCut = false;
     if (!this.#streamed) {
       state.text += state.text ? `\n\n${text}` : text;
       this.#show(text);
     }
     this.#gap = '\n\n';
+  }
+
+  #cutOff(): void {
+    this.#isCut = true;
+    this.#gap = '';
+    this.state.text = this.state.text.replace(/\n\n$/, '');
   }
 
   #show(text: string): void {
@@ -152,6 +163,7 @@ export class ClaudeStreamParser {
       this.#commented = true;
       this.#gap = '';
     }
+    if (!parent) this.#isCut = false;
     for (const event of toolUseEvents(block, this.mask, parent)) this.emit(event);
   }
 

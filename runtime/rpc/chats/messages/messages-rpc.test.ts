@@ -73,7 +73,7 @@ test("an agent's call posts the agent's own line in its run, and hears of its br
     { agentId, runId: 'main' },
   ];
   const { services, send, ben } = await inChat();
-  Object.assign(services, { turns: { activity: () => turns(ben) } });
+  Object.assign(services, { turns: { activity: () => turns(ben), noteReply() {} } });
   const line = await send({ body: '```ui\n{"type":"choice"}\n```', clientId: 'c1' }, callers.agent(ben));
   expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair: [expect.any(String)] });
   expect((await send({ body: 'Again', clientId: 'c1' }, callers.agent(ben))).id).not.toBe(line.id);
