@@ -12,7 +12,7 @@ import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
 import { leaderOfWork } from '../../visibility/partner.ts';
 import { isLinkOn, linksIn } from './known-links.ts';
-import { namedPeople } from './named-people.ts';
+import { namedPeople, orderAbout } from './named-people.ts';
 import { warns } from './warning-words.ts';
 
 const linesLookedAt = 50;
@@ -71,7 +71,8 @@ export class OwnersOrder {
   }
 
   namesAddress(address: string): boolean {
-    return this.#orders((text) => partsOf(text.toLowerCase()).includes(address.toLowerCase()));
+    const isNamed = (text: string) => partsOf(text.toLowerCase()).includes(address.toLowerCase());
+    return this.#orders(isNamed, (text) => orderAbout(address, text));
   }
 
   /** Such as an amount, or an address as `factsOf` finds it. */
@@ -85,8 +86,8 @@ export class OwnersOrder {
   }
 
   /** What is only asked about is not ordered, and what they have warned of stays so, whatever else they say of it. */
-  #orders(isNamed: (text: string) => boolean): boolean {
-    const naming = this.#texts.filter(isNamed);
+  #orders(isNamed: (text: string) => boolean, orderIn = (text: string) => text): boolean {
+    const naming = this.#texts.filter(isNamed).map(orderIn);
     return naming.some(isPlain) && !naming.some(warns);
   }
 }
