@@ -65,7 +65,7 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
 
   const task: Task = {
     ...wordsOf(input),
-    id: newRecordId(services.db, 'task', now, createdBy),
+    id: options.id ?? newRecordId(services.db, 'task', now, createdBy),
     kind: input.kind ?? 'todo',
     title: input.title.trim(),
     notes: input.notes ?? '',

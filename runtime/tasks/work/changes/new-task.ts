@@ -34,6 +34,8 @@ export interface NewTask extends Partial<Pick<Task, Content | Placing>>, Pick<Ta
 }
 
 export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'askedFor'> {
+  /** Where several PCs may make the same one while apart. */
+  id?: string;
   /** A full client id, with its prefix. */
   clientId?: string;
   /** The line the work comes from. */
