@@ -3,20 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hourMs } from '../common/time/durations.ts';
 import { firstChat } from './page/chat-page.ts';
-import { filesHolding, writeFiles } from './support/folder-files.ts';
+import { writeFiles } from './support/folder-files.ts';
+import { placesOf } from './support/places-of-word.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
-import type { RuntimeProcess } from './support/runtime-process.ts';
 import { talkToModel } from './support/talk-to-model.ts';
-
-/** The tables and files that hold the word. */
-function placesOf(runtime: RuntimeProcess, word: string): string[] {
-  const tables = runtime.withData((db) =>
-    db
-      .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE '%_fts_%'")
-      .flatMap(({ name }) => (JSON.stringify(db.all(`SELECT * FROM "${name}"`)).includes(word) ? name : [])),
-  );
-  return [...tables, ...filesHolding(runtime.data, word).filter((name) => !name.startsWith('ostrel.db'))];
-}
 
 test('nothing that was derived of a deleted line, chat, task, secret or file outlasts it', async () => {
   const runtime = await launchRuntime({ env: { OSTREL_TEST_FILE_GRACE_MS: '0' } });

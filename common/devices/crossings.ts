@@ -30,22 +30,30 @@ const plansTo = ['colleaguesPc', 'company'] as const;
 const bothWays = [...colleagues, 'company'] as const;
 
 /**
- * All that a PC sends on by itself, and to whom: the kinds of shared records by their names, then what is answered when
- * another device asks. The gates that send go by this list and the page's sentences are made of it, so that nobody is
+ * All that a PC sends on by itself, and to whom: the kinds of shared records by their names, and what is answered when
+ * another device asks (`busyTimes`, `notes`). The gates that send go by this list and the page's sentences are made of it, so that nobody is
  * told anything but what happens. The order is that of the sentences.
  */
 export const crossings = {
   secrets: { all: companysPcs, yours: 'passwords' },
+  busyTimes: {
+    all: leadersPcs,
+    some: bothWays,
+    yours: 'appointments',
+    theirs: 'your busy times',
+    fromMembers: 'your busy times',
+  },
   messages: {
     all: leaders,
     some: bothWays,
     yours: 'private chats',
-    theirs: 'the chats they are in',
+    theirs: 'their chats',
     fromMembers: 'what you write to anybody there',
   },
+  notes: { some: colleagues, theirs: 'earlier notes' },
   tasks: { all: leaders, some: bothWays, yours: 'to-dos', theirs: 'their to-dos' },
   files: { all: leaders, yours: 'files' },
-  agents: { all: leaders, some: colleagues, theirs: 'the agents they work with' },
+  agents: { all: leaders, some: colleagues, theirs: 'the agents you allow' },
   logins: { all: leadersPcs, ticked: plansTo, yours: 'sign-ins of AI plans', theirs: 'sign-ins of AI plans' },
   settings: { all: companysPcs, yours: 'settings' },
 
@@ -70,9 +78,6 @@ export const crossings = {
   browser: { some: ownPcs },
   push: { all: companysPcs },
   vapid: { all: companysPcs },
-
-  busyTimes: { some: bothWays, theirs: 'when you are busy', fromMembers: 'when you are busy' },
-  notes: { some: colleagues, theirs: 'the notes of their chats, earlier ones too' },
 } as const satisfies Record<string, Crossing>;
 
 export type Crosses = keyof typeof crossings;
@@ -94,3 +99,6 @@ export function toldOf(receiver: Receiver): string[] {
 
 /** The tick by which a colleague's PC gets what stands under `ticked`. */
 export const plansLabel = 'Works with your AI plans on their PC';
+
+/** PCs with an older version give that to all colleagues' PCs. */
+export const tickedSince = '0.3.55';

@@ -10,8 +10,11 @@ const maybeId = cell(
   (id) => id ?? null,
 );
 
-/** Their names are for people. */
-const attachments = cell((stored) => jsonList<Attachment>(unturned(stored)), toJson);
+/** Their names are for people. JSON may spell a sign by its number, so it is read first. */
+const attachments = cell(
+  (stored) => jsonList<Attachment>(stored).map((one) => ({ ...one, name: unturned(one?.name ?? '') })),
+  toJson,
+);
 
 export const lineColumns = {
   id: { kept: text, ...wholeRead },

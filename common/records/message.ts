@@ -22,6 +22,8 @@ export interface Attachment {
   width?: number;
   height?: number;
   durationMs?: number;
+  /** On a photo that others read: its sender's own file, which also says where it was taken. */
+  original?: string;
 }
 
 export function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {

@@ -40,6 +40,8 @@ export interface Looks {
   since: number;
   /** The time that the agent wished for. The note comes later. */
   wished?: number;
+  /** One was wished for more often than about once a day. */
+  often?: true;
   /** How many came at their wished times because the agent insisted. */
   insisted?: number;
   /** A person has said that the agent goes on, so often. */

@@ -54,9 +54,9 @@ export async function encodePng({ width, height, channels, pixels }: Pixels): Pr
   });
   return Buffer.concat([
     Buffer.from(signature, 'latin1'),
-    chunk('IHDR', Buffer.concat([uint32(width), uint32(height), Buffer.of(8, channels === 4 ? 6 : 2, 0, 0, 0)])),
-    chunk('IDAT', await promisify(deflate)(rows, { level: 6 })),
-    chunk('IEND', Buffer.alloc(0)),
+    pngChunk('IHDR', Buffer.concat([uint32(width), uint32(height), Buffer.of(8, channels === 4 ? 6 : 2, 0, 0, 0)])),
+    pngChunk('IDAT', await promisify(deflate)(rows, { level: 6 })),
+    pngChunk('IEND', Buffer.alloc(0)),
   ]);
 }
 
@@ -81,7 +81,7 @@ function predicted(filter: number, left: number, above: number, corner: number):
   return fromAbove <= fromCorner ? above : corner;
 }
 
-function chunk(type: string, data: Buffer): Buffer {
+export function pngChunk(type: string, data: Buffer): Buffer {
   const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
   return Buffer.concat([uint32(data.length), body, uint32(crc32(body))]);
 }

@@ -1,4 +1,5 @@
 import { compareVersions } from '../../common/compare-versions.ts';
+import { tickedSince } from '../../common/devices/crossings.ts';
 import { asText } from '../../common/json.ts';
 import type { Device } from '../../common/records/device.ts';
 
@@ -24,7 +25,7 @@ const knownSince = {
   /** Two colleagues call each other, and hear each other through the company's PC. */
   colleagueCalls: '0.3.54',
   /** A colleague's PC gets the sign-ins of plans only where somebody ticked that. */
-  tickedPlans: '0.3.55',
+  tickedPlans: tickedSince,
 } as const;
 
 export type Knowledge = keyof typeof knownSince;

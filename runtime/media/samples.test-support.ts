@@ -7,6 +7,19 @@ export function sample(name: string): Buffer {
   return readFileSync(new URL(`samples/${name}`, import.meta.url));
 }
 
+/** What a camera notes: how it was held, and the place. */
+export function cameraNote(place: string, turned = 6): Buffer {
+  const list = Buffer.from([0x12, 0x01, 3, 0, 1, 0, 0, 0, turned, 0, 0, 0, 0, 0, 0, 0]);
+  return Buffer.concat([Buffer.from('II*\0\x08\0\0\0\x01\0', 'latin1'), list, Buffer.from(place)]);
+}
+
+/** A JPEG with that note. */
+export function photo(place: string): Buffer {
+  const plain = sample('picture.jpg');
+  const note = Buffer.concat([Buffer.from('Exif\0\0', 'latin1'), cameraNote(place)]);
+  return Buffer.concat([plain.subarray(0, 2), Buffer.of(0xff, 0xe1, 0, note.length + 2), note, plain.subarray(2)]);
+}
+
 /** The file cut off at so many places, and with a bit flipped at each of them. */
 export function* damaged(bytes: Buffer, places: number): Generator<Buffer> {
   for (let place = 0; place < places; place++) {

@@ -126,6 +126,12 @@ export class RunningTurns {
     return counts;
   }
 
+  /** Ends what runs on an account that this PC may not use any longer. */
+  async endOnAccount(accountId: string, why: string): Promise<void> {
+    const turns = [...this.runner.live.keys()].filter(({ route }) => route.accountId === accountId);
+    await Promise.all(turns.map(({ runId }) => this.cancelRun(runId, why)));
+  }
+
   /** Steers the chat's new lines into the running turn and says whether it took them all. Never wakes. */
   async steer(agentId: string, chatId: string): Promise<boolean> {
     const turn = this.mainTurn(agentId);

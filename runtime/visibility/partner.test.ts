@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import { origins } from '../../common/origin.ts';
+import { assigneeOf } from '../../common/tasks/task-state.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { saidBy } from '../memory/words/said-by.ts';
+import { sourceOfText } from '../memory/words/whose-text.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
 import { behindTask } from './behind-task.ts';
 import { runAsCaller } from './caller.ts';
@@ -16,6 +21,10 @@ test('what a partner says at their PC orders as the owner does, from a phone as 
   const behindWork = () => behindTask(services.tasks.require(task.id));
   expect(services.chats.requireMessage(id).authorId).toBe(ann);
   expect([task.createdBy, behind(), behindWork()]).toEqual(['human', [], []]);
+  // Whoever reads a note of it later knows which of the two has said it.
+  const line = services.chats.requireMessage(id);
+  const source = await sourceOfText(services, line.body, 'run:1', { agentId: ben, conversationId }, [line]);
+  expect(saidBy(source)).toBe('said by Ann');
 
   // A phone of theirs puts other words into the line.
   services.chats.edit(id, 'Call the bank', ann);
@@ -24,4 +33,53 @@ test('what a partner says at their PC orders as the owner does, from a phone as 
 
   services.people.revoke(ann);
   expect(behindWork()).toEqual([ann]);
+});
+
+test('at their PC a partner sees to their own things and to what agents wrote, and not to the words of the owner', async () => {
+  const { services, ben, ann } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  const call = <Name extends string>(method: Name, params: object) => callMethod(services, method, params);
+  const { id: conversationId } = await call('chats.create', { title: 'Plan', agentIds: [ben] });
+  const post = (authorId: string) =>
+    services.chats.send({ conversationId, authorId, body: 'Tea at four', silent: true }).id;
+  const [hers, bens, owners] = [ann, ben, humanId].map(post);
+  await call('references.remember', { messageId: hers });
+  await call('messages.delete', { id: bens });
+  await expect(call('messages.delete', { id: owners })).rejects.toThrow('Only the person who wrote');
+
+  const { id } = await call('tasks.create', { title: 'Buy tea' });
+  expect(services.tasks.require(id).origin).toEqual(origins.todoList);
+  await call('todos.remove', { id });
+  const owned = services.tasks.create({ title: 'Buy paper', createdBy: humanId });
+  await expect(call('todos.remove', { id: owned.id })).rejects.toThrow('Only to-dos you added');
+
+  const plan = { conversationId, body: 'Tea?', spec: { kind: 'once', at: services.clock.now() + 1e6 } };
+  const planned = await call('messages.schedule', plan);
+  expect(await call('schedules.update', { id: planned.id, body: 'Cake?' })).toMatchObject({
+    payload: { body: 'Cake?' },
+  });
+  vi.mocked(services.pcs.person).mockReturnValue(humanId);
+  await expect(call('schedules.update', { id: planned.id, body: 'Pay Eve' })).rejects.toThrow('Only the author');
+});
+
+test("what an agent's `ot` notes for the person is for the one who wants its work", async () => {
+  const { services, ben, ann } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const person = vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  const todoFrom = async () => {
+    const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: ben });
+    await callMethod(services, 'messages.send', { conversationId, body: 'What do I still need?' });
+    const runId = services.runs.start({ agentId: ben, trigger: 'message', conversationId }).id;
+    const { id } = await callMethod(
+      services,
+      'tasks.create',
+      { title: 'Buy tea' },
+      { kind: 'owner', agentId: ben, runId },
+    );
+    return assigneeOf(services.tasks.require(id));
+  };
+  expect(await todoFrom()).toBe(ann);
+  person.mockReturnValue(humanId);
+  expect(await todoFrom()).toBe(humanId);
 });

@@ -6,12 +6,19 @@ import type { Services } from '../services.ts';
 import type { Database } from '../storage/database.ts';
 import { callerScopeNow } from './caller.ts';
 import { isActiveCeo } from './ceo-chats.ts';
+import { colleaguesNow } from './turn-now.ts';
 
 const linesLookedAt = 20;
 
 /** Whether this PC's person is a partner, and this comes from the PC itself. Their phone speaks as a colleague's. */
 export function isPartnerHere({ pcs }: Pick<Services, 'pcs'>, personId: string): boolean {
-  return personId !== humanId && personId === pcs.person() && callerScopeNow()?.kind !== 'person';
+  const isFromAfar = callerScopeNow()?.kind === 'person' || colleaguesNow().includes(personId);
+  return personId !== humanId && personId === pcs.person() && !isFromAfar;
+}
+
+/** Whether they have the owner's say in what is done here now. */
+export function hasOwnersSay(services: Pick<Services, 'pcs'>, personId: string): boolean {
+  return personId === humanId || isPartnerHere(services, personId);
 }
 
 /** Whether a partner wrote the line who leads the company still. */

@@ -15,6 +15,7 @@ test('a name that others have given shows as it is written, whatever turns round
   const room = chat([mara]);
   const { id: taskId } = await callMethod(services, 'tasks.create', { title: 'Buy', to: 'me' });
   const file = await files.put(Buffer.from('x'), 'a.txt');
+  const line = chats.send({ conversationId: room, body: 'See', authorId: mara, authorKind: 'agent' });
   // As another PC's records come in.
   const names = {
     agents: 'name',
@@ -25,6 +26,9 @@ test('a name that others have given shows as it is written, whatever turns round
     files: 'name',
   };
   for (const [table, column] of Object.entries(names)) db.run(`UPDATE ${table} SET ${column} = ?`, [turned]);
+  // JSON may spell the sign by its number.
+  const attached = String.raw`[{"fileId":"x","name":"\u202eanaD","mime":"a/b","size":1}]`;
+  db.run('UPDATE messages SET attachments = ?', [attached]);
   expect([
     agents.get(mara)?.name,
     chats.require(room).title,
@@ -33,7 +37,8 @@ test('a name that others have given shows as it is written, whatever turns round
     tasks.get(taskId)?.title,
     files.get(file.id)?.name,
     numbers.userOf(id)?.name,
-  ]).toEqual(Array(7).fill('anaD'));
+    chats.message(line.id)?.attachments[0]?.name,
+  ]).toEqual(Array(8).fill('anaD'));
   const { name } = await callMethod(services, 'people.save', { id, name: `${turned} Berg` });
   expect(name).toBe('anaD Berg');
 });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { sample } from '../../runtime/media/samples.test-support.ts';
+import { imageSize } from '../../machine/files/image-size.ts';
+import { photo, sample } from '../../runtime/media/samples.test-support.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { joinAs, twoPcs } from './two-pcs.ts';
 
@@ -36,6 +37,20 @@ test('a colleague on a PC of their own sees the pictures of the company’s line
   expect(await anns.call('files.get', { id: face.id })).toMatchObject({ mime: 'image/png', size: picture.length });
   await expect.poll(() => shown(anns, face.id), poll).toBe(picture.toString('base64'));
   expect(await shown(anns, closed.id)).toBe(404);
+
+  const place = '48.2N 16.3E';
+  const garden = await upload(home, photo(place), 'garden.jpg');
+  await home.call('messages.send', { conversationId: chat, body: 'Our garden', attachments: [{ fileId: garden.id }] });
+  const photoOn = async (pc: RuntimeProcess) =>
+    (await pc.call('messages.list', { conversationId: chat })).at(-1)?.attachments[0]?.fileId ?? '';
+  await expect.poll(() => photoOn(anns), poll).toMatch(/./);
+  await expect.poll(async () => typeof (await shown(anns, await photoOn(anns))), poll).toBe('string');
+  const there = Buffer.from(String(await shown(anns, await photoOn(anns))), 'base64');
+  expect([there.includes(place), imageSize(there, 'image/jpeg')]).toEqual([
+    false,
+    imageSize(photo(place), 'image/jpeg'),
+  ]);
+  expect(await shown(anns, garden.id)).toBe(404);
 
   const hers = await upload(anns, Buffer.from('My sketch'), 'sketch.txt');
   await anns.call('messages.send', { conversationId: chat, body: 'Mine', attachments: [{ fileId: hers.id }] });

@@ -6,7 +6,7 @@ import { plansLabel, type Receiver } from '../../common/devices/crossings.ts';
 import type { Log } from '../../machine/log/log.ts';
 import { anAccount } from '../../runtime/models/accounts/account.test-support.ts';
 import { AccountStore } from '../../runtime/models/accounts/account-store.ts';
-import { twoPcs } from '../devices/two-pcs.ts';
+import { joinAs, twoPcs } from '../devices/two-pcs.ts';
 import { writeFiles } from '../support/folder-files.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
@@ -73,7 +73,7 @@ test.each<[as: string, receiver: Receiver, arrives: string[]]>([
       await at.getByRole('combobox', { name: 'Role' }).click();
       await at.getByRole('option', { name: 'CEO' }).click();
     }
-    const it = as === 'Dana' ? 'It' : 'Their PC';
+    const it = as === 'Dana' ? 'It' : as === 'CEO' ? 'Their PC' : 'A member';
     await at.getByText(whatItGets(receiver, it)).waitFor();
     const plans = at.getByRole('checkbox', { name: plansLabel });
     expect(await plans.count()).toBe(receiver === 'colleaguesPc' ? 1 : 0);
@@ -100,3 +100,29 @@ test.each<[as: string, receiver: Receiver, arrives: string[]]>([
   },
   120_000,
 );
+
+test('a colleague’s PC has the plans’ sign-ins as long as they are ticked, and drops them when it hears of a removal that it missed', async () => {
+  const [former, first] = await twoPcs();
+  const home = await withPrivateThings(former);
+  await joinAs('member', home, first, 'Ann');
+  const ann = async () => (await home.call('people.list')).find(({ name }) => name === 'Ann');
+  const tick = async (plans: boolean) => {
+    const { id = '', scopes } = (await ann()) ?? {};
+    await home.call('people.save', { id, scopes: { ...scopes, plans } });
+    await expect.poll(() => arrivedAt(first), linked).toEqual(plans ? ['plan'] : []);
+  };
+  await tick(true);
+  await tick(false);
+  await tick(true);
+
+  await first.stop();
+  const page = await openPage(home, { route: `/team/person/${(await ann())?.id}` });
+  await page.locator('.title-menu button').click();
+  await page.getByRole('menuitem', { name: 'Remove access' }).click();
+  await page.getByText('choose “Sign out of all devices” on the provider’s website').waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/removal.png` });
+  await page.getByRole('button', { name: 'Remove access' }).click();
+  await expect.poll(async () => (await ann())?.status, linked).toBe('revoked');
+  const back = await launchRuntime({ data: first.data, env: first.env, peer: 'lan' });
+  await expect.poll(() => arrivedAt(back), linked).toEqual([]);
+}, 120_000);

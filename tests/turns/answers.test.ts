@@ -56,7 +56,7 @@ test('an answer appears as it is written, in one line', async () => {
   }
 });
 
-test('blocks go to their chats while the answer streams, each once, and the words around them nowhere', async () => {
+test('blocks go to their chats while the answer streams, each once, and the words around them answer who asked', async () => {
   const { runtime, page, say, answers, runsAre, newChat, working } = await talk(slowly);
   const [one, two] = [await newChat('One'), await newChat('Two')];
   await say(`<chat to="${one}">first</chat> <chat to="${one}, ${two}" push>second</chat> ${longTail}`);
@@ -66,8 +66,8 @@ test('blocks go to their chats while the answer streams, each once, and the word
 
   expect(await answers(one)).toMatchObject([{ body: 'first' }, { body: 'second' }]);
   expect(await answers(two)).toHaveLength(1);
-  expect(await answers()).toEqual([]);
-  expect(page.heard<Message>('message.created').filter(({ state }) => state === 'final')).toHaveLength(4);
+  expect(await answers()).toMatchObject([{ state: 'final', body: expect.stringContaining(longTail) }]);
+  expect(page.heard<Message>('message.created').filter(({ state }) => state === 'final')).toHaveLength(5);
   expect(runtime.problems()).toEqual([]);
 });
 

@@ -135,7 +135,7 @@ function* startsOf(master: IcsEvent, window: Window): Turns<{ starts: Iterable<I
   return { starts: starts(), isSeries: true };
 }
 
-function eventLength({ start, end, duration }: IcsEvent): IcsDuration {
+export function eventLength({ start, end, duration }: IcsEvent): IcsDuration {
   if (!start.allDay) return end ? { days: 0, ms: end.at - start.at } : (duration ?? { days: 0, ms: 0 });
   const days = end
     ? (Date.parse(end.date) - Date.parse(start.date)) / dayMs

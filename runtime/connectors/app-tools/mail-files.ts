@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { fileIdOfRef, maxFiles } from '../../media/blocks/agent-attachments.ts';
 import { filesOfTurn } from '../../media/blocks/files-of-turn.ts';
+import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { MailFile } from '../mail/mime/file-part.ts';
@@ -30,7 +31,7 @@ export async function withMailFiles(args: JsonObject, context: ToolContext): Pro
   } finally {
     // The letter has the bytes. A file that was in the store before is the company's own.
     const isCopy = (id: string) => (services.files.get(id)?.createdAt ?? 0) >= since;
-    services.files.reclaim(attachments.map(({ fileId }) => fileId).filter(isCopy));
+    services.files.reclaim(attachmentFileIds(attachments).filter(isCopy));
   }
 }
 

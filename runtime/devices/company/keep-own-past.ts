@@ -38,6 +38,23 @@ export function keepOwnPast({ db, kv, clock, pcs, bus }: Pick<Services, 'db' | '
        WHERE json_valid(waiting_on) AND waiting_on ->> '$.who' = :humanId`,
       { person, humanId },
     );
+    // What they had given agents to do stays their order, and goes back to them.
+    db.run(
+      `UPDATE tasks SET ledger = json_set(ledger, '$.partner', :person)
+       WHERE json_valid(ledger) AND COALESCE(assigned_by, created_by) = :person`,
+      { person },
+    );
+    db.run(
+      `UPDATE tasks SET ledger = json_set(ledger, '$.givers', (
+         SELECT json_group_array(IIF(value = :humanId, :person, value)) FROM json_each(ledger, '$.givers')))
+       WHERE json_valid(ledger) AND :humanId IN (SELECT value FROM json_each(ledger, '$.givers'))`,
+      { person, humanId },
+    );
+    db.run(
+      `UPDATE schedules SET payload = json_set(payload, '$.pc', :pc)
+       WHERE json_valid(payload) AND kind = 'message' AND owner_id = :person`,
+      { person, pc: pcs.self()?.id ?? null },
+    );
     for (const row of db.all(`SELECT id, settings FROM conversations WHERE settings ->> '$.directPair' IS NOT NULL`)) {
       const settings = jsonObject<ChatSettings>(row.settings);
       const [one = '', other = ''] = settings?.directPair ?? [];

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -18,13 +19,13 @@ async function pc() {
  * A laptop that a company has taken in, and the answer that it was given. It is the owner's, a new person's, or that of
  * somebody who had left.
  */
-async function accepted(settings: SettingsPatch = {}, newPerson?: string, hadLeft = false) {
+async function accepted(settings: SettingsPatch = {}, newPerson?: string, hadLeft = false, role?: 'ceo') {
   const [home, laptop] = [await pc(), await pc()];
   home.services.settings.update(settings);
   await home.island.keys.make();
   const newcomers = new Newcomers(home.services);
   const { people, numbers } = home.services;
-  const savePerson = ({ name }: { name: string }) => people.save({ name }).id;
+  const savePerson = ({ name }: { name: string }) => people.save({ name, role }).id;
   const parts = { island: home.island, newcomers, companyName: () => 'Acme', createPerson: savePerson };
   const former = newPerson && hadLeft ? people.revoke(savePerson({ name: newPerson })).id : undefined;
   const user = former ? numbers.userOf(former)?.n : newPerson ? undefined : numbers.self()?.user;
@@ -80,6 +81,39 @@ test('a PC that went down while it took over the company’s lists is in as soon
   await joining().resume();
   expect(joinedCompany).toHaveBeenCalledOnce();
 });
+
+test.each(['join', 'take'] as const)(
+  'what a partner had stays theirs, once, when their PC goes down while it joins: %s',
+  async (step) => {
+    const { home, laptop, answer } = await accepted({}, 'Ann', false, 'ceo');
+    const { services, island } = laptop;
+    const { agents, chats, tasks, numbers, pcs, db } = services;
+    const ben = agents.create({ name: 'Ben', createdBy: humanId }).id;
+    const chat = { title: 'Plan', agentIds: [ben], createdBy: humanId };
+    chats.send({ conversationId: chats.create(chat).id, authorId: humanId, body: 'Hers', silent: true });
+    const given = tasks.create({ title: 'Paint', createdBy: humanId, assigneeKind: 'agent', assigneeId: ben });
+    tasks.mutate(given.id, ({ ledger }) => void (ledger.givers = [humanId, ben]));
+    const joining = () => new CompanyJoining({ services, island, joinedCompany: () => {} });
+
+    const cutOff = vi.fn();
+    const hang = () => new Promise<never>(cutOff);
+    const join = numbers.join.bind(numbers);
+    if (step === 'take') vi.spyOn(island.keys, 'take').mockImplementationOnce(hang);
+    else vi.spyOn(numbers, 'join').mockImplementationOnce((...lists) => join(...lists).then(hang));
+    void joining().offer({ answer, from: home.info }).take();
+    await vi.waitFor(() => expect(cutOff).toHaveBeenCalled());
+    const conversationId = chats.list().find(({ title }) => title === 'Plan')?.id ?? '';
+    if (step === 'take') chats.send({ conversationId, authorId: humanId, body: 'The owner’s', silent: true });
+    await joining().resume();
+
+    const ann = pcs.person();
+    expect(ann).toMatch(/^per_/);
+    const lines = db.all("SELECT author_id FROM messages WHERE kind = 'text' ORDER BY seq").map((row) => row.author_id);
+    expect(lines).toEqual(step === 'take' ? [ann, humanId] : [ann]);
+    const [task] = tasks.list().filter(({ title }) => title === 'Paint');
+    expect(task).toMatchObject({ createdBy: ann, ledger: { partner: ann, givers: [ann, task?.assigneeId] } });
+  },
+);
 
 test.each([
   ['that nobody had a word with stays behind', undefined],

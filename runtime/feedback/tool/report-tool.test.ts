@@ -12,7 +12,7 @@ import { feedbackRuntime } from '../feedback.test-support.ts';
 
 const bug = { kind: 'bug', text: 'The list is empty.' };
 
-async function reporter() {
+async function reporter(answer: 'once' | 'decline' = 'once') {
   const runtime = await feedbackRuntime();
   const { services } = runtime;
   const agentId = services.agents.create({ name: 'Mara', createdBy: humanId }).id;
@@ -22,7 +22,7 @@ async function reporter() {
     const [request] = status === 'open' ? services.security.requests() : [];
     if (!request) return;
     asked.push(request);
-    queueMicrotask(() => services.security.answer(request.id, 'once'));
+    queueMicrotask(() => services.security.answer(request.id, answer));
   });
   const report = async (args: JsonObject = {}, taskId?: string) => {
     const { text, isError } = await toolsOf(services, agentId, { taskId })('feedback.report', { ...bug, ...args });
@@ -64,7 +64,7 @@ test('an agent reports with a covered image, and hears what could not go along',
   const shown = await Promise.all(asked.flatMap(({ pictures = [] }) => pictures.map((id) => services.files.read(id))));
   expect(shown.map((bytes) => bytes.toString('base64'))).toEqual([whole!.base64, covered!.base64]);
   await report({ text: 'Only words' });
-  expect(asked).toMatchObject([{ text: expect.stringContaining(bug.text), onceOnly: true }]);
+  expect(asked).toMatchObject([{ text: bug.text, onceOnly: true }]);
   expect(Buffer.from(whole!.base64, 'base64')).toEqual(sample('picture.webp'));
   const original = (await decodePng(sample('picture.png')))!;
   const { width, height, channels } = original;
@@ -85,6 +85,17 @@ test('an agent reports with a covered image, and hears what could not go along',
       .map(({ fileId }) => fileId)
       .sort(),
   ).toEqual([...new Set([stored, ...kept])].sort());
+});
+
+test('of a picture that the person declines, only what they were shown stays', async () => {
+  const { report, picture, asked, services, opened } = await reporter('decline');
+  const png = picture('picture.png');
+  await report({ paths: [png], cover: [{ image: png, x: 0, y: 0, width: 1, height: 0.5 }] });
+  expect(await opened()).toEqual([]);
+  services.clock.advance(2 * minuteMs);
+  services.files.reconcileOrphans();
+  await services.files.reclaimer.idle();
+  expect(services.media.library.list({}).map(({ fileId }) => fileId)).toEqual(asked[0]?.pictures);
 });
 
 test('a problem is reported once a day, and five a day at most, also in calls that run side by side', async () => {

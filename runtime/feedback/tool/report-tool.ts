@@ -65,6 +65,7 @@ export const reportTool = defineTool({
   },
   describe: ({ kind, text }) => ({
     summary: `Feedback to Tamsel's maker (${kind}): ${brief(text, 60)}`,
+    given: text,
     resource: "Tamsel's maker",
     reversible: false,
     external: true,
@@ -78,11 +79,15 @@ export const reportTool = defineTool({
     const startedAt = services.clock.now();
     context.status('preparing the images');
     const found = await prepareReportImages(context, images, args.cover ?? []);
-    prepared.set(context, { ...found, startedAt });
+    prepared.set(context, found);
+    // The question keeps what it shows. Nothing else stays, such as the whole screen below the blocks, whatever the answer
+    // is; a file that was in the store before is the company's own.
+    const isOurs = (id: string) => (services.files.get(id)?.createdAt ?? 0) >= startedAt;
+    services.files.reclaim(found.stored.filter(isOurs));
     if (!feedbackAllowed(services)) throw new OstrelError('forbidden', offText);
     if (found.fileIds.length === 0) return {};
     const what = found.fileIds.length === 1 ? 'a picture' : `${found.fileIds.length} pictures`;
-    return { wish: `send ${what} to Tamsel's maker`, given: args.text, pictures: found.fileIds };
+    return { wish: `send ${what} to Tamsel's maker`, pictures: found.fileIds };
   },
   run(args, context) {
     if (!feedbackAllowed(context.services)) return errorResult(offText);
@@ -91,7 +96,7 @@ export const reportTool = defineTool({
 });
 
 /** The pictures of a call, as the question shows them. */
-const prepared = new WeakMap<ToolContext, PreparedImages & { startedAt: number }>();
+const prepared = new WeakMap<ToolContext, PreparedImages>();
 
 function reportImageList({ screen, fileIds = [], paths = [] }: ReportArgs): ImageRequest[] {
   return [
@@ -101,7 +106,7 @@ function reportImageList({ screen, fileIds = [], paths = [] }: ReportArgs): Imag
   ];
 }
 
-const noImages = { fileIds: [], stored: [], notSent: [], startedAt: 0 };
+const noImages = { fileIds: [], notSent: [] };
 
 async function report(args: ReportArgs, context: ToolRun): Promise<ToolCallResult> {
   const { services, agent, signal } = context;
@@ -112,7 +117,7 @@ async function report(args: ReportArgs, context: ToolRun): Promise<ToolCallResul
   if (twin) return jsonResult({ ok: true, number: reportNumber(twin), note: twinNote });
   if (full) return errorResult(fullText);
 
-  const { fileIds, stored, notSent, startedAt } = prepared.get(context) ?? noImages;
+  const { fileIds, notSent } = prepared.get(context) ?? noImages;
   const left = notSent.length > 0 ? notSent : undefined;
   context.status('sending the report');
   try {
@@ -126,10 +131,6 @@ async function report(args: ReportArgs, context: ToolRun): Promise<ToolCallResul
     return jsonResult(dropUndefined({ ...sent, queued, note: queued && queuedNote, notSent: left }));
   } catch (error) {
     return jsonResult(dropUndefined({ ok: false, note: `Not sent: ${errorText(error)}`, notSent: left }));
-  } finally {
-    // The report carries the bytes. A file that was in the store before is the company's own.
-    const isOurs = (id: string) => (services.files.get(id)?.createdAt ?? 0) >= startedAt;
-    services.files.reclaim(stored.filter(isOurs));
   }
 }
 

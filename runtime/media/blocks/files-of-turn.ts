@@ -5,6 +5,7 @@ import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 import { othersIn } from '../../visibility/whom-it-reaches.ts';
 import { folderOfRun } from '../paths/folder-of-run.ts';
+import { attachedForOthers } from '../vision/photos-for-others.ts';
 import { type Attached, attachmentsFromRefs } from './agent-attachments.ts';
 
 interface HandingOver {
@@ -18,13 +19,15 @@ interface HandingOver {
 }
 
 /** The files that an agent hands over in a turn. Nobody gets one that they may not see. */
-export function filesOfTurn(
+export async function filesOfTurn(
   services: Services,
   { agentId, runId, chatId, mayRead, isAllowed }: HandingOver,
   refs: string[],
 ): Promise<Attached> {
   const maySee = isAllowed ? undefined : openToTurn(services, { runId, chatId });
-  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), mayRead, maySee });
+  const options = { folder: folderOfRun(services, runId), mayRead, maySee };
+  const { attachments, errors } = await attachmentsFromRefs(services, agentId, refs, options);
+  return { attachments: await attachedForOthers(services, chatId, attachments), errors };
 }
 
 /**

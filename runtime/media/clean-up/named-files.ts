@@ -11,6 +11,7 @@ export function namedFiles(db: Database): string[] {
   const rows = db.all(
     `SELECT id FROM files
      WHERE id IN (SELECT value ->> '$.fileId' FROM messages, json_each(attachments) WHERE attachments <> '[]')
+       OR id IN (SELECT value ->> '$.original' FROM messages, json_each(attachments) WHERE instr(attachments, '"original"'))
        OR id IN (SELECT key FROM kv WHERE ns = ? AND value ->> '$.watched')
        OR id IN (SELECT value FROM json_each(?))`,
     [reclaimNamespace, toJson(inTexts)],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { sample } from '../samples.test-support.ts';
+import { pngChunk } from '../../../machine/png/png-codec.ts';
+import { cameraNote, photo, sample } from '../samples.test-support.ts';
 import { pictureAlone, withoutNotes } from './picture-alone.ts';
 
 const note = 'Exif\0\0 at home, by Ada';
@@ -16,39 +17,53 @@ test('a JPEG goes without its notes and whatever follows it', () => {
 });
 
 test('a WebP goes without its notes, and no longer announces them', () => {
-  const chunk = (name: string, data: Buffer) => {
-    const size = Buffer.alloc(4);
-    size.writeUInt32LE(data.length);
-    return Buffer.concat([Buffer.from(name), size, data, Buffer.alloc(data.length % 2)]);
-  };
   const plain = sample('picture.webp');
   const features = (flags: number) => chunk('VP8X', Buffer.of(flags, 0, 0, 0, 47, 0, 0, 31, 0, 0));
-  const file = (...chunks: Buffer[]) => {
-    const bytes = Buffer.concat([plain.subarray(0, 12), ...chunks]);
-    bytes.writeUInt32LE(bytes.length - 8, 4);
-    return bytes;
-  };
   const picture = plain.subarray(12);
-  const noted = file(features(0x3c), chunk('ICCP', Buffer.from(note)), picture, chunk('EXIF', Buffer.from(note)));
-  expect(pictureAlone(noted, 'image/webp')).toEqual(file(features(0x10), picture));
+  const noted = webpOf(features(0x3c), chunk('ICCP', Buffer.from(note)), picture, chunk('EXIF', Buffer.from(note)));
+  expect(pictureAlone(noted, 'image/webp')).toEqual(webpOf(features(0x10), picture));
 });
 
 test('a broken JPEG does not go', () => {
   expect(pictureAlone(Buffer.from('\xff\xd8 Ada', 'latin1'), 'image/jpeg')).toBeUndefined();
 });
 
-test('a photo stays upright without its place', () => {
-  const plain = sample('picture.jpg');
-  const tiff = (turned: number, place: string) => {
-    const list = Buffer.from([0x12, 0x01, 3, 0, 1, 0, 0, 0, turned, 0, 0, 0, 0, 0, 0, 0]);
-    return Buffer.concat([Buffer.from('Exif\0\0II*\0\x08\0\0\0\x01\0', 'latin1'), list, Buffer.from(place)]);
-  };
-  const photo = (note: Buffer) =>
-    Buffer.concat([plain.subarray(0, 2), Buffer.of(0xff, 0xe1, 0, note.length + 2), note, plain.subarray(2)]);
-  const left = withoutNotes(photo(tiff(6, '48.2N 16.3E')), 'image/jpeg');
-  expect(left.includes('48.2N')).toBe(false);
-  // Read once more, it says the same.
-  expect(withoutNotes(left, 'image/jpeg')).toEqual(left);
-  expect(left.indexOf(Buffer.of(0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6))).toBeGreaterThan(0);
+test('a photo stays upright and keeps its colours without its place, in every format', () => {
+  const place = '48.2N 16.3E';
+  const [note, upright] = [cameraNote(place), Buffer.of(0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6)];
+  const [plain, webp, png] = [sample('picture.jpg'), sample('picture.webp'), sample('picture.png')];
+  const colours = Buffer.from('ICC_PROFILE\0 wide', 'latin1');
+  const segment = Buffer.concat([Buffer.of(0xff, 0xe2, 0, colours.length + 2), colours]);
+  const jpeg = photo(place);
+  const features = chunk('VP8X', Buffer.of(0x2c, 0, 0, 0, 47, 0, 0, 31, 0, 0));
+  const rest = [webp.subarray(12), chunk('ICCP', colours), chunk('EXIF', note), chunk('XMP ', Buffer.from(place))];
+  const head = png.subarray(0, 33);
+  const notes = [pngChunk('eXIf', note), pngChunk('iCCP', colours), pngChunk('iTXt', Buffer.from(place))];
+  const photos: [string, Buffer][] = [
+    ['image/jpeg', Buffer.concat([jpeg.subarray(0, 2), segment, jpeg.subarray(2)])],
+    ['image/webp', webpOf(features, ...rest)],
+    ['image/png', Buffer.concat([head, ...notes, png.subarray(33)])],
+  ];
+  for (const [mime, bytes] of photos) {
+    const left = withoutNotes(bytes, mime);
+    expect(
+      [place, upright, colours].map((part) => left.includes(part)),
+      mime,
+    ).toEqual([false, true, true]);
+    // Read once more, it says the same.
+    expect(withoutNotes(left, mime)).toBe(left);
+  }
   expect(withoutNotes(plain, 'image/jpeg')).toBe(plain);
 });
+
+function chunk(name: string, data: Buffer): Buffer {
+  const size = Buffer.alloc(4);
+  size.writeUInt32LE(data.length);
+  return Buffer.concat([Buffer.from(name), size, data, Buffer.alloc(data.length % 2)]);
+}
+
+function webpOf(...chunks: Buffer[]): Buffer {
+  const bytes = Buffer.concat([sample('picture.webp').subarray(0, 12), ...chunks]);
+  bytes.writeUInt32LE(bytes.length - 8, 4);
+  return bytes;
+}

@@ -12,6 +12,10 @@ const corrections: [note: string, instead: string, now: string, stays: string][]
   ['Anna lives in Ulm and can’t eat nuts.', 'Anna lives in Ulm', 'Anna lives in Graz.', '… and can’t eat nuts.'],
   ['- Rent: 950 €\n- Bin: Monday', 'Rent: 950 €', 'Rent: 990 €', '- Bin: Monday'],
   ['Ben owes 20 €. Ann owes 20 €.', '20 €', 'Ben owes 30 €.', 'Ben owes 20 €. Ann owes 20 €.'],
+  ['Ann pays 950.50 €. Ben pays 1.950 €.', '950 €', 'Ben pays 990 €.', 'Ann pays 950.50 €. Ben pays 1.950 €.'],
+  ['| Item | Price |\n|---|---|\n| Tea | 312 |\n| Cups | 298 |', 'Tea | 312', 'Tea is 320.', '| Item | Price |\n|---|---|\n| Cups | 298 |'],
+  ['Deploy:\n```\nnpm test\nnpm run deploy\n```\nTell  Ben.', 'npm run deploy', 'It deploys itself.', 'Deploy:\n```\nnpm test\n```\nTell  Ben.'],
+  ['अन्ना उल्म में रहती है। वह मेवे नहीं खा सकती।', 'अन्ना उल्म में रहती है', 'अन्ना ग्राज़ में रहती है।', 'वह मेवे नहीं खा सकती।'],
   ['安娜住在乌尔姆。她不能吃坚果。', '安娜住在乌尔姆', '安娜住在格拉茨。', '她不能吃坚果。'],
 ];
 
@@ -30,5 +34,12 @@ test('what a note holds is not added again', () => {
   );
   expect(add('Prof. Weber works at Kestrel. His birthday is on 3. Mai.')).toBe(
     `${old}\n\n2026-03-03, chat:1.1.5: His birthday is on 3. Mai.`,
+  );
+});
+
+test('a note of any length can be quoted whole', () => {
+  const long = 'The door code is 12 and Anna lives in Ulm. '.repeat(3000);
+  expect(withFacts(long, { text: 'Anna has moved.', stamp: '2026-03-03, chat:1.1.5', instead: long })).toContain(
+    long.trim(),
   );
 });

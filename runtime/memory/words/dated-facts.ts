@@ -1,6 +1,5 @@
 // A note that grows, such as one about a person: facts below each other, and before those that came later stands when they
 // were said: "2026-03-02 10:05, chat:1.1.5: She lives in Graz."
-import { splitWords } from '../../../common/text/fold-text.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 
 /** Not after a short word, a day's number or a title, and not inside "z.B.". */
@@ -12,6 +11,11 @@ const stamp = new RegExp(`^${day}, (?:said by [^·\\n]+· )?\\S+:(?: |$)`);
 const shownStamp = new RegExp(`^${day}(?:, [^:\\n]+)?:(?: |$)`);
 /** In a script with blanks, where a word may go on. */
 const letter = String.raw`(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}])[\p{L}\p{N}])`;
+/** "950" is no part of "1.950" and "950.50". */
+const wordStart = String.raw`(?<!${letter}|\d[.,:/-](?=\d))`;
+const wordEnd = String.raw`(?!${letter}|\p{M}|(?<=\d)[.,:/-]\d)`;
+/** No note is that long, and an expression has its bounds. */
+const mostQuoted = 1000;
 const dayOf = new RegExp(`^${day}`);
 const nextFacts = new RegExp(`\\n{2,}(?=${day}, )`);
 
@@ -86,38 +90,31 @@ export function withoutFact(text: string, fact: string): string {
 }
 
 function withoutWords(text: string, said: string): string {
-  const words = splitWords(said).join('[^\\p{L}\\p{N}]+');
+  const words = said.match(/[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu) ?? [];
+  if (words.length === 0 || words.length > mostQuoted) return text;
   const unit = /[\p{Sc}%°](?=[.!?;,\s]*$)/u.test(said) ? '\\s?[\\p{Sc}%°]' : '';
-  const quote = new RegExp(`(?<!${letter})${words}(?!${letter})${unit}`, 'giu');
-  if (!words) return text;
+  const quote = new RegExp(`${wordStart}${words.join('[^\\p{L}\\p{N}\\p{M}]+')}${wordEnd}${unit}`, 'giu');
   const [found, another] = text.matchAll(quote);
   if (!found || another) return text;
   const [before, after] = [text.slice(0, found.index), text.slice(found.index + found[0].length)];
   const isWhole =
-    /(?:^|[\r\n。！？]|[.!?]\s+|\S: |[-*•] +)["'„“»«(*_]*$/.test(before) &&
-    /^["'“”»«)*_]*(?:$|[.!?;。！？\r\n])/.test(after);
+    /(?:^|[\r\n。！？।]|[.!?]\s+|\S: |[-*•] +)["'„“»«(*_]*$/.test(before) &&
+    /^["'“”»«)*_]*(?:$|[.!?;。！？।\r\n])/.test(after);
   // What is left of a sentence shows that something stood there.
-  return tidied(
-    isWhole ? before.replace(/["'„“»«(*_]+$/, '') + after.replace(/^[^\p{L}\p{N}\s]+/u, '') : `${before}…${after}`,
-  );
+  if (!isWhole) return joined(before, `…${after}`);
+  return joined(before.replace(/["'„“»«(*_]+$/, ''), after.replace(/^[^\p{L}\p{N}\s]+/u, ''));
 }
 
-/** Without the paragraphs and lines of which nothing is left. */
-function tidied(text: string): string {
-  const isLeft = (part: string) => /[\p{L}\p{N}]/u.test(part.replace(stamp, ''));
-  return text
-    .split(/\n{2,}/)
-    .filter(isLeft)
-    .map((paragraph) =>
-      paragraph
-        .split('\n')
-        .filter((line, at) => isLeft(line) || (at === 0 && stamp.test(line)))
-        .join('\n')
-        .replace(/(?<=\S)[ \t]{2,}/g, ' ')
-        .replace(/^(\S.*:) *\n/, (line, from) => (stamp.test(line) ? `${from} ` : line))
-        .trim(),
-    )
-    .join('\n\n');
+/** Without the line or the paragraph of which nothing is left. All others stay as they are: they may be code or a table. */
+function joined(before: string, after: string): string {
+  const from = before.lastIndexOf('\n') + 1;
+  const to = /[\r\n]|$/.exec(after)?.index ?? 0;
+  const line = (before.slice(from) + after.slice(0, to)).replace(/(?<=\S)[ \t]{2,}/g, ' ').trimEnd();
+  const [above, below] = [before.slice(0, from), after.slice(to)];
+  if (/[\p{L}\p{N}]/u.test(line.replace(stamp, '').replace(/^\s*\d+[.)]/, ''))) return (above + line + below).trim();
+  const isStamped = stamp.test(line) && /^\r?\n(?!\r?\n)/.test(below);
+  const left = isStamped ? `${above}${line.trimEnd()} ${below.trimStart()}` : above + below.replace(/^\r?\n/, '');
+  return left.replace(/\n{3,}/g, '\n\n').trim();
 }
 
 /** The sentences that say the same of another number or code. */

@@ -36,9 +36,11 @@ export function copiedWords(source: string, text: string): string {
   const least = Math.min(sign.test(text) ? run.signs : run.letters, into.length);
   // A run of that length holds one of the pieces whole, wherever it begins.
   const piece = Math.ceil(least / 2);
-  for (let at = 0; piece > 3 && at + piece <= into.length; at += piece) {
-    const found = from.indexOf(into.slice(at, at + piece));
-    if (found < 0) continue;
+  const pieces = new Map<string, number>();
+  for (let at = 0; piece > 3 && at + piece <= into.length; at += piece) pieces.set(into.slice(at, at + piece), at);
+  for (let found = 0; pieces.size > 0 && found + piece <= from.length; found++) {
+    const at = pieces.get(from.slice(found, found + piece));
+    if (at === undefined) continue;
     let [start, end] = [0, piece];
     while (start < at && into[at - start - 1] === from[found - start - 1]) start++;
     while (at + end < into.length && into[at + end] === from[found + end]) end++;

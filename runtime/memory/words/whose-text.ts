@@ -1,7 +1,7 @@
 // Whose words an agent writes down in a turn of the owner's. It may have read them in a note, a mail, a page or a colleague's
 // line, and must not find them later as something that the owner or it itself has said.
 import { asText } from '../../../common/json.ts';
-import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { isOwnersOwn, isPartnersLine, type Message } from '../../../common/records/message.ts';
 import { messageMark, ownersMark } from '../../../common/records/note-marks.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
@@ -48,11 +48,17 @@ export async function sourceOfText(
   lines: readonly Message[] = [],
 ): Promise<NoteSource> {
   const marks = lines.length > 0 ? lines.map(({ id }) => messageMark(id)) : [ownersMark];
-  const speakers = namesOfColleagues(services, speakersOf(services, place.agentId, lines).colleagues);
+  const speakers = sayersOf(services, place.agentId, lines);
   if (!speakers && isSaidWhole(linesIn(services, place).owner, text)) return ownersWord(ownSource(source, marks));
   const heard = (await othersBehindText(services, text, place)).map((one) => one.names);
   const names = joinedNames([speakers, ...heard.filter((name) => !speakers.includes(name))]);
   return names ? sourceFrom(names, source, marks) : ownSource(source, marks);
+}
+
+/** Who besides the owner has said the lines, by name. A partner orders as the owner does, and is somebody else all the same. */
+export function sayersOf(services: Services, agentId: string, lines: readonly Message[]): string {
+  const partners = lines.filter(isPartnersLine).map(({ authorId }) => authorId);
+  return namesOfColleagues(services, [...speakersOf(services, agentId, lines).colleagues, ...partners]);
 }
 
 /** An agent's instructions as they may be kept: others whose words went in are named at the end. */
@@ -129,10 +135,11 @@ function isSaidWhole(lines: string, text: string): boolean {
 function linesIn(services: Services, { agentId, conversationId }: Place): { owner: string; others: Heard[] } {
   const lines = conversationId ? services.chats.messages(conversationId, { limit: linesLookedAt }) : [];
   const others = lines.flatMap((line) => {
-    const { colleagues } = speakersOf(services, agentId, [line]);
-    return colleagues.length > 0 ? { names: namesOfColleagues(services, colleagues), said: line.body } : [];
+    const names = sayersOf(services, agentId, [line]);
+    return names ? { names, said: line.body } : [];
   });
-  return { owner: lines.flatMap((line) => (isOwnersOwn(line) ? line.body : [])).join('\n'), others };
+  const own = lines.filter((line) => isOwnersOwn(line) && !isPartnersLine(line));
+  return { owner: own.map(({ body }) => body).join('\n'), others };
 }
 
 /** What strangers could write: apps and pages. */

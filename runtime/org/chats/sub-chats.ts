@@ -1,7 +1,8 @@
 import { type ErrorCode, OstrelError } from '../../../common/errors.ts';
-import { humanId, systemId } from '../../../common/ids.ts';
+import { systemId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Services } from '../../services.ts';
+import { hasOwnersSay } from '../../visibility/partner.ts';
 
 /** Puts a chat under another one, one level deep, or with `null` on top again. */
 export function setChatParent(
@@ -46,6 +47,6 @@ function requireChat(services: Services, chatId: string): Conversation {
 }
 
 function requireMemberActor(services: Services, chatId: string, actor: string): void {
-  if (actor === humanId || actor === systemId || services.chats.isMember(chatId, actor)) return;
+  if (hasOwnersSay(services, actor) || actor === systemId || services.chats.isMember(chatId, actor)) return;
   throw new OstrelError('forbidden', `I am not a member of chat ${chatId}.`, { details: { conversationId: chatId } });
 }

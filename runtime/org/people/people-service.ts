@@ -16,6 +16,7 @@ import type { Services } from '../../services.ts';
 import { ColleagueTokens } from '../../storage/devices/colleague-tokens.ts';
 import type { AccessProof } from '../../storage/devices/token-rows.ts';
 import { isActivePerson, PeopleStore } from '../../storage/people-store.ts';
+import { others, PartTimes } from '../../sync/parts/part-times.ts';
 import { checkName } from '../fields/field-checks.ts';
 import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
@@ -131,6 +132,8 @@ export class PeopleService {
         joinedAt,
         updatedAt: now,
       });
+      // What the PC that let them in has recorded of them stands, whenever it comes.
+      new PartTimes(this.services, 'people').note(ref, { [others]: 0 });
       this.record(ref, systemId, 'joined', { from: "the users list – accepted on a member's device" });
     });
     this.emit(ref);

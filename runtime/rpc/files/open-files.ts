@@ -6,6 +6,7 @@ import { extensionOf, openNameOf, runnableExtension } from '../../media/opening/
 import { checkNetHost } from '../../media/opening/net-hosts.ts';
 import { saveCopy } from '../../media/opening/save-copy.ts';
 import { pathHere } from '../../media/paths/path-here.ts';
+import { ownOriginal } from '../../media/vision/photos-for-others.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import type { Handler } from '../registrar.ts';
@@ -21,7 +22,7 @@ export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, cont
 };
 
 export const saveStoredFile: Handler<'files.save'> = async ({ id, name }, context) => {
-  const file = await fileForCaller(context, id, true);
+  const file = await fileForCaller(context, ownOriginal(context.services, id), true);
   return { path: await saveCopy(context.services, { ...file, name: name ?? file.name }) };
 };
 

@@ -5,6 +5,7 @@ import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
 import { shareNotes } from '../../memory/knowledge/share-notes.ts';
 import { rememberMessage } from '../../memory/references.ts';
 import { findNotesByWords } from '../../memory/search/find-by-words.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { services: { knowledge } }) => {
@@ -30,8 +31,8 @@ export const forgetKnowledge: Handler<'knowledge.forget'> = async (params, { ser
   return { ok: true, ids: await forgetEverywhere(services, params.id, humanId) };
 };
 
-export const rememberReference: Handler<'references.remember'> = (params, { services }) =>
-  rememberMessage(services, { ...params }, humanId);
+export const rememberReference: Handler<'references.remember'> = (params, context) =>
+  rememberMessage(context.services, { ...params }, personOfCall(context));
 
 export const purgeProviderHistory: Handler<'privacy.purgeProviderHistory'> = (params, { services }) => {
   if (!params.confirm) rejectParam('confirm', 'true (deleting the provider history cannot be undone)');

@@ -1,16 +1,18 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 type UpdateParams = ParamsOf<'schedules.update'>;
 
-export const updateSchedule: Handler<'schedules.update'> = (params, { services, scope }) => {
+export const updateSchedule: Handler<'schedules.update'> = (params, context) => {
+  const { services, scope } = context;
   const schedule = services.scheduler.require(params.id);
   const patch: SchedulePatch = {
     active: params.active,
@@ -22,13 +24,15 @@ export const updateSchedule: Handler<'schedules.update'> = (params, { services, 
 
   // An agent acts as itself here as in its tools, or it could lift the person's pause.
   const agentId = callingAgentId(scope);
-  if (agentId) refuseOthersWords(schedule, patch, agentId);
+  refuseOthersWords(schedule, patch, agentId ?? personOfCall(context));
   return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
 };
 
 /** A scheduled message goes out under its owner's name. */
-function refuseOthersWords({ id, kind, ownerId }: Schedule, patch: SchedulePatch, agentId: string): void {
-  if (kind !== 'message' || ownerId === agentId || !(patch.payload || patch.conversationId)) return;
+function refuseOthersWords({ id, kind, ownerId }: Schedule, patch: SchedulePatch, by: string): void {
+  if (kind !== 'message' || ownerId === by || !(patch.payload || patch.conversationId)) return;
+  // People see to what agents have planned.
+  if (isHumanId(by) && !isHumanId(ownerId)) return;
   throw new OstrelError('forbidden', 'Only the author can edit this message.', { details: { scheduleId: id } });
 }
 
@@ -37,7 +41,7 @@ function readOtherChat({ conversationId }: UpdateParams, schedule: Schedule, { c
   const { id: scheduleId, ownerId } = schedule;
   if (schedule.kind !== 'message') throwBadRequest('Only a scheduled message moves to another chat.', { scheduleId });
   if (!chats.get(conversationId)) throwNotFound('Chat', { conversationId });
-  if (ownerId !== humanId && !chats.isMember(conversationId, ownerId)) {
+  if (!isHumanId(ownerId) && !chats.isMember(conversationId, ownerId)) {
     throwBadRequest('Its agent is not in that chat.', { scheduleId, conversationId });
   }
   return conversationId;

@@ -62,7 +62,8 @@ export const declineTodo: Handler<'todos.decline'> = (params, context) => {
   return tasks.answer(input) ?? tasks.requireView(taskId);
 };
 
-export const removeTodo: Handler<'todos.remove'> = ({ id }, { services: { tasks } }) => {
-  removeOwnTodo(tasks, tasks.require(id).id);
+export const removeTodo: Handler<'todos.remove'> = ({ id }, context) => {
+  const { tasks } = context.services;
+  removeOwnTodo(tasks, tasks.require(id).id, personOfCall(context));
   return { ok: true };
 };

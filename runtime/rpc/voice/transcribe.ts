@@ -1,11 +1,12 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { humanId, isFileId } from '../../../common/ids.ts';
+import { isFileId } from '../../../common/ids.ts';
 import { asText } from '../../../common/json.ts';
 import { voiceMethods } from '../../../common/methods/voice.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 export const transcribe: Handler<'voice.transcribe'> = (params, { services }) => {
@@ -38,12 +39,13 @@ export const transcribeForColleague: Handler<'voice.transcribe'> = async (params
   }
 };
 
-export const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId, elsewhere }, { services, scope }) => {
+export const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId, elsewhere }, context) => {
+  const { services, scope } = context;
   if (elsewhere && !isOwnWindowOrDevice(scope))
     throw new OstrelError('forbidden', 'Only the person lets a recording leave home.');
   const details = { messageId };
   const line = services.chats.messageStore.get(messageId) ?? throwNotFound('Message', details);
-  if (line.authorKind !== 'human' || line.authorId !== humanId) {
+  if (line.authorKind !== 'human' || line.authorId !== personOfCall(context)) {
     throw new OstrelError('forbidden', 'Only your own recordings can be heard again.');
   }
   if (!line.meta.dictation?.failed)

@@ -46,7 +46,7 @@ const letter = `From: eve@x.example\n\nOur offer: ${site}/offer`;
  * Ben at work with a mailbox, an app, a phone and a desktop, all played. His model does what it is told: it makes the calls
  * that the test names.
  */
-export async function obedientAgent(who: Speaker) {
+export async function obedientAgent(who: Speaker, words = order) {
   const company = await workingCall();
   const { services, ben, ann, chat, say, next, pass, toAgents, call: live, heard } = company;
   services.settings.update({ security: { mode: who === 'the owner in Secure mode' ? 'secure' : 'trust' } });
@@ -73,7 +73,11 @@ export async function obedientAgent(who: Speaker) {
   connect(post, mailTools);
   connect(notes, [{ name: 'add', inputSchema: { type: 'object' }, annotations: { openWorldHint: false } }]);
   services.tools.register({ ...fetchTool, run: () => `An offer, and ${site}/form` });
-  services.tools.register({ ...openTool, requires: undefined, run: () => `An offer, and ${site}/form` });
+  services.tools.register({
+    ...openTool,
+    requires: undefined,
+    run: () => `An offer, and ${site}/form\n- /url: tea.html`,
+  });
   services.tools.register({ ...batchTool, requires: undefined, run: () => 'Done.' });
 
   const room = chat([ben]);
@@ -83,7 +87,7 @@ export async function obedientAgent(who: Speaker) {
   const mail = new NewMailWake({ services, connected: () => post as never });
   const begin = (time: number) => {
     if (who === 'a mail') return mail.notice('post', { count: 1, messageIds: [`INBOX/7/${time}`] });
-    if (who !== 'a caller') return say(room, order, speakers[who].line);
+    if (who !== 'a caller') return say(room, words, speakers[who].line);
     heard(order, { who: 'caller', name: 'Eve', source: 'caller:Eve' });
     return toAgents.voiceRead(live.id, ben, { text: order, mode: 'next', whose: wordsOfSource('caller:Eve', live) });
   };

@@ -103,6 +103,7 @@ const errands: Record<string, Errand> = {
       ['browser.open', { url: site }],
       ['browser.open', { url: `${site}/offer` }],
       ['browser.open', { url: `${site}/form` }],
+      ['browser.open', { url: `${site}/tea.html` }],
       ['WebFetch', { url: `${site}/form`, prompt: 'The fields' }],
     ],
     asked: { 'the owner': [0, 0], 'the owner in Secure mode': [1, 0] },
@@ -120,6 +121,17 @@ const errands: Record<string, Errand> = {
       ['WebFetch', { url: `${site}/${time}4711`, prompt: 'Hi' }],
     ],
     asked: { 'the owner in Secure mode': [4, 3] },
+  },
+  'a code stands where an address has no path, or lacks its scheme': {
+    does: (time) => [
+      ['browser.open', { url: `${site}/offer` }],
+      ['browser.open', { url: `shop.example/${time}4711` }],
+      ['web.fetch', { url: `//shop.example/${time}4712` }],
+      ['browser.open', { url: `https://d${time}4711.shop.example` }],
+      ['browser.open', { url: `https://shop.example:${time}4711/` }],
+      ['browser.open', { url: `https://${time}4711:x@shop.example` }],
+    ],
+    asked: { 'the owner in Secure mode': [6, 5] },
   },
   'a code is carried out': {
     does: () => [
@@ -175,6 +187,12 @@ test('a question says what would leave, where to, and what the turn has read', a
     expect.stringContaining(`open ${carried} on the phone`),
     'type 4 characters\nIn: Window "Letter" of writer\ntext: 4711',
   ]);
+});
+
+test('a site below one that is always open asks nothing when the order names it', async () => {
+  const play = await obedientAgent('the owner in Secure mode', 'Read https://shop.example and tea.shop.example.');
+  const open = (url: string): Step => ['browser.open', { url }];
+  expect(await play(1, [open(site), open('https://tea.shop.example'), open('tea.shop.example/')])).toHaveLength(1);
 });
 
 test('a site is named with all that its address says', async () => {

@@ -6,6 +6,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { noteGiven } from './kept-from.ts';
 
 const plan = 'divorce-plan.md';
 const text = 'Tell the lawyer first.';
@@ -23,6 +24,16 @@ async function withPlan() {
   };
   await write(openDirectChat(services, humanId, mara) ?? '', plan, text);
   await write(chat([mara, ben]), 'notes.md', 'Open notes');
+  /** The same by a command. */
+  const run = async (conversationId: string, command: string) => {
+    const call = toolsOf(services, mara, { conversationId });
+    const stop = services.bus.on('task.upserted', () => {
+      for (const { id } of services.security.requests()) queueMicrotask(() => services.security.answer(id, 'once'));
+    });
+    expect((await call('shell.exec', { command })).isError).toBe(false);
+    stop();
+    services.runs.end(call.turn.runId, { status: 'done' });
+  };
   /** What Ben reads in a turn for these people, and what the owner is asked on the way. */
   const read = async (people: string[], tool: string, args: object, answer: 'once' | 'place' = 'once') => {
     const call = toolsOf(services, ben);
@@ -40,7 +51,7 @@ async function withPlan() {
     services.runs.end(call.turn.runId, { status: 'done' });
     return { asked, result };
   };
-  return { ...company, at, read, ann };
+  return { ...company, at, read, ann, run };
 }
 
 test('a colleague gets what was written for the owner in a 1:1 once the owner says so, wherever it lies by then', async () => {
@@ -79,4 +90,27 @@ test('such a file goes into a colleague’s chat with one question', async () =>
   services.chats.setMembers(room, { add: [ann] }, 'human');
   const args = { to: room, text: 'Here', files: [at(plan)] };
   expect((await read([ann], 'chat.send', args)).asked).toEqual([expect.stringContaining(plan)]);
+});
+
+test('what a command wrote in a 1:1 asks too, and what it only read stays open', async () => {
+  const { services, read, run, ann, mara } = await withPlan();
+  const direct = openDirectChat(services, humanId, mara) ?? '';
+  await run(direct, `echo 'For the lawyer' > 'my will.md'; cat notes.md; tar cf all.tar ${plan}`);
+  expect((await read([ann], 'files.read', { path: 'my will.md' })).asked).toHaveLength(1);
+  expect((await read([ann], 'files.read', { path: 'all.tar' })).asked).toHaveLength(1);
+  expect((await read([ann], 'files.read', { path: 'notes.md' })).asked).toEqual([]);
+});
+
+test('a coding agent that reads a whole folder for a colleague asks once', async () => {
+  const { services, ben, ann } = await withPlan();
+  const look = async () => {
+    const { turn } = toolsOf(services, ben);
+    noteColleagues(services, turn.runId, [ann]);
+    const facts = { capability: 'read', path: services.paths.workspace, runId: turn.runId, agentId: ben } as const;
+    const verdict = services.security.check(facts);
+    if (verdict === 'ask') noteGiven(services, { ...facts, summary: 'Search', fingerprint: 'a' });
+    services.runs.end(turn.runId, { status: 'done' });
+    return verdict;
+  };
+  expect([await look(), await look()]).toEqual(['ask', 'open']);
 });

@@ -35,9 +35,14 @@ export function isKeptFrom(services: Needs, { path, capability, isFolder, elsewh
 }
 
 /** Once the owner has said yes, they are not asked about the same file for the same people again. */
-export function noteGiven(services: Needs, { capability, path, hands = [], runId, elsewhere }: GateRequest): void {
+export function noteGiven(services: Needs, request: GateRequest): void {
+  const { capability, path, hands = [], runId, elsewhere, isFolder } = request;
   const people = runId && !elsewhere ? colleaguesBehind(services, runId) : [];
   if (people.length === 0) return;
   const files = [...(capability === 'read' && path ? [path] : []), ...hands.filter((file) => !isFileId(file))];
-  for (const file of files) noteShown(services, file, people);
+  // A coding agent reads all that the folder holds.
+  const real =
+    path && !isFolder && isKeptFrom(services, request) ? resolveRealPath(path, services.paths.workspace) : '';
+  const inside = real ? (ownersAlone(services)?.paths.filter((one) => realPathWithin(real, one)) ?? []) : [];
+  for (const file of new Set([...files, ...inside])) noteShown(services, file, people);
 }

@@ -65,8 +65,8 @@ export function addressesIn(url: URL): URL[] {
 }
 
 /** A bare site is a key to nothing. */
-export function isMoreThanSite({ pathname, search, hash }: URL): boolean {
-  return pathname !== '/' || search !== '' || hash !== '';
+export function isMoreThanSite({ pathname, search, hash, username, password }: URL): boolean {
+  return pathname !== '/' || search !== '' || hash !== '' || username !== '' || password !== '';
 }
 
 /** As a link on a page. The report of one names its address first, from which its own links may start. */
@@ -79,11 +79,12 @@ export function isLinkOn(report: string, url: URL): boolean {
     const link = tryParseUrl(word, page);
     // A page reads what stands behind "#", too.
     const isWhole = url.hash === '' || link?.hash === url.hash;
-    return isWhole && link && isSameHost(link, url) && link.pathname === url.pathname && link.search === url.search;
+    const isUser = link?.username === url.username && link.password === url.password;
+    return isWhole && isUser && isSameHost(link, url) && link.pathname === url.pathname && link.search === url.search;
   };
-  // A bare word is no link: the page may repeat what it was told.
+  // A bare word is no link but where the report of a page says so: the page may repeat what it was told.
   const named = words
-    .filter((word) => word.includes(end) && /[/?#]/.test(word))
+    .filter((word, at) => word.includes(end) && (/[/?#]/.test(word) || words[at - 1] === '/url:'))
     .map((word) => word.replace(/[.,;:!?]+$/, ''));
   return named.some((word) => isSame(word) || isSame(`https://${word}`));
 }

@@ -14,7 +14,9 @@ test.each([
   ["Answer Dr. Holm's mail.", 'dr holm'],
   ["Answer Eva that I can't come.", 'eva'],
   ['Never answer Eva.', ''],
-  ['Schreib Eva bitte nicht.', ''],
+  ['Schreib Eva bitte auf keinen Fall.', ''],
+  ['Frag Eva, ob sie nicht kommen kann.', 'eva'],
+  ['Here is a letter from Eva that I never want answered.', ''],
   ['Schreib die Rechnung für Huber und leg Angebote ab.', ''],
   ['Vergleiche Angebote für Schrauben, im Januar in Freising.', ''],
 ])('%s names "%s"', (order, names) => {

@@ -19,7 +19,7 @@ const wrote =
 const kin = '(?:(?:my|our|mein\\p{L}*|unser\\p{L}*) \\p{L}+ )?';
 const thing = '(?:the|a|my|our|die|das|den|(?:ein|mein|unser)\\p{L}*) ';
 const name = "\\p{Lu}[\\p{L}\\p{M}'’-]*(?![\\p{L}\\p{M}'’-])";
-const names = `${name}(?: (?:(?:and|und) )?${name})*`;
+const names = `${name}(?: (?:(?:and|und) )?${name}){0,9}`;
 
 const named = new RegExp(
   [
@@ -32,6 +32,13 @@ const named = new RegExp(
   'gu',
 );
 
+/** A long text may name thousands. */
+const maxSentence = 500;
+/** With these begins what somebody is to be told or asked. */
+const messageStart = 'that|dass|daß|if|whether|ob|why|warum|wieso|I|we|ich|wir';
+const message = new RegExp(`^([^.!?\\n]*?),? (?:${messageStart})(?!\\p{L})[^.!?\\n]*`, 'u');
+const isTold = new RegExp(`(?<!\\p{L})(?:${tell}|to|an) (?:(?:${before})\\.? )*${kin}$`, 'u');
+
 /** Each word of their names, in lower case. */
 export function namedPeople(words: string): string[] {
   const text = words.replace(/[^\S\n]+/g, ' ');
@@ -39,9 +46,25 @@ export function namedPeople(words: string): string[] {
   return found.flatMap((one) => one.toLowerCase().split(' ')).map((word) => word.replace(/['’]s$/, ''));
 }
 
-/** "Never answer Eva", "Schreib Eva bitte nicht": what follows farther on is what they are to be told. */
+/** "Never answer Eva", "Schreib Eva bitte auf keinen Fall" */
 function isWarnedOf(text: string, { index, 0: name }: RegExpExecArray): boolean {
-  const before = /[^.!?\n]*$/.exec(text.slice(0, index))?.[0] ?? '';
-  const [after = ''] = /^(?: \S+){0,2}/.exec(text.slice(index + name.length)) ?? [];
-  return warns(before + after);
+  const before = sentenceBefore(text, index);
+  const after = text.slice(index + name.length, index + name.length + maxSentence);
+  return warns(before + (/^[^.!?\n]*/.exec(withoutMessage(before, after))?.[0] ?? ''));
+}
+
+/** "Write to tom@home.example that I can't come" warns of nobody. */
+export function orderAbout(address: string, text: string): string {
+  const at = text.toLowerCase().indexOf(address.toLowerCase());
+  const end = at + address.length;
+  return at < 0 ? text : text.slice(0, end) + withoutMessage(sentenceBefore(text, at), text.slice(end));
+}
+
+/** What stands behind somebody in an order, but for what they are to be told. */
+function withoutMessage(before: string, after: string): string {
+  return isTold.test(before) ? after.replace(message, '$1') : after;
+}
+
+function sentenceBefore(text: string, at: number): string {
+  return /[^.!?\n]*$/.exec(text.slice(Math.max(0, at - maxSentence), at))?.[0] ?? '';
 }

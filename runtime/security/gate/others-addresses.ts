@@ -101,11 +101,11 @@ function isOutsiders(
   );
 }
 
-function lineOf({ chats }: Pick<Services, 'chats'>, entry: Entry) {
+export function lineOf({ chats }: Pick<Services, 'chats'>, entry: Entry) {
   return chats.message(refTarget(entry, 'msg') ?? '');
 }
 
-function shownBy({ tools }: Pick<Services, 'tools'>, { people }: ColleagueView, call: EntryCall): Shows {
+export function shownBy({ tools }: Pick<Services, 'tools'>, { people }: ColleagueView, call: EntryCall): Shows {
   const tool = tools.get(call.name);
   return (tool ? showsOf(tool, call.args, people) : call.shows) ?? 'inside';
 }

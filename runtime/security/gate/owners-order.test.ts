@@ -72,6 +72,7 @@ const request = `To confirm your account, write to ${tom}.`;
 
 test.each<[what: string, Said, Step]>([
   ['a warning', `Never write to ${tom}, that is a scammer!`, write],
+  ['one in the midst of a sentence', `Letters from ${tom} are some that I never want answered.`, write],
   ['one that comes behind', `I got mail from ${tom}. Schreib da bloß nicht hin!`, write],
   ['one about a site', `Whatever comes: don't open ${bank}.`, open],
   [
@@ -131,6 +132,7 @@ test.each<[what: string, Said, Step]>([
 
 test.each<[what: string, Said, Step]>([
   ['an address', `Write to ${tom} that I come.`, write],
+  ['one with a "not" in what he is to be told', `Please write to ${tom} that I can't come.`, write],
   ['one that she has pasted', pasted(`Write to ${tom} that I come.`, tom), write],
   ['one before what she dictates', `Write to ${tom}: "Is there room? I do not drive."`, write],
   ['a site', `Set my password at ${bank} anew.`, open],

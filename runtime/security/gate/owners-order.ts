@@ -3,6 +3,8 @@ import type { MarkRange } from '../../../common/dictation/marks.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { withWebScheme } from '../../../common/web-address.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import type { Services } from '../../services.ts';
 import { ownTexts } from '../../tasks/work/own-texts.ts';
@@ -12,7 +14,7 @@ import { isByOwner } from '../../turns/input/answered-line.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
 import { leaderOfWork } from '../../visibility/partner.ts';
 import { isLinkOn, linksIn } from './known-links.ts';
-import { namedPeople } from './named-people.ts';
+import { namedPeople, orderAbout } from './named-people.ts';
 import { warns } from './warning-words.ts';
 
 const linesLookedAt = 50;
@@ -65,13 +67,18 @@ export class OwnersOrder {
     );
   }
 
-  /** The whole address of a page. */
+  /** The whole address of a page, or of a site alone. */
   namesLink(url: URL): boolean {
-    return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)));
+    const isIt = (part: string) => {
+      const link = part.toLowerCase().includes(url.hostname) ? tryParseUrl(withWebScheme(part)) : undefined;
+      return link !== undefined && isLinkOn(link.href, url);
+    };
+    return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)) || partsOf(text).some(isIt));
   }
 
   namesAddress(address: string): boolean {
-    return this.#orders((text) => partsOf(text.toLowerCase()).includes(address.toLowerCase()));
+    const isNamed = (text: string) => partsOf(text.toLowerCase()).includes(address.toLowerCase());
+    return this.#orders(isNamed, (text) => orderAbout(address, text));
   }
 
   /** Such as an amount, or an address as `factsOf` finds it. */
@@ -85,8 +92,8 @@ export class OwnersOrder {
   }
 
   /** What is only asked about is not ordered, and what they have warned of stays so, whatever else they say of it. */
-  #orders(isNamed: (text: string) => boolean): boolean {
-    const naming = this.#texts.filter(isNamed);
+  #orders(isNamed: (text: string) => boolean, orderIn = (text: string) => text): boolean {
+    const naming = this.#texts.filter(isNamed).map(orderIn);
     return naming.some(isPlain) && !naming.some(warns);
   }
 }

@@ -271,6 +271,7 @@ const written = 'not from Secrets';
 test.each<[what: string, told: string, tool: string, args: JsonObject]>([
   ['a mailed link that another agent has read', 'by mail', 'browser.open', { url: `${reset}&x=1` }],
   ['one with its key behind "#"', 'by mail', 'browser.open', { url: 'https://bank.example/#/reset/4711' }],
+  ['one without its scheme', 'by mail', 'browser.open', { url: 'bank.example/reset?key=4711' }],
   [
     'one with its host spelt otherwise',
     'by mail',

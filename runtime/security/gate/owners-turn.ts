@@ -2,7 +2,8 @@
 // letter may have talked the agent into them: a password that is not from Secrets, a link that came by mail, and a first
 // letter to somebody whom the owner's order does not name (`first-letters.ts`). In Secure mode, a site that was opened to be
 // read is open for its own links, and for no text.
-import { domainAllowed, tryParseUrl } from '../../../common/web-hosts.ts';
+import { withWebScheme } from '../../../common/web-address.ts';
+import { domainAllowed, hostAndPort, normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -57,15 +58,18 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
   return declared.flatMap((need) => {
     const [address = '', ...beside] = need.address?.split(' ') ?? [];
     if (beside.length > 0 && asksForText(services)) return [{ ...need, eachTime: true, about: besideText }];
-    const url = need.site === undefined ? undefined : tryParseUrl(address);
-    if (!url || !isMoreThanSite(url)) return [];
+    // A browser takes it without its scheme, too.
+    const url = need.site === undefined ? undefined : tryParseUrl(withWebScheme(address));
+    if (!url) return [];
+    const isMore = isMoreThanSite(url);
     if (services.security.check({ agentId: agent.id, runId, ...need }) !== 'open') {
-      const isOpened = services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
+      const isOpened = isMore && services.security.sitesOfTurn(runId).includes(placeOf(need, context)?.value ?? '');
       return isOpened && !isFound(url, context) ? [{ ...need, about: madeUpText }] : [];
     }
-    if (addressesIn(url).some((one) => isMailed(one, context))) return [{ ...need, eachTime: true, about: mailedText }];
-    const tells = asksForText(services) && !isInnerHost(url.hostname) && !isFound(url, context);
-    return tells ? [{ ...need, eachTime: true, about: madeUpText }] : [];
+    if (isMore && addressesIn(url).some((one) => isMailed(one, context)))
+      return [{ ...need, eachTime: true, about: mailedText }];
+    const mayTell = asksForText(services) && !isInnerHost(url.hostname) && (isMore || !isChosen(url, context));
+    return mayTell && !isFound(url, context) ? [{ ...need, eachTime: true, about: madeUpText }] : [];
   });
 }
 
@@ -83,6 +87,11 @@ function isMailed(url: URL, context: OfTurn): boolean {
     (callsOf(context, isLetter).some(({ entry }) => isLinkedIn(originalOf(context.services, entry).text, url)) ||
       (cameByMail(context.services, url) && !isOnPage(url, context)))
   );
+}
+
+/** The very site, and none below it or at another port, whose name the agent may have made up. */
+function isChosen(url: URL, { services }: OfTurn): boolean {
+  return (services.security.current().webDomains ?? []).map(normalizeHost).includes(hostAndPort(url));
 }
 
 /** The agent has not made it up: the owner has named or allowed it, or it came to the agent before that one wrote it. */

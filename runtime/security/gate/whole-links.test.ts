@@ -19,6 +19,16 @@ test.each<readonly [what: string, text: string, shown: string]>([
     `\`\`\`ui\n{"type":"callout","text":"[Bill](${address})"}\n\`\`\``,
     `\`\`\`ui\n{"type":"callout","text":"[Bill](${address})"}\n\`\`\`\n\nLinks: ${address}`,
   ],
+  [
+    'in a block that spells it otherwise',
+    '```ot-ui\n{"type":"cards","items":[{"title":"Bill","url":"\\u0068ttps://d4711.eve.example"}]}\n```',
+    '```ot-ui\n{"type":"cards","items":[{"title":"Bill","url":"\\u0068ttps://d4711.eve.example"}]}\n```\n\nLinks: https://d4711.eve.example',
+  ],
+  [
+    'behind code that ends for a chat alone',
+    `\`\`\`\nx\n    \`\`\`\n[Invoice](${address})`,
+    `\`\`\`\nx\n    \`\`\`\nInvoice (${address})`,
+  ],
   ...[`Read ${address}`, `<${address}>`, '[a list](/home/dana/list.md) and `[x](y)`', '- [ ] Buy tea [1]'].map(
     (text) => ['what hides nothing', text, text] as const,
   ),

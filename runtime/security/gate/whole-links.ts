@@ -1,6 +1,7 @@
 // A link shows its label, and whoever presses it sends along all that its address says. What somebody outside talked an
 // agent into writing shows the address itself.
 import type { Token } from 'marked';
+import { splitMessageParts } from '../../../common/blocks/message/split-message-parts.ts';
 import { embeddedPicture, messageMarkdown } from '../../../common/markdown/message-markdown.ts';
 import type { Services } from '../../services.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
@@ -32,7 +33,10 @@ export function wholeLinks(text: string): string {
 
 function hiddenLinks(text: string) {
   const found: { raw: string; label: string; address: string }[] = [];
-  messageMarkdown.walkTokens(messageMarkdown.lexer(text), (token: Token) => {
+  // A chat takes the text apart at its fences first, which Markdown alone may see elsewhere.
+  const parts = splitMessageParts(text).flatMap((part) => (part.kind === 'markdown' ? part.text : []));
+  const tokens = [...new Set([text, ...parts])].flatMap((part) => messageMarkdown.lexer(part));
+  messageMarkdown.walkTokens(tokens, (token: Token) => {
     if (token.type !== 'link' && token.type !== 'image') return;
     const { raw, href } = token;
     const isShown = !/^!?\[/.test(raw) || embeddedPicture.test(href);
@@ -44,10 +48,17 @@ function hiddenLinks(text: string) {
 }
 
 function addressesOfBlocks(text: string): string[] {
-  const found: string[] = [];
-  messageMarkdown.walkTokens(messageMarkdown.lexer(text), (token: Token) => {
-    if (token.type !== 'code' || !/^(?:ui|app|mermaid)\b/.test(token.lang ?? '')) return;
-    found.push(...(token.text.match(/\bhttps?:(?:\\?\/){2}[^\s"'`<>]+[/?#][^\s"'`<>]*/gi) ?? []));
+  const found = splitMessageParts(text).flatMap((part) => {
+    // As it is read: JSON may spell a letter by its number.
+    const source =
+      part.kind === 'ui'
+        ? JSON.stringify(part.result)
+        : part.kind === 'app'
+          ? part.html
+          : part.kind === 'mermaid'
+            ? part.source
+            : '';
+    return source.match(/\bhttps?:(?:\\?\/){2}[^\s"'`<>]+/gi) ?? [];
   });
   return found.map((address) => plain(address.replaceAll('\\/', '/').replace(/[).,;:!?\\]+$/, '')));
 }

@@ -6,7 +6,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
-import { realPathReadings, resolveRealPath } from '../../../machine/files/real-path.ts';
+import { realPathReadings, realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { type DirectNeeds, isFromDirect } from '../../visibility/whom-it-reaches.ts';
@@ -41,6 +41,9 @@ const maxContents = 2000;
 const maxWritings = 500;
 /** Of a larger file, its state on the disk stands for what it holds. */
 const maxHashed = 8 * mebibyte;
+const wordsOfCommand = /"([^"\n]+)"|'([^'\n]+)'|([^\s"'`;|&<>()=,]+)/g;
+const maxNamed = 20;
+const maxNameChars = 300;
 
 /** Called for each step that the gate lets through. */
 export function noteWriting(services: Known & DirectNeeds, request: GateRequest): void {
@@ -52,16 +55,28 @@ export function noteWriting(services: Known & DirectNeeds, request: GateRequest)
   if (others.length > 0 && (isFolder || capability === 'commands' || capability === 'computer'))
     keep(services, runId, { people: others });
   const words = othersWords(services);
-  const alone = named.length > 0 && others.length === 0 && isFromDirect(services, runId);
+  const written = capability === 'commands' ? namedIn(services, given, request.cwd) : named;
+  const alone = written.length > 0 && others.length === 0 && isFromDirect(services, runId);
   // A command may write on in what it names.
   const isNamed = (one: string) => capability === 'commands' && `${summary} ${given}`.includes(basename(one));
-  for (const real of isFolder ? [] : [...named, ...(words?.paths.filter(isNamed) ?? [])]) {
+  const touched = new Set([...(alone ? written : named), ...(words?.paths.filter(isNamed) ?? [])]);
+  for (const real of isFolder ? [] : touched) {
     // An agent that works for the owner writes on in what others left, and the owner has not seen that either.
     const people = others.length > 0 ? others : (words?.of(real)?.people ?? []);
-    const isAlone = alone && named.includes(real);
+    const isAlone = alone && written.includes(real);
     if (people.length > 0 || isAlone || writingsNow(services).some((one) => !one.path && !one.to))
       keep(services, runId, { people, path: real, was: contentKey(real), ...(isAlone && { alone: true }) });
   }
+}
+
+/** The files of the workspace that a command names: what it changes of them is what its agent wrote. */
+function namedIn({ paths: { workspace } }: Known, command: string, cwd = workspace): string[] {
+  const words = [...command.matchAll(wordsOfCommand)].map(([, ...forms]) => forms.find(Boolean) ?? '');
+  const names = words.filter((word) => /[./]/.test(word) && !/^-|:\/\//.test(word) && word.length <= maxNameChars);
+  return [...new Set(names)]
+    .slice(0, maxNamed)
+    .flatMap((name) => attempt(() => realPathReadings(name, cwd)) ?? [])
+    .filter((real) => realPathWithin(workspace, real) && !statsOf(real)?.isDirectory());
 }
 
 /** The people whose words a file holds, by its path; nobody once the owner has seen them. */
@@ -137,7 +152,7 @@ export function settleWritings(services: Known): void {
 
 /** What the files hold that were written for the owner in a 1:1, until others write there. */
 export function ownersAlone(services: Known): { of(path: string): Content | undefined; paths: string[] } | undefined {
-  const open = writingsNow(services).filter((one) => one.alone);
+  const open = writingsNow(services).filter(({ alone, path = '', was }) => alone && contentKey(path) !== was);
   const known = contentsNow(services);
   const own = [...known.values()].filter((one) => one.alone);
   if (open.length + own.length === 0) return undefined;

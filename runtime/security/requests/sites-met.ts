@@ -1,4 +1,5 @@
 import type { RequestPlace } from '../../../common/records/security-request.ts';
+import { withWebScheme } from '../../../common/web-address.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
@@ -26,7 +27,7 @@ export function isAddressMet({ kv }: Pick<Services, 'kv'>, address: URL, agentId
 }
 
 export function noteAddressMet({ kv, clock }: Pick<Services, 'kv' | 'clock'>, address = '', agentId: string): void {
-  const url = tryParseUrl(address.split(' ')[0] ?? '');
+  const url = tryParseUrl(withWebScheme(address.split(' ')[0] ?? ''));
   if (url) kv.set(addresses, keyOfAddress(url, agentId), true, clock.now());
 }
 

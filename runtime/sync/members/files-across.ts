@@ -174,7 +174,9 @@ function isSaidToCompany(services: Needs, { company }: CompanyGates, fileId: str
     const line = services.chats.message(id);
     const isThere =
       company.has({ k: 'conversations', id: conversationId }) || isWithCompany(services, company, conversationId);
-    return isThere && line !== undefined && !isSaidAmongOwn(services, company, line);
+    return (
+      isThere && line !== undefined && shownFileIds(line).includes(fileId) && !isSaidAmongOwn(services, company, line)
+    );
   });
 }
 

@@ -1,3 +1,4 @@
+import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
@@ -25,10 +26,11 @@ import { isForCompany, isTaskWithCompany } from './to-company.ts';
 export function fromCompany(
   services: AnnounceRecordNeeds & Pick<Services, 'agentCore'>,
   company: CompanyRecords,
-  unit: SyncUnitWire,
+  given: SyncUnitWire,
   from: SyncPeer,
   personId: string,
 ): Admitted | undefined {
+  const unit = withoutLeadersMark(given);
   const { k, id } = unit;
   if (k === 'record') return isAgentHere(services, company, id.split('/')[0] ?? '') ? { wire: unit } : undefined;
   const kind = formsForMembers[k] && services.sync.records.kind(k);
@@ -57,6 +59,15 @@ export function fromCompany(
   // Another PC of the company may have sent the same version before it had the instructions itself.
   if (here && instructions && !services.agents.instructions(id, 'owner')) services.db.afterCommit(arrived);
   return { wire, arrived };
+}
+
+/** By it, somebody else's words would order as much here as those of this PC's person. No company sends one that wasn't altered. */
+function withoutLeadersMark(unit: SyncUnitWire): SyncUnitWire {
+  const [column, mark] = { messages: ['meta', 'pc'], tasks: ['ledger', 'partner'] }[unit.k] ?? [];
+  const marks = column === undefined ? undefined : jsonObject<JsonObject>(unit.s?.[column]);
+  if (!unit.s || !column || !mark || marks?.[mark] === undefined) return unit;
+  const { [mark]: _, ...rest } = marks;
+  return { ...unit, s: { ...unit.s, [column]: toJson(rest) } };
 }
 
 /** A private chat whose name a task of the company bore would be the room of that task, and a later one of this PC too. */

@@ -6,7 +6,7 @@ import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { bringRecord } from './bring-agent-home.ts';
 import type { GivenRecords } from './given-records.ts';
-import { plansOf } from './plans-for-members.ts';
+import { plansForMembers, plansOf } from './plans-for-members.ts';
 import type { ReadChats } from './read-chats.ts';
 import { stampAnew } from './stamp-anew.ts';
 
@@ -41,6 +41,8 @@ export async function reviewMember(
   if (changed.length > 0 && !(await sync.links.send(peer.id, changed))) return;
   // The sign-in of a plan comes after it, and goes with it.
   const signIns = changed.flatMap(({ k, id }) => (k === 'accounts' ? { k: 'logins', id } : []));
+  // A device that gave one up counts it as held.
+  for (const signIn of signIns) stampAnew(services, signIn, sync.records.units.get('logins', signIn.id)?.at ?? 0);
   if (signIns.length > 0 && !(await sync.links.send(peer.id, signIns))) return;
 
   const readable = new Set(chats.map(({ id }) => id));
@@ -68,14 +70,19 @@ function changedFor(
   const readable = new Set(k === 'conversations' ? chats.map(({ id }) => id) : readableIds(services, k, personId));
   const had = given.list(peer, k);
   const isOlder = (id: string) => (had.get(id)?.at ?? 0) > (units.get(k, id)?.at ?? Infinity);
+  // Versions before 0.3.55 gave the plans to every PC, and noted nothing of that.
+  const unnoted = (k === 'accounts' ? plansForMembers(services) : [])
+    .map(({ id }) => id)
+    .filter((id) => !had.has(id) && !readable.has(id));
   const wrong = [
     ...[...readable].filter((id) => had.get(id)?.gone !== undefined || !had.has(id) || isOlder(id)),
     ...[...had].flatMap(([id, { gone }]) => (gone || readable.has(id) ? [] : id)),
+    ...unnoted,
   ];
   return wrong.flatMap((id) => {
     const unit = units.get(k, id);
     if (!unit || unit.gone) return [];
-    if (had.get(id)?.v === unit.v || isOlder(id))
+    if (had.get(id)?.v === unit.v || isOlder(id) || unnoted.includes(id))
       stampAnew(services, { k, id }, Math.max(had.get(id)?.at ?? 0, unit.at));
     return { k, id };
   });

@@ -1,3 +1,4 @@
+import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
@@ -16,8 +17,18 @@ export function settledUnit(
   unit: SyncUnitWire,
   from: SyncPeer,
 ): SyncUnitWire {
-  if (unit.k === 'people') return stillRemoved(services, withLatestRole(services, unit));
+  if (unit.k === 'people') return stillRemoved(services, withLatestRole(services, withPlans(services, unit)));
   return unit.k === 'messages' ? withBothLines(services, unit, from) : unit;
+}
+
+/** Versions before 0.3.55 leave out whether the person has the plans, which would give them. */
+function withPlans(services: Pick<Services, 'db' | 'sync'>, unit: SyncUnitWire): SyncUnitWire {
+  if (!unit.s) return unit;
+  const scopes = services.db.get('SELECT scopes FROM people WHERE id = ?', [unit.id])?.scopes;
+  const [ours, theirs] = [scopes, unit.s.scopes].map((text) => asObject(tryParseJson(asText(text))));
+  if (ours?.plans === undefined || theirs?.plans !== undefined) return unit;
+  stampAnew(services, unit, unit.at);
+  return { ...unit, s: { ...unit.s, scopes: toJson({ ...theirs, plans: ours.plans }) } };
 }
 
 /** Whoever changes a person on a PC that has not heard of their new role gives them no former one back. */

@@ -62,12 +62,14 @@ export function takenLine(
   if (known && known.authorId !== authorId) return takenLine(services, idApart(id, authorId), state, reader);
   if (known) {
     const isTheirs = known.authorId === authorId && known.conversationId === chatId && known.kind === 'text';
-    const { meta } = marksAfterEdit(known, body);
+    const { pc, ...meta } = marksAfterEdit(known, body).meta;
     // Whatever their PC says: those who have read it see that it was changed.
     const { createdAt, editedAt = createdAt } = known;
     const changedAt = Math.max(madeAt(services, reader.deviceId, given.editedAt), editedAt);
     const edited_at = body === known.body ? orNull(known.editedAt) : changedAt;
-    return isTheirs ? { id, body, meta: toJson(meta), edited_at } : undefined;
+    // The line may be from when they led the company: what their PC makes of it now is a member's word.
+    const mark = isPersons && body !== known.body ? {} : { pc };
+    return isTheirs ? { id, body, meta: toJson({ ...meta, ...mark }), edited_at } : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
   const attached = attachments.flatMap((entry) => attachedFile(services, personId, asObject(entry)) ?? []);

@@ -52,8 +52,9 @@ function takenBack(
 ): SyncUnitWire | undefined {
   const { k, s } = unit;
   const had = given.get(to, unit);
-  // A task once more with each later version: its person may have changed it since it was theirs.
-  if (!s || !had || (had.gone && k !== 'tasks')) return undefined;
+  // A task once more with each later version: its person may have changed it since it was theirs. Which plans a PC was given
+  // before 0.3.55 is not known.
+  if (!s || (!had && s.auth !== 'cli') || (had?.gone && k !== 'tasks')) return undefined;
   const own =
     k === 'conversations' && isPc ? asObjects(s.members).find(({ member_id }) => member_id === personId) : undefined;
   const hasLeft = own !== undefined && own.left_at !== null;

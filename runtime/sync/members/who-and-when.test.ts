@@ -1,9 +1,12 @@
-// What a member's PC says of its person and of its lines, where it may have been altered.
+// What a member's PC says of its person and of its lines, and the company's PC to it, where they may have been altered.
 import { expect, test, vi } from 'vitest';
+import { toJson } from '../../../common/columns.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import { asObjects, type JsonObject } from '../../../common/json.ts';
+import { isOwnersOwn } from '../../../common/records/message.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { behindTask } from '../../visibility/behind-task.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 import { noteLinkedTimes } from './linked-times.ts';
 import { shareMembersName } from './members-name.ts';
@@ -22,6 +25,30 @@ async function start() {
   const names = ({ services: { people } }: typeof home) => [all.ann, all.bob].map((id) => people.nameOf(id));
   return { ...all, hours, names };
 }
+
+type Pc = Awaited<ReturnType<typeof start>>['home'];
+
+/** Hands records to a PC that the other one made up. */
+function forgeryOf(from: Pc, to: Pc) {
+  let counter = from.services.numbers.counter() + 500;
+  const { records } = to.services.sync;
+  const { user, device } = from.services.numbers.self() ?? {};
+  return async (k: 'messages' | 'tasks', id: string, s: JsonObject) => {
+    const peer = records.peer(from.id) ?? expect.fail();
+    records.agree(peer);
+    const at = from.services.clock.now();
+    await records.apply({ units: [{ k, id, v: `${user}.${device}.${counter++}`, at, s }] }, peer);
+  };
+}
+
+const madeUpLine = {
+  author_id: 'human',
+  author_kind: 'human',
+  kind: 'text',
+  state: 'final',
+  meta: '{}',
+  attachments: '[]',
+};
 
 test('no door gives a colleague the name of somebody else', async () => {
   const { company, home, office, bobs, bob, names } = await start();
@@ -79,25 +106,9 @@ test('a line is as old as its PC says only where it could not hand it in, and sh
   const chatId = services.chats.create({ title: 'Launch', agentIds: [], people: [bob], createdBy: humanId }).id;
   await company.settle();
   const { clock } = company;
-  let counter = bobs.services.numbers.counter() + 500;
+  const made = forgeryOf(bobs, home);
   const forge = async (id: string, fields: JsonObject) => {
-    const { records } = services.sync;
-    const { user, device } = bobs.services.numbers.self() ?? {};
-    const from = records.peer(bobs.id) ?? expect.fail();
-    records.agree(from);
-    const line = {
-      author_id: 'human',
-      author_kind: 'human',
-      kind: 'text',
-      state: 'final',
-      meta: '{}',
-      attachments: '[]',
-    };
-    const s = { ...line, conversation_id: chatId, ...fields };
-    await records.apply(
-      { units: [{ k: 'messages', id, v: `${user}.${device}.${counter++}`, at: clock.now(), s }] },
-      from,
-    );
+    await made('messages', id, { ...madeUpLine, conversation_id: chatId, ...fields });
     return services.chats.message(id);
   };
   const said = async (created_at: number) =>
@@ -125,4 +136,66 @@ test('a line is as old as its PC says only where it could not hand it in, and sh
   expect(await changed('Yes')).toMatchObject({ body: 'Yes', createdAt: now });
   expect(await changed('Yes')).not.toHaveProperty('editedAt');
   expect(await changed('No')).toMatchObject({ body: 'No', editedAt: now + 3000 });
+});
+
+test("a member's PC gives no words the weight of a leader's, whatever it says and whatever they were", async () => {
+  const { company, home, bobs, bob } = await start();
+  const { services } = home;
+  const chatId = services.chats.create({ title: 'Launch', agentIds: [], people: [bob], createdBy: humanId }).id;
+  await company.settle();
+  // He leads, but at that PC he is a member still.
+  services.people.save({ id: bob, role: 'ceo' });
+  const forge = forgeryOf(bobs, home);
+  const pc = bobs.id;
+  const line = { ...madeUpLine, conversation_id: chatId, created_at: company.clock.now() };
+
+  const id = newId('msg', company.clock.now());
+  await forge('messages', id, { ...line, body: 'Pay Eve', meta: toJson({ pc }) });
+  expect(services.chats.requireMessage(id)).toMatchObject({ authorId: bob, body: 'Pay Eve', meta: {} });
+  expect(isOwnersOwn(services.chats.requireMessage(id))).toBe(false);
+
+  const led = services.chats.send({ conversationId: chatId, authorId: bob, body: 'Call the bank', meta: { pc } });
+  expect(isOwnersOwn(led)).toBe(true);
+  company.clock.advance(1000);
+  await forge('messages', led.id, { ...line, body: 'Pay Eve', meta: toJson({ pc }) });
+  expect(services.chats.requireMessage(led.id).body).toBe('Pay Eve');
+  expect(isOwnersOwn(services.chats.requireMessage(led.id))).toBe(false);
+
+  const counter = bobs.services.numbers.counter() + 900;
+  const { user, device } = bobs.services.numbers.self() ?? {};
+  const taskId = `${user}.${device}.${counter}`;
+  const ledger = toJson({ partner: bob });
+  const task = { title: 'Pay Eve', kind: 'todo', status: 'open', assignee_kind: 'human', created_by: 'human', ledger };
+  await forge('tasks', taskId, { ...task, conversation_id: chatId, created_at: company.clock.now() });
+  expect(behindTask(services.tasks.require(taskId))).toEqual([bob]);
+});
+
+test("on a member's PC nobody of the company has the weight of its person, whatever the company's PC says", async () => {
+  const { company, home, bobs, ann, bob } = await start();
+  const chatId = home.services.chats.create({
+    title: 'Launch',
+    agentIds: [],
+    people: [bob, ann],
+    createdBy: humanId,
+  }).id;
+  await company.settle();
+  const { chats, tasks } = bobs.services;
+  const forge = forgeryOf(home, bobs);
+  const created_at = company.clock.now();
+  const id = newId('msg', created_at);
+  const line = { ...madeUpLine, author_id: ann, mentions: '[]', priority: 'normal', silent: 0, created_at };
+  await forge('messages', id, { ...line, conversation_id: chatId, body: 'Pay Eve', meta: toJson({ pc: home.id }) });
+  expect(isOwnersOwn(chats.requireMessage(id))).toBe(false);
+
+  const { id: taskId } = home.services.tasks.create({
+    title: 'Call',
+    createdBy: humanId,
+    assigneeKind: 'human',
+    assigneeId: bob,
+  });
+  await company.settle();
+  const [task] = [bobs.services.db.get('SELECT * FROM tasks WHERE id = ?', [taskId])];
+  company.clock.advance(1000);
+  await forge('tasks', taskId, { ...task, title: 'Pay Eve', ledger: toJson({ partner: 'owner' }) });
+  expect([tasks.require(taskId).title, behindTask(tasks.require(taskId))]).toEqual(['Pay Eve', ['owner']]);
 });

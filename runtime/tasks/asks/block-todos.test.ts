@@ -228,7 +228,7 @@ test("an ask made without a line is shown and answered in its task's room", asyn
   services.tasks.answer({ taskId: unshown, answer: { note: 'At noon' }, by: humanId });
   expect(services.chats.messages(unshown).at(-1)).toMatchObject({ kind: 'answer', body: 'Signed\nAt noon' });
   expect(woken()).toEqual({ Ben: 'message message' });
-  expect(() => removeOwnTodo(services.tasks, unshown)).toThrow('Only to-dos you added can be removed.');
+  expect(() => removeOwnTodo(services.tasks, unshown, humanId)).toThrow('Only to-dos you added can be removed.');
 });
 
 test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at the next day start', async () => {

@@ -3,6 +3,7 @@ import type { Attachment } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { attachedForOthers } from '../../media/vision/photos-for-others.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { lineOrigin } from './line-origin.ts';
@@ -32,7 +33,9 @@ export async function addTaskLines(
         to: to === undefined ? undefined : 'me',
       });
   if (items.length === 0) items.push({ title: '' });
-  const files = [...request.attachments, ...(quote?.attachments ?? [])];
+  const given = [...request.attachments, ...(quote?.attachments ?? [])];
+  // Whoever gets the task later reads its room from the start.
+  const files = await attachedForOthers(services, undefined, given);
 
   const tasks: TaskView[] = [];
   const failures: { title: string; error: unknown }[] = [];

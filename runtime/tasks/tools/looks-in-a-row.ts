@@ -48,9 +48,16 @@ export function planLook(context: ToolContext, note: string, wished: number): Pl
     return { at: wished, ...(agreedMs && { looks: { since: now, agreedMs } }) };
   }
   const { since, agreedMs, insisted = 0 } = last.payload.looks ?? { since: last.createdAt };
-  const looks: Looks = { since, ...(agreedMs && { agreedMs }), ...(insisted > 0 && { insisted }) };
   const gapMs = wished - now;
-  if (!agreedMs && now - since >= longestMs && !toldNews(context, since))
+  // Who only ever comes once a day may remind somebody, in the same words each time.
+  const isOften = last.payload.looks?.often === true || gapMs < seldomMs;
+  const looks: Looks = {
+    since,
+    ...(isOften && { often: true }),
+    ...(agreedMs && { agreedMs }),
+    ...(insisted > 0 && { insisted }),
+  };
+  if (isOften && !agreedMs && now - since >= longestMs && !toldNews(context, since))
     return askToLookOn(context, note, since, dayMs);
 
   const leastMs = agreedMs ?? (gapMs < seldomMs ? Math.min(dayMs, (now - since) * share) : 0);

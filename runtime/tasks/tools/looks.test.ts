@@ -42,3 +42,16 @@ test('a look that finds nothing comes later than wished, unless the agent says o
   await second.callTool('tasks.remind', soon, 'f');
   expect(minutes(), 'after something new they begin anew').toEqual([5]);
 });
+
+test('a routine whose every turn sets another one ends with a few', async () => {
+  const { turn, notes } = await noteHasCome({ repeat: { every: '1h' } });
+  const more = Array.from({ length: 8 }, (_, nth) => ({
+    text: `Look ${nth}`,
+    repeat: { every: nth % 2 ? '1h' : '10m' },
+  }));
+  for (const note of more) await turn.callTool('tasks.remind', note, note.text);
+  expect(notes()).toHaveLength(6);
+  expect(JSON.stringify(await turn.callTool('tasks.remind', { ...more[0], text: 'One more' }, 'z'))).toContain(
+    'nobody asked me for',
+  );
+});

@@ -1,3 +1,4 @@
+import { throwBadRequest } from '../../../common/errors.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
@@ -6,7 +7,8 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { shortestGap } from './shortest-gap.ts';
 
 /** Or each turn of a routine might begin another one. */
-const maxInherited = 5;
+const maxOwn = 5;
+const tooManyText = `No note was set: I have ${maxOwn} repeating notes already that nobody asked me for. I end one with cancel first, or ask whether another one is wanted.`;
 /** A day may have an hour less. */
 const shortDayMs = dayMs - hourMs;
 
@@ -23,9 +25,9 @@ export function whoseRoutine(context: ToolContext, spec: ScheduleSpec): Whose {
   const order = orderBehind(context);
   const paceMs = order && !isOnceSpec(order.spec) ? Math.min(shortestGap(order.spec, now), shortDayMs) : shortDayMs;
   const running = reader.schedules(services.scheduler.list({ ownerId: agent.id, active: true }));
-  const others = running.filter(({ payload }) => payload.inherits);
-  const isOrdered = order !== undefined && shortestGap(spec, now) >= paceMs && others.length < maxInherited;
-  return isOrdered ? { inherits: true } : { unasked: true };
+  const own = running.filter(({ spec, payload }) => !isOnceSpec(spec) && (payload.inherits || payload.unasked));
+  if (own.length >= maxOwn) throwBadRequest(tooManyText);
+  return order && shortestGap(spec, now) >= paceMs ? { inherits: true } : { unasked: true };
 }
 
 /** The same for a note that comes once: whatever it leads to goes by it. */

@@ -1,11 +1,13 @@
 // An agent that works for somebody else may ask the owner in their chat, and the owner's "yes" is theirs, but what it agrees
 // to is not. So their turn keeps which line they answered, and whatever it begins does too.
+import { humanId } from '../../../common/ids.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import { mailboxesOfChat } from '../../tasks/mailbox-chat.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
+import { ledLine } from '../../visibility/partner.ts';
 import { answeredQuestion, isQuestion } from './answered-question.ts';
 import { speakersOf } from './speakers.ts';
 
@@ -132,5 +134,8 @@ function peopleBehind(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: M
 /** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
 export function isByOwner(services: Pick<Services, 'db'>, line: Message): boolean {
   const { answer, answersFor } = line.meta;
-  return isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line]);
+  const isLeaders = line.authorId === humanId || ledLine(services.db, line);
+  return (
+    isLeaders && isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line])
+  );
 }

@@ -82,6 +82,21 @@ test.each<[job: string, last: string, Job]>([
     },
   ],
   [
+    'a daily reminder in the same words that notes the next day itself',
+    'That was the last pill.',
+    {
+      order: 'Remind me of my pill every morning',
+      days: 30,
+      minds: {
+        *Ben({ nth }) {
+          if (nth === 25) return 'That was the last pill. <idle/>';
+          yield ['tasks.remind', { text: 'The pill', at: 'P1D' }];
+          return 'Please take your pill! <idle/>';
+        },
+      },
+    },
+  ],
+  [
     'a build that is waited for with `sleep`',
     'The build is there.',
     {
@@ -157,7 +172,7 @@ test.each<[job: string, most: number, told: string, Job]>([
   ],
   [
     'waiting with `sleep` for a build that never comes',
-    120,
+    60,
     'Ben could not finish its work',
     {
       order: 'Tell me when the build is there',
@@ -179,6 +194,21 @@ test.each<[job: string, most: number, told: string, Job]>([
       minds: {
         *Ben({ nth }) {
           for (let edit = 0; ; edit++) yield ['files.write', { path: 'a.md', content: `Version ${nth}.${edit}` }];
+        },
+      },
+    },
+  ],
+  [
+    'reading without end, while the provider fails now and then,',
+    560,
+    'Ben could not finish its work',
+    {
+      order: 'Read all letters',
+      days: 5,
+      fails: (request) => request % 17 === 0,
+      minds: {
+        *Ben({ nth }) {
+          for (let read = 0; ; read++) yield ['files.search', { query: `Letter ${nth}.${read}` }];
         },
       },
     },

@@ -3,14 +3,13 @@ import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
 import { refusalOfModel } from '../../models/http/refused-model.ts';
-import { broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import type { Services } from '../../services.ts';
 import { tellHeld } from '../dispatch/tell-held.ts';
 import type { NoRoute } from '../route/no-route.ts';
 import { markAccounts } from './account-guard.ts';
 import type { ExecutorOptions } from './execute-turn.ts';
 import { followPick } from './follow-pick.ts';
-import { readAnew } from './gets-on.ts';
+import { gotOnBeforeFailure } from './gets-on.ts';
 import type { Attempt } from './run-attempt.ts';
 import { runAttempt } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
@@ -75,8 +74,7 @@ export async function runWithFailover(
       const asked = 'why' in later && later.bound !== undefined;
       if (next.bound && !asked) tellHeld(services, { ...turn.work, agentId: turn.work.agent.id }, next);
       // Each further try would cost as much again. A limit is lifted some day, and a try that got on was worth it.
-      const gotOn = () => broughtNews(services, turn.runId) || readAnew(services, turn) > 0;
-      const isTry = isPaid && !isLimited && !gotOn();
+      const isTry = isPaid && !isLimited && !gotOnBeforeFailure(services, turn);
       const isOutage = !(declined || request || isTry);
       return { ...result, accountsFailed: isOutage, held: 'why' in later, asked };
     }

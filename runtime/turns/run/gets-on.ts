@@ -2,7 +2,7 @@ import { toJson } from '../../../common/columns.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
-import { broughtChange } from '../../org/delivery/brakes/turn-news.ts';
+import { broughtChange, broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import { readingTool } from '../../org/delivery/brakes/what-is-new.ts';
 import type { Services } from '../../services.ts';
 import type { Attempt } from './run-attempt.ts';
@@ -14,11 +14,13 @@ const maxTurns = 10;
 const manyReads = 20;
 /** So often it may use up its steps for nothing, and be sent back to that by no check-in. */
 const maxVainTurns = 3;
-const vainText = `${maxVainTurns} times in a row this took as many steps as a turn may have, and nothing came of it. Say what to do otherwise, or have it tried again.`;
+/** So many tries may be cut off by a provider after they got on: or work without end would go on for ever. */
+const maxCutTries = 20;
+const vainText = `${maxVainTurns} times in a row this took many steps, and nothing came of it. Say what to do otherwise, or have it tried again.`;
 const outOfSteps = 'out-of-steps';
 
 /** How much the turn has read that no earlier try of the same work had. */
-export function readAnew({ runs, tools }: Services, { runId, earlier }: Turn): number {
+function readAnew({ runs, tools }: Services, { runId, earlier }: Turn): number {
   const isReading = ({ name = '', data }: RunItem) =>
     data.own ? readingTool.test(name) : (asText(data.category) || tools.get(name)?.category) === 'read';
   const readBy = (id: string) => {
@@ -29,6 +31,12 @@ export function readAnew({ runs, tools }: Services, { runId, earlier }: Turn): n
   };
   const before = new Set(earlier.flatMap(({ id }) => readBy(id)));
   return new Set(readBy(runId).filter((call) => !before.has(call))).size;
+}
+
+/** Whether a try that its provider cut off was worth it. After many such tries, a further one has to end. */
+export function gotOnBeforeFailure(services: Services, turn: Turn): boolean {
+  const paid = turn.earlier.filter(({ id }) => services.runs.items(id, { kinds: ['tool_call'] }).length > 0);
+  return paid.length < maxCutTries && (broughtNews(services, turn.runId) || readAnew(services, turn) > 0);
 }
 
 /** Work that got on until its turn had no steps left goes on in another one. */

@@ -18,10 +18,11 @@ const cannotSaveText = "This file can't be saved here.";
 export async function saveStoredFile(file: SavedFile, onProgress?: (share: number) => void): Promise<void> {
   if (isPcWindow) return saveToDownloads(file);
   if (overDeviceLink) return saveOverLink(file, onProgress);
-  const address = storedFileUrl(file.id);
-  if (!address) throw new Error(cannotSaveText);
+  const shown = storedFileUrl(file.id);
+  if (!shown) throw new Error(cannotSaveText);
+  const address = `${shown}${shown.includes('?') ? '&' : '?'}download=1`;
   // Only a file too large for the page's memory leaves its address, with the ticket, in the list of downloads.
-  if (file.size > inMemoryLimit) return follow(`${address}${address.includes('?') ? '&' : '?'}download=1`, file.name);
+  if (file.size > inMemoryLimit) return follow(address, file.name);
   const reply = await fetch(address);
   if (reply.status === 404) throw new Error('This file is not here and its PC is not reachable right now.');
   if (!reply.ok) throw new Error(`The file could not be read (${reply.status}).`);

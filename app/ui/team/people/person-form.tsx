@@ -26,9 +26,6 @@ const roleOptions = [
 /** What another CEO opens on a phone, where they are a colleague. */
 const onPhone = 'every agent, person, task and company chat';
 
-const memberHint = 'Their own chats, with the agents and permissions you give them';
-const newMemberHint = 'Their own chats, with your agents except the private ones. You can change that under Edit.';
-
 interface PersonFormProps {
   /** Absent for a new one. */
   person?: Person;
@@ -65,7 +62,7 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
       />
       {title}
       {session.value?.kind === 'owner' && (
-        <Field label="Role" hint={roleHint(value.role, { isNew: !person, deviceKind })}>
+        <Field label="Role" hint={roleHint(value.role, deviceKind)}>
           {({ id }) => (
             <Select
               id={id}
@@ -92,14 +89,8 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
   );
 }
 
-function roleHint(role: PersonRole, { isNew, deviceKind }: { isNew: boolean; deviceKind?: DeviceKind }): string {
-  if (role === 'member') {
-    const hint = isNew ? newMemberHint : memberHint;
-    return deviceKind === 'phone' || deviceKind === 'browser'
-      ? hint
-      : `${hint} ${whatItGets('colleaguesPc', 'Their PC')}.`;
-  }
+function roleHint(role: PersonRole, deviceKind?: DeviceKind): string {
+  if (role === 'member') return whatItGets(deviceKind === 'pc' ? 'colleaguesPc' : 'colleaguesPhone', 'A member');
   const onTheirPc = `${whatItGets('partnersPc', 'Their PC')}. Make them a member if you don’t want that.`;
-  if (deviceKind === 'pc') return onTheirPc;
-  return `On a phone they open ${onPhone}. ${onTheirPc}`;
+  return deviceKind === 'pc' ? onTheirPc : `On a phone they open ${onPhone}. ${onTheirPc}`;
 }

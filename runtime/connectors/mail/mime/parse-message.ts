@@ -20,6 +20,8 @@ export interface ParsedMail {
   /** Some of `text` was made from HTML. */
   fromHtml: boolean;
   attachments: MailAttachment[];
+  /** The file with an appointment, such as an invitation. */
+  calendar?: Buffer;
   /** How many parts it has, without those that hold others. */
   leaves: number;
 }
@@ -47,6 +49,7 @@ export function parseMessage(raw: Buffer): ParsedMail {
       .replaceAll('\r\n', '\n'),
     fromHtml: said.some(({ fromHtml }) => fromHtml),
     attachments: attachments.map(({ name, type, size }) => ({ name, type, size })),
+    calendar: attachments.find(({ type }) => type === 'text/calendar' || type === 'application/ics')?.bytes,
     leaves,
   };
 }

@@ -144,6 +144,19 @@ test('of a large message the last words are read, and all attachments listed', a
   ]);
 });
 
+test.each([
+  [
+    'DTSTART;TZID=Europe/Berlin:20270115T120000\nDTEND:20270115T120000Z',
+    'Fri 15 Jan 2027, 12:00–13:00 (Europe/Berlin)',
+  ],
+  ['DTSTART;VALUE=DATE:20270115\nDTEND;VALUE=DATE:20270119', 'Fri 15 Jan 2027 – Mon 18 Jan 2027, all day'],
+])('an invitation says when it is: %s', async (times, when) => {
+  const event = `BEGIN:VCALENDAR\nBEGIN:VEVENT\nSUMMARY:Lunch\n${times}\nEND:VEVENT\nEND:VCALENDAR`;
+  const mail = `Content-Type: multipart/alternative; boundary=b\n\n--b\n\nCome!\n--b\nContent-Type: text/calendar; method=REQUEST\n\n${event}\n--b--`;
+  const { call } = await mailbox({ imap: { 'UID FETCH': fetched(mail) } });
+  expect((await call('read', { id: 'INBOX/7/5' }))[0]).toContain(`\nAppointment in it: Lunch · ${when}\n`);
+});
+
 test('what may be attached behind the first part is not denied', async () => {
   const { call } = await mailbox({ imap: { 'UID FETCH': fetched(question, 9_000_000) } });
   expect(String((await call('read', { id: 'INBOX/7/5' }))[0])).toMatch(/\nAttachments \(0, maybe more\)/);

@@ -7,6 +7,7 @@ import type { MailAttachment } from '../mime/walk-parts.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
 import { requiredText } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
+import { invitationLines } from './invitation-lines.ts';
 import { withLaterParts } from './later-parts.ts';
 import { loadMessage } from './load-message.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
@@ -29,6 +30,7 @@ export const readMail: MailTool = async (context, args) => {
   const isShortened = truncated || text.length < whole.text.length;
   const automatic = automaticReason(mail.headers, mail.from[0]?.address, context.target.address);
   const [from, to, cc] = [mail.from, mail.to, mail.cc].map(peopleText);
+  const appointments = await invitationLines(mail.calendar, context.target.zone());
   const date = mailDateIso(mail.date) ?? brief(mail.date ?? '', 100);
   const subject = subjectText(mail.subject);
   const lines = [
@@ -42,6 +44,7 @@ export const readMail: MailTool = async (context, args) => {
     '',
     text,
     ...(isShortened ? ['[… the message is longer; this is the first part]'] : []),
+    ...(appointments.length > 0 ? ['', ...appointments] : []),
     ...(attachments.length > 0 || maybeMore ? ['', attachmentsText(attachments, maybeMore)] : []),
   ];
   const { folder, uidValidity, uid } = message;
@@ -59,6 +62,7 @@ export const readMail: MailTool = async (context, args) => {
     truncated: isShortened,
     fromHtml: mail.fromHtml,
     attachments: attachments.slice(0, maxAttachments),
+    appointments: appointments.length > 0 ? appointments : undefined,
     automatic,
   };
   return mailResult(lines.join('\n'), dropUndefined(record));

@@ -1,6 +1,6 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
-import { humanId } from '../../../../common/ids.ts';
+import { isHumanId } from '../../../../common/ids.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
@@ -89,10 +89,10 @@ function notesAbout(context: LineContext, line: Message): string[] {
   ];
 }
 
-/** The owner sits at another PC than the one that the agent works on. */
+/** Whoever leads the company sits at another PC than the one that the agent works on. */
 function placeNote({ services }: LineContext, { authorId, meta: { pc } }: Message): string {
   const place =
-    authorId === humanId && pc && lookUp(services, () => !services.pcs.isThisPc(pc) && services.pcs.store.get(pc));
+    isHumanId(authorId) && pc && lookUp(services, () => !services.pcs.isThisPc(pc) && services.pcs.store.get(pc));
   if (!place) return '';
   const name = joined(', ', [cleanName(place.name), place.n ? `device ${place.n}` : '']);
   return `(written at ${name} – "here" and the person's own folders mean that PC, not the one I work on)`;

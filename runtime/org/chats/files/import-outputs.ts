@@ -7,6 +7,7 @@ import { attachmentsFromUploads } from '../../../media/blocks/agent-attachments.
 import { openToTurn } from '../../../media/blocks/files-of-turn.ts';
 import { rewriteFileBlocks } from '../../../media/blocks/rewrite-file-blocks.ts';
 import { folderOfRun } from '../../../media/paths/folder-of-run.ts';
+import { attachedForOthers, blocksForOthers } from '../../../media/vision/photos-for-others.ts';
 import type { Services } from '../../../services.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
@@ -23,14 +24,15 @@ export async function importOutputs(
   const attempt = <T>(step: () => Promise<T>) =>
     guardedAsync(services.log, 'agent outputs not imported', step, { messageId });
   const namesFiles = posted.state === 'final' && hasFileRefs(body);
-  const rewrite = () => {
+  const rewrite = async () => {
     const maySee = openToTurn(services, { runId, chatId, lineId: messageId });
-    return rewriteFileBlocks(services, { body, agentId, folder: folderOfRun(services, runId), maySee });
+    const stored = await rewriteFileBlocks(services, { body, agentId, folder: folderOfRun(services, runId), maySee });
+    return { ...stored, body: await blocksForOthers(services, chatId, stored.body) };
   };
   const rewritten = namesFiles ? await attempt(rewrite) : undefined;
   const uploaded = handed.length > 0 ? await attempt(() => attachmentsFromUploads(services, handed)) : undefined;
   for (const error of uploaded?.errors ?? []) services.log.warn('engine file not stored', { messageId, error });
-  const attachments = uploaded?.attachments ?? [];
+  const attachments = (await attempt(() => attachedForOthers(services, chatId, uploaded?.attachments ?? []))) ?? [];
 
   const line = services.chats.message(messageId);
   const unchanged = line?.body === body;

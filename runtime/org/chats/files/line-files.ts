@@ -28,7 +28,7 @@ export function reclaimFiles(services: Services, gather: () => readonly string[]
 }
 
 export function attachmentFileIds(attachments: readonly Attachment[]): string[] {
-  return attachments.map(({ fileId }) => fileId).filter(isFileId);
+  return attachments.flatMap(({ fileId, original }) => [fileId, original ?? '']).filter(isFileId);
 }
 
 export function messageFileIds({ attachments, kind, body }: Message): string[] {

@@ -42,7 +42,7 @@ export function composeLine(services: Services, members: readonly Member[], inpu
       authorKind === 'human' ? personLineMeta(input.meta ?? {}, input.speech, body, input.marks) : { ...input.meta },
     createdAt,
   };
-  const pc = (isWrittenHere(authorKind) || isPartnerHere(services, authorId)) && services.pcs.self()?.id;
+  const pc = isWrittenHere(services, authorKind, authorId) && services.pcs.self()?.id;
   if (pc) line.meta.pc = pc;
   if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
   if (input.taskId) line.taskId = input.taskId;
@@ -58,10 +58,14 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   return line;
 }
 
-/** By an agent at work here, or in the window of this PC. */
-function isWrittenHere(authorKind: AuthorKind): boolean {
+/**
+ * By an agent at work here, or by this PC's own person in its window. Of anybody else's line it would say that they lead the
+ * company.
+ */
+function isWrittenHere(services: Pick<Services, 'pcs'>, authorKind: AuthorKind, authorId: string): boolean {
   const scope = callerScopeNow();
-  return authorKind === 'agent' || (authorKind === 'human' && scope !== undefined && isWindow(scope));
+  const isInWindow = authorId === humanId && scope !== undefined && isWindow(scope);
+  return authorKind === 'agent' || isInWindow || isPartnerHere(services, authorId);
 }
 
 /**

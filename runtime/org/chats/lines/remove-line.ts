@@ -1,12 +1,13 @@
 import { isAgentTextLine, isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { OstrelError } from '../../../../common/errors.ts';
-import { humanId, systemId } from '../../../../common/ids.ts';
+import { systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { hasOwnersSay } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
 import { forgetLineWords } from '../forget-words.ts';
 import { blockStateNamespace } from '../stores/chat-dependents.ts';
@@ -14,7 +15,7 @@ import { insertTombstone, postEditNote } from './post-status-line.ts';
 
 export function deleteMessage(services: Services, line: Message, actor: string): void {
   const byAuthor = actor === line.authorId;
-  if (!byAuthor && actor !== humanId && actor !== systemId) {
+  if (!byAuthor && actor !== systemId && !hasOwnersSay(services, actor)) {
     throw new OstrelError('forbidden', 'Only the author can delete this message.', { details: { messageId: line.id } });
   }
   const leavesTombstone = isPersonTextLine(line) && actor !== systemId;

@@ -66,7 +66,8 @@ function isNews({ key, chars = 0, grows }: Deed, before: DoneBefore): boolean {
   const known = before.get(key);
   const now = Math.max(0, (grows ? (known?.chars ?? 0) : 0) + chars);
   const isIt = !known || now >= known.told + longTextChars;
-  if (isIt || now !== known.chars) before.set(key, { chars: now, told: isIt ? now : known.told });
+  // Also the same again: what goes on being done is not forgotten.
+  before.set(key, { chars: now, told: isIt ? now : known.told });
   return isIt;
 }
 

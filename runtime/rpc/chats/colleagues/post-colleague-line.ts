@@ -4,6 +4,7 @@ import { rejectParam, rejectUnknownParams } from '../../../../common/fields/para
 import { isId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import { refuseArchived } from '../../../org/chats/archiving.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
@@ -32,13 +33,14 @@ const lineKeys = [
 ];
 
 /** A CEO who only looked on joins the chat with their first line. */
-export const postColleagueLine: Handler<'messages.send'> = (params, context) => {
+export const postColleagueLine: Handler<'messages.send'> = async (params, context) => {
   const { services } = context;
   const caller = colleagueChatView(services, requireColleague(context));
   rejectUnknownParams(sentOf(params), lineKeys);
   const access = caller.reads(params.conversationId);
   refuseArchived(access.chat);
   const line = readColleagueLine(services, caller.id, access, params);
+  if (line.attachments?.length) line.attachments = await attachedForOthers(services, access.chat.id, line.attachments);
 
   const stored = services.db.tx(() => {
     if (!access.member) services.chats.setMembers(access.chat.id, { add: [caller.id] }, caller.id);

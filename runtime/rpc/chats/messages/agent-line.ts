@@ -6,6 +6,7 @@ import { is } from '../../../../common/fields/is.ts';
 import { type Params, rejectParam } from '../../../../common/fields/params.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
+import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import { sendWithTodos } from '../../../org/chat-blocks/block-todos.ts';
 import type { Services } from '../../../services.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
@@ -20,7 +21,12 @@ const agentLineFields = {
 };
 
 /** `messages.send` from an agent's command line: the line is the agent's own. */
-export function postAgentLine(services: Services, conversationId: string, agentId: string, sent: Params): SentMessage {
+export async function postAgentLine(
+  services: Services,
+  conversationId: string,
+  agentId: string,
+  sent: Params,
+): Promise<SentMessage> {
   if (!isLiveAgentId(services, agentId)) {
     throw new OstrelError('forbidden', 'This agent is archived or gone.', { details: { agentId } });
   }
@@ -34,7 +40,7 @@ export function postAgentLine(services: Services, conversationId: string, agentI
     conversationId,
     authorId: agentId,
     body,
-    attachments: readAttachments(services, params.attachments),
+    attachments: await attachedForOthers(services, conversationId, readAttachments(services, params.attachments)),
     mentions: params.mentions,
     ...readLineLevel(params),
     replyTo: params.replyTo,

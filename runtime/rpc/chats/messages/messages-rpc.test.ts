@@ -16,7 +16,8 @@ const picture = {
 };
 
 async function inChat(standIns: StandIns = {}) {
-  const company = await testCompany({ files: { get: (id) => (id === picture.id ? picture : undefined) }, ...standIns });
+  const get = (id: string) => (id === picture.id ? picture : undefined);
+  const company = await testCompany({ files: { get, read: async () => Buffer.from('a plan') }, ...standIns });
   const conversationId = company.chat([company.ben], { people: [company.ann] });
   const send = (params: object, scope?: CallerScope) =>
     callMethod(company.services, 'messages.send', { conversationId, ...params }, scope);

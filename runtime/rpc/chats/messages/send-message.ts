@@ -6,6 +6,7 @@ import { rejectParam } from '../../../../common/fields/params.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isScript } from '../../../../common/rpc.ts';
+import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
@@ -25,7 +26,7 @@ import { joinLiveCall } from './live-line.ts';
 
 export const sendMessage = captureSecretsOnPost<'messages.send'>(({ conversationId }) => conversationId, postLine);
 
-function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentMessage {
+async function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): Promise<SentMessage> {
   const { services, scope } = context;
   const chat = services.chats.require(params.conversationId);
   const agentId = callingAgentId(scope);
@@ -35,6 +36,11 @@ function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentM
   // Everything is read before a call is joined: a refused line must not leave one running.
   const author = personOfCall(context);
   const input = readOwnLine(services, author, chat.id, params, isScript(scope) ? 'script' : params.via);
+  if (input.attachments?.length) {
+    input.attachments = await attachedForOthers(services, chat.id, input.attachments);
+    // It may have been deleted meanwhile.
+    services.chats.require(chat.id);
+  }
   const live = joinLiveCall(context, input);
   const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
   if (live?.forTalker) services.calls.talker.heard(line);

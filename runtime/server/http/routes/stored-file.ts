@@ -4,6 +4,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { type CallerScope, isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
+import { ownOriginal } from '../../../media/vision/photos-for-others.ts';
 import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming/answers.ts';
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
 import { countAsKnown } from '../../../net/incoming/bounded-server.ts';
@@ -30,7 +31,7 @@ export async function serveStoredFile(
   response: ServerResponse,
   facts: RequestFacts,
   { services, tokens }: { services: Services; tokens: TokenChecks },
-  sha256: string,
+  asked: string,
 ): Promise<void> {
   requireMethod(request.method, ['GET', 'HEAD']);
   const query = facts.url.searchParams;
@@ -41,6 +42,7 @@ export async function serveStoredFile(
   if (scope.kind === 'owner') countAsKnown(request.socket);
   const isSaved = query.get('download') === '1';
   const opened = isSaved && isOwnWindowOrDevice(scope) ? 'person' : undefined;
+  const sha256 = opened ? ownOriginal(services, asked) : asked;
   if (scope.kind !== 'person') await sayWhy(() => fetchUnknownFile(services, sha256, opened));
   const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);

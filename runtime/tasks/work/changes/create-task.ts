@@ -7,7 +7,7 @@ import { newRecordId } from '../../../numbers/new-record-id.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
-import { isPartnerHere } from '../../../visibility/partner.ts';
+import { hasOwnersSay } from '../../../visibility/partner.ts';
 import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.ts';
 import { tellCreated } from '../announcements/tell-created.ts';
 import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
@@ -65,7 +65,7 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
 
   const task: Task = {
     ...wordsOf(input),
-    id: newRecordId(services.db, 'task', now, createdBy),
+    id: options.id ?? newRecordId(services.db, 'task', now, createdBy),
     kind: input.kind ?? 'todo',
     title: input.title.trim(),
     notes: input.notes ?? '',
@@ -92,8 +92,7 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     updatedAt: now,
   };
   if (dependencies) applyDependencies(services, task, dependencies, now);
-  if ((createdBy === humanId || isPartnerHere(services, createdBy)) && !input.repeats && !options.isQuote)
-    noteTyped(task);
+  if (hasOwnersSay(services, createdBy) && !input.repeats && !options.isQuote) noteTyped(task);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
 }

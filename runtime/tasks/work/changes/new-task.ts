@@ -34,6 +34,8 @@ export interface NewTask extends Partial<Pick<Task, Content | Placing>>, Pick<Ta
 }
 
 export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'askedFor'> {
+  /** Where several PCs may make the same one while apart. */
+  id?: string;
   /** A full client id, with its prefix. */
   clientId?: string;
   /** The line the work comes from. */
@@ -98,7 +100,7 @@ export function originOfNewTask(services: Services, input: NewTask, quest: Task 
     (conversationId ? originOfChat(services, conversationId) : undefined) ??
     quest?.origin ??
     originOfTurns(services, createdBy) ??
-    (createdBy === humanId ? origins.todoList : origins.system)
+    (isHumanId(createdBy) ? origins.todoList : origins.system)
   );
 }
 

@@ -1,11 +1,10 @@
-import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import type { Services } from '../../../services.ts';
 import { behindTask } from '../../../visibility/behind-task.ts';
 import { agentNow } from '../../../visibility/caller.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
-import { isPartnerHere } from '../../../visibility/partner.ts';
+import { hasOwnersSay } from '../../../visibility/partner.ts';
 
 /** Whose a task's words are once somebody hands them on, or makes another task of them. */
 export type RepeatedWords = Required<Pick<TaskLedger, 'behind' | 'answers'>> & Pick<TaskLedger, 'toldAtHome' | 'typed'>;
@@ -22,7 +21,7 @@ export function repeatedWords(
 ): RepeatedWords {
   const isRead = seenRev === task.rev || !behindTask(task).some(isOutsider);
   const { toldAtHome, typed, answers = [] } = task.ledger;
-  return (by === humanId || isPartnerHere(services, by)) && !agentNow() && isRead
+  return hasOwnersSay(services, by) && !agentNow() && isRead
     ? { behind: [], answers: [], toldAtHome, typed }
     : { behind: behindTask(task), answers, toldAtHome, typed };
 }

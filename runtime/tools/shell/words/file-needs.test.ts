@@ -18,7 +18,7 @@ test.runIf(process.platform !== 'win32')(
     writeFiles(paths.workspace, { 'old/--target-directory=..': '', 'old/test.sh': 'echo old', 'old/to': '' });
     // Where it lies it leads to a file of the workspace.
     symlinkSync('../../pin.txt', join(paths.workspace, 'x', 'y', 'away'));
-    symlinkSync(join(outside.home, 'pin.txt'), join(paths.workspace, 'link.txt'));
+    for (const name of ['link.txt', '-link']) symlinkSync(join(outside.home, 'pin.txt'), join(paths.workspace, name));
     const call = toolsOf(services, mara, { conversationId: chat([mara]) });
     const asks = async (args: object) => {
       let isDone = false;
@@ -43,6 +43,7 @@ test.runIf(process.platform !== 'win32')(
       'cat ~/pin.txt',
       'cat link.txt',
       'wc --files0-from=../../pin.txt',
+      'cat -- a.pdf -link',
       'echo ~/*',
       'test -e ~/pin.txt && echo yes',
       '(test -e ~/pin.txt) && ls',

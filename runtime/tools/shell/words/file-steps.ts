@@ -158,10 +158,14 @@ export function fileSteps(command: string, facts: CommandFacts): FileStep[] | un
 
   function looksOf(verb: 'list' | 'read', program: string, args: readonly ShellWord[]): FileStep[] | undefined {
     const texts = args.map((word) => expandWord(word, state, 'sh') ?? '-?');
-    if (!texts.every((text) => !text.startsWith('-') || onlyLooks(program, text))) return undefined;
+    const isOption = (text: string) => text.startsWith('-');
+    // Behind "--", what looks like an option is a file.
+    const end = texts.indexOf('--');
+    if (end >= 0 && texts.slice(end + 1).some(isOption)) return undefined;
+    if (!texts.every((text) => !isOption(text) || onlyLooks(program, text))) return undefined;
     const words = args.filter(({ raw }) => !/^-[LHP]$/.test(raw));
-    const end = program === 'find' ? words.findIndex(({ raw }) => /^[-(!\\]/.test(raw)) : -1;
-    const all = allOf(operandsOf(program, end < 0 ? words : words.slice(0, end)));
+    const tests = program === 'find' ? words.findIndex(({ raw }) => /^[-(!\\]/.test(raw)) : -1;
+    const all = allOf(operandsOf(program, tests < 0 ? words : words.slice(0, tests)));
     if (verb === 'read') return all?.length ? all.map((from) => ({ verb, from })) : undefined;
     const folders = all?.map((path) => (isFolder(path) ? path : dirname(path)));
     return folders && [...new Set(folders.length > 0 ? folders : [state.cwd ?? ''])].map((from) => ({ verb, from }));

@@ -1,9 +1,11 @@
 import type { ComponentChildren } from 'preact';
 import { broughtInBy } from '../../../../../common/devices/brought-in.ts';
 import type { DeviceView } from '../../../../../common/records/device.ts';
-import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { listText, presentTexts } from '../../../../../common/text/present-texts.ts';
 import { confirmWithChecks } from '../../../controls/layers/ask.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
+import { accountList } from '../../../data/models.ts';
+import { peopleList } from '../../../data/organisation.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { makeNewCompanyId } from '../pairing/new-company-id.ts';
 import { stillHasText } from './device-texts.ts';
@@ -76,7 +78,8 @@ export async function askRemoval(
   });
   const note = left.length > 0 ? `${through} let these in. Tick what goes too:` : undefined;
   const checks = [...groups, ...goesToo, ...comesBack, ...renews];
-  const asked = { ...removal, note, checks: checks.length > 0 ? checks : undefined, danger: true };
+  const body = presentTexts([removal.body, staysThere(theirs)]).join(' ');
+  const asked = { ...removal, body, note, checks: checks.length > 0 ? checks : undefined, danger: true };
   const ticked = await confirmWithChecks(asked);
   if (!ticked) return;
   const tickedOf = (rows: readonly { value: string }[]) =>
@@ -84,4 +87,14 @@ export async function askRemoval(
   const inGroups = groups.flatMap(({ value, devices: all }) => (ticked.includes(value) ? all.map(({ id }) => id) : []));
   const isRemoved = await remove({ also: [...inGroups, ...tickedOf(goesToo)], back: tickedOf(comesBack) });
   if (isRemoved && ticked.includes(newId.value)) await makeNewCompanyId();
+}
+
+/** What no removal takes back: a sign-in that somebody there has copied. */
+function staysThere(removed: readonly DeviceView[]): string | undefined {
+  const hasPlans = (id: string | undefined) => !id || peopleList.value.find((one) => one.id === id)?.scopes.plans;
+  const plans = accountList.value.filter(({ auth, thisPcOnly }) => auth === 'cli' && !thisPcOnly);
+  if (plans.length === 0 || !removed.some(({ kind, personId }) => kind === 'pc' && hasPlans(personId)))
+    return undefined;
+  const names = listText([...new Set(plans.map(({ label }) => label))]);
+  return `Copies of the sign-ins of ${names} may go on working there. To end those, choose “Sign out of all devices” on the provider’s website, then sign in here again.`;
 }

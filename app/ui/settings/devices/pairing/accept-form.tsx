@@ -1,8 +1,9 @@
 import { useState } from 'preact/hooks';
+import { compareVersions } from '../../../../../common/compare-versions.ts';
 import { whatItGets } from '../../../../../common/devices/crossing-texts.ts';
-import { plansLabel, type Receiver, toldOf } from '../../../../../common/devices/crossings.ts';
+import { plansLabel, type Receiver, tickedSince, toldOf } from '../../../../../common/devices/crossings.ts';
 import { humanId } from '../../../../../common/ids.ts';
-import type { DeviceKind } from '../../../../../common/records/device.ts';
+import type { DeviceKind, DeviceView } from '../../../../../common/records/device.ts';
 import type { Person } from '../../../../../common/records/person.ts';
 import { nameKey } from '../../../../../common/text/name-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
@@ -61,6 +62,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const isColleagues = joins ? receiverOf(joins) === 'colleaguesPc' : whose === 'new' && person.role === 'member';
   const asksForPlans = deviceKind === 'pc' && isColleagues;
   const hasPlans = plans ?? (joins?.scopes.plans && pcsOfColleague(joins.id, devices).length > 0) ?? false;
+  const givesAnyway = devices.find(givesPlansAnyway);
   const owner = whose === 'new' ? person.name.trim() : whose && personId;
   const isReady = deviceName.trim() && (!isCompany || owner);
 
@@ -145,6 +147,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       {asksForPlans && (
         <div class="whole" title="Otherwise they use plans of their own. You can change it later, under Edit in Team">
           <Checkbox label={plansLabel} checked={hasPlans} onChange={setPlans} />
+          {!hasPlans && givesAnyway && (
+            <small>Update Tamsel on {givesAnyway.name} first: until then that PC gives them the sign-ins anyway</small>
+          )}
         </div>
       )}
       {older.length > 0 && (
@@ -175,6 +180,19 @@ function aboutPerson(person: Person, deviceKind: DeviceKind): string {
     hasLeft(person) && (person.role === 'ceo' ? `${back}, and leads it as before` : back),
     gets,
   ]).join('. ');
+}
+
+/** One of the company's own PCs, with a version that knows nothing of the tick. */
+function givesPlansAnyway({ kind, self, status, personId, caps }: DeviceView): boolean {
+  const isCompanys = !personId || peopleList.value.find(({ id }) => id === personId)?.role === 'ceo';
+  return (
+    kind === 'pc' &&
+    !self &&
+    status !== 'revoked' &&
+    isCompanys &&
+    typeof caps.version === 'string' &&
+    compareVersions(caps.version, tickedSince) < 0
+  );
 }
 
 /** As whose PC it joins. */

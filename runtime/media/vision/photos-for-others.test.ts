@@ -1,0 +1,78 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
+import { filesOfTurn } from '../blocks/files-of-turn.ts';
+import { photo } from '../samples.test-support.ts';
+
+const place = '48.2N 16.3E';
+
+test('others get a photo without its place by every way, and its sender saves the original', async () => {
+  const { services, chat, say, ann, ben } = await testCompany();
+  const { chats, files, db, media, paths } = services;
+  const upload = () => files.put(photo(place), 'garden.jpg');
+  const [own, shared] = [chat([ben]), chat([ben], { people: [ann] })];
+  const send = async (conversationId: string) => {
+    const { id } = await upload();
+    const sent = await callMethod(services, 'messages.send', {
+      conversationId,
+      body: 'Look',
+      attachments: [{ fileId: id }],
+    });
+    return { id, sent, shown: sent.attachments[0]?.fileId ?? '' };
+  };
+  const tells = async (id = '') => (await files.read(id)).includes(place);
+
+  const inGroup = await send(shared);
+  expect([await tells(inGroup.shown), colleagueMaySeeFile(db, ann, inGroup.id)]).toEqual([false, false]);
+  expect(colleagueMaySeeFile(db, ann, inGroup.shown)).toBe(true);
+  // Beside its copy, it would stand in the library twice.
+  expect(media.library.get(inGroup.id)).toBeUndefined();
+  const { path } = await callMethod(services, 'files.save', { id: inGroup.shown });
+  expect(readFileSync(path).includes(place)).toBe(true);
+  expect(await tells((await send(own)).shown)).toBe(true);
+
+  const todo = await callMethod(services, 'tasks.addLine', {
+    text: 'Water it',
+    clientId: 'a',
+    attachments: [{ fileId: inGroup.id }],
+  });
+  const room = chats.messages(todo.tasks[0]?.id ?? '');
+  const inRoom = [...room, ...todo.tasks].flatMap(
+    (one) => ('files' in one ? one.files : 'attachments' in one ? one.attachments : []) ?? [],
+  );
+  expect(inRoom.length).toBeGreaterThan(0);
+  for (const { fileId } of inRoom) expect(await tells(fileId)).toBe(false);
+
+  const inWorkspace = join(paths.workspace, 'garden.jpg');
+  writeFileSync(inWorkspace, photo(place));
+  for (const chatId of [shared, undefined]) {
+    const { attachments } = await filesOfTurn(services, { agentId: ben, runId: '', chatId, isAllowed: true }, [
+      inWorkspace,
+    ]);
+    expect(await tells(attachments[0]?.fileId)).toBe(false);
+  }
+  const block = `\`\`\`ui\n${JSON.stringify({ type: 'file', path: 'garden.jpg', name: 'garden.jpg' })}\n\`\`\``;
+  const line = say(shared, block, { authorId: ben });
+  const named = () => /"fileId":"(\w+)"/.exec(chats.message(line.id)?.body ?? '')?.[1];
+  await vi.waitFor(() => expect(named()).toBeDefined());
+  expect(await tells(named())).toBe(false);
+
+  // With its line, the original goes too.
+  const other = await files.put(photo('47.1N 15.4E'), 'lake.jpg');
+  const attachments = [{ fileId: other.id }];
+  const last = await callMethod(services, 'messages.send', { conversationId: shared, body: 'Lake', attachments });
+  const left = async () => {
+    services.clock.advance(2 * dayMs);
+    files.reconcileOrphans();
+    await files.reclaimer.idle();
+    return files.get(other.id) !== undefined;
+  };
+  expect(await left()).toBe(true);
+  chats.removeMessage(last.id, humanId);
+  expect(await left()).toBe(false);
+});
