@@ -135,8 +135,7 @@ export class AnswerDraft {
   #keep(text: string, stays: Stays): void {
     const { blocks, rest } = parseChatBlocks(text, { final: true });
     this.#aside = undefined;
-    if (!rest || (blocks.length > 0 && (this.#said.length > 0 || !isHeardBeside(this.services, this.turn, blocks))))
-      return;
+    if (!rest || (blocks.length > 0 && (this.hasAnswer || !isHeardBeside(this.services, this.turn, blocks)))) return;
     if (stays === 'always') this.#said.push(rest);
     else this.#aside = { text: rest, stays };
   }

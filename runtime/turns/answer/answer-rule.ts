@@ -72,7 +72,8 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
 export function unansweredSeqs(services: Services, turn: Turn): number[] {
   if (!leftUnanswered(services, turn)) return [];
   const replied = repliedSeqs(services, turn.work.agent.id, turn.work.conversationId ?? '');
-  return addressedLines(services, turn).filter((seq) => !replied.has(seq));
+  const open = askedLines(services, turn).filter(({ at }) => !replied.has(at));
+  return [...new Set(open.map(({ line }) => line.seq))];
 }
 
 /** What the turn was asked in its chat and was corrected since, without the model having read that before it was through. */
@@ -83,7 +84,7 @@ export function correctedLines(services: Services, turn: Turn): Message[] {
   const notes = services.chats.messages(chatId, { afterSeq: steering.readThrough(chatId), limit: linesLookedAt });
   const changed = notes.flatMap((note) => changedLineOf(note) ?? []).filter((id) => !steering.changesRead.has(id));
   if (changed.length === 0) return [];
-  const asked = addressedLines(services, turn);
+  const asked = askedLines(services, turn).map(({ line }) => line.seq);
   return [...new Set(changed)]
     .flatMap((id) => services.chats.message(id) ?? [])
     .filter(({ kind, seq }) => kind === 'text' && asked.includes(seq));
@@ -116,28 +117,26 @@ export function noteReply(services: Services, turn: Turn, chatId: string, read =
   const { runId, steering, work } = turn;
   if (work.split) return;
   const addressed = addressedSeqs(services, work.agent.id, chatId);
-  const newest = Math.max(0, ...addressed);
-  if (newest === 0) return;
+  if (addressed.size === 0) return;
   const through = read.get(chatId) ?? 0;
+  const { startedAt = 0 } = services.runs.get(runId) ?? {};
   const answered = services.chats
-    .messages(chatId, { beforeSeq: newest + 1, limit: linesLookedAt })
-    .filter(({ id, seq }) => addressed.has(seq) && (seq <= through || steering.remembered.has(id)))
-    .filter((line) => belongToTurn(services, runId, speakersOf(services, work.agent.id, [line])));
+    .messages(chatId, { beforeSeq: Math.max(through, ...addressed) + 1, limit: linesLookedAt })
+    .flatMap((line) => askedBy(services, line, addressed))
+    .filter(({ at, line, saidAt }) => at <= through || (saidAt <= startedAt && steering.remembered.has(line.id)))
+    .filter(({ line }) => belongToTurn(services, runId, speakersOf(services, work.agent.id, [line])));
   markReplied(
     services,
     work.agent.id,
     chatId,
-    answered.map(({ seq }) => seq),
+    answered.map(({ at }) => at),
   );
 }
 
 /** People told the agent nothing but their thanks, to which it may say nothing. */
 export function wasOnlyThanked(services: Services, turn: Turn): boolean {
-  const chatId = turn.work.conversationId ?? '';
-  const lines = addressedLines(services, turn).flatMap((seq) =>
-    services.chats.messages(chatId, { afterSeq: seq - 1, limit: 1 }),
-  );
-  return lines.length > 0 && lines.every(({ body, attachments }) => isOnlyThanks(body) && !attachments?.length);
+  const asked = askedLines(services, turn);
+  return asked.length > 0 && asked.every(({ line }) => isOnlyThanks(line.body) && !line.attachments?.length);
 }
 
 /** A person waits, and the finished turn has left them nothing to read. An agent with nothing to say says `<idle/>`. */
@@ -168,11 +167,18 @@ export function coversAll(services: Services, turn: Turn, read: ReadSoFar): bool
 }
 
 function lastAddressedSeq(services: Services, turn: Turn): number {
-  return Math.max(0, ...addressedLines(services, turn));
+  return Math.max(0, ...askedLines(services, turn).map(({ at }) => at));
+}
+
+interface Asked {
+  line: Message;
+  /** Its place, or that of the note that it was corrected: what was written before is no answer to it any more. */
+  at: number;
+  saidAt: number;
 }
 
 /** Of the lines that the turn read; before it has read any, of those it is going to. Others' get turns of their own. */
-function addressedLines(services: Services, turn: Turn): number[] {
+function askedLines(services: Services, turn: Turn): Asked[] {
   const { agent, conversationId } = turn.work;
   const { steering, runId } = turn;
   if (!conversationId) return [];
@@ -180,10 +186,20 @@ function addressedLines(services: Services, turn: Turn): number[] {
   const from = steering.reading?.fromSeq ?? readSeqOf(services, agent.id, conversationId);
   const through = steering.reading ? steering.readThrough(conversationId) : Infinity;
   const newest = Math.max(0, ...addressed);
-  if (newest <= from) return [];
+  if (newest === 0 || (newest <= from && steering.changesHeard === 0)) return [];
+  const last = steering.changesHeard === 0 ? Math.min(newest, through) : through;
   return services.chats
-    .messages(conversationId, { beforeSeq: newest + 1, limit: linesLookedAt })
-    .filter(({ seq }) => seq > from && seq <= through && addressed.has(seq))
-    .filter((line) => belongToTurn(services, runId, speakersOf(services, agent.id, [line])))
-    .map(({ seq }) => seq);
+    .messages(conversationId, { ...(last < Infinity && { beforeSeq: last + 1 }), limit: linesLookedAt })
+    .filter(({ seq }) => seq > from)
+    .flatMap((line) => askedBy(services, line, addressed))
+    .filter(({ line }) => belongToTurn(services, runId, speakersOf(services, agent.id, [line])));
+}
+
+function askedBy({ chats }: Services, line: Message, addressed: ReadonlySet<number>): Asked[] {
+  if (addressed.has(line.seq)) return [{ line, at: line.seq, saidAt: line.createdAt }];
+  const id = changedLineOf(line);
+  const changed = id ? chats.message(id) : undefined;
+  return changed?.kind === 'text' && addressed.has(changed.seq)
+    ? [{ line: changed, at: line.seq, saidAt: line.createdAt }]
+    : [];
 }

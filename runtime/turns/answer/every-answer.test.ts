@@ -104,6 +104,21 @@ test.each([
   expect(attempts).toEqual([]);
 });
 
+test('an answer to a corrected line is heard though it stands beside a block for another chat', async () => {
+  const { services, room, other, say, next, answers, reads } = await bensTurns();
+  const { id } = say(room, 'Transfer 80 euros');
+  const turn = await next();
+  turn.onEvent(says('I transfer 80 euros.'));
+  services.chats.edit(id, 'Transfer 8 euros', humanId);
+  say(other, 'When does it leave?');
+  turn.onEvent(answered);
+  await reads();
+  const both = `<chat to="${other}">At seven.</chat> I transfer 8 euros.`;
+  turn.onEvent(says(both));
+  await turn.end(both);
+  expect(answers(room).map(({ body }) => body)).toEqual(['I transfer 80 euros.', 'I transfer 8 euros.']);
+});
+
 test('a whole answer that ended with `<idle/>` is not said again after a break', async () => {
   const { room, say, next, answers, reads, restart } = await bensTurns();
   say(room, 'When is the dentist?');

@@ -29,6 +29,8 @@ class Mind {
     },
   };
 
+  constructor(private readonly isHeard: (item: string) => boolean) {}
+
   get isAtWork(): boolean {
     return this.#attempt !== undefined;
   }
@@ -40,7 +42,7 @@ class Mind {
 
   /** Says all that he has to say to what he has read. */
   write(ownChatId: string): void {
-    const open = [...this.#given.matchAll(/^\[(\S+) .*?\b(q\d+)\?/gm)].filter(
+    const open = [...this.#given.matchAll(/^\[([\d.]+) .*?\b(q\d+)\?/gm)].filter(
       ([, , item = '']) => !this.#said.has(item),
     );
     const answers = [...new Map(open.map(([, chatId = '', item = '']) => [item, chatId]))].map(([item, chatId]) => {
@@ -70,9 +72,9 @@ class Mind {
   }
 
   /** What he was writing is forgotten with the turn, but for the blocks that had gone out. */
-  cutOff(heard: (item: string) => boolean): void {
+  cutOff(): void {
     this.#attempt = undefined;
-    for (const item of this.#said) if (!heard(item)) this.#said.delete(item);
+    for (const item of this.#said) if (!this.isHeard(item)) this.#said.delete(item);
   }
 
   #read(text: string): void {
@@ -80,15 +82,16 @@ class Mind {
     const [, open = ''] = /No answer of mine to (.*) was posted/.exec(text) ?? [];
     for (const seq of open.match(/#\d+/g) ?? [])
       for (const [, item = ''] of text.matchAll(new RegExp(`${seq}\\] (q\\d+)\\?`, 'g'))) this.#said.delete(item);
-    if (/ is held: | was held: /.test(text))
-      for (const [, item = ''] of text.matchAll(/re (q\d+)/g)) this.#said.delete(item);
+    for (const [, chatId = ''] of text.matchAll(/<chat to="(\S+)"> block (?:is|was) held: /g))
+      for (const [, item = ''] of this.#words.matchAll(new RegExp(`to="${chatId}">re (q\\d+)`, 'g')))
+        if (!this.isHeard(item)) this.#said.delete(item);
   }
 }
 
 test('whatever comes, is corrected or breaks off: each line gets one answer, in its chat', async () => {
   for (let seed = 1; seed <= plays; seed++) {
     const random = randomNumbers(seed);
-    const mind = new Mind();
+    const mind: Mind = new Mind((item) => isHeard(item));
     const company = await testTurns({ engine: mind.engine });
     const { services, chat, say, ben, attempts, answers, pass } = company;
     const rooms = [chat([ben]), chat([ben])];
@@ -117,7 +120,7 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
         await mind.finish();
       } else if (what === 'break off') {
         await company.restart();
-        mind.cutOff(isHeard);
+        mind.cutOff();
       }
       await settled();
     };
