@@ -2,9 +2,14 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { askingCompany } from '../../../tests/support/asking-company.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
 import { filesOfTurn } from '../blocks/files-of-turn.ts';
 import { photo } from '../samples.test-support.ts';
@@ -75,4 +80,50 @@ test('others get a photo without its place by every way, and its sender saves th
   expect(await left()).toBe(true);
   chats.removeMessage(last.id, humanId);
   expect(await left()).toBe(false);
+});
+
+test('an answer and an outside agent give others no place either, and the answer cites what they get', async () => {
+  const { services, ask, chatId, ann, ben } = await askingCompany();
+  const { chats, files, db } = services;
+  const { token } = await callMethod(services, 'chats.connectExternal', { conversationId: chatId, name: 'Scout' });
+  const scout = externalAgentAuth(services).authenticate(token, true, false);
+  const upload = { type: 'upload', label: 'The meter', todo: true };
+  const app = '```app todo\n<p>Meter</p>\n```';
+  const answered = async (line: Message, fileId: string, answer: object) => {
+    const block = { messageId: line.id, blockIndex: 0 };
+    if (line.body.includes(app)) await callMethod(services, 'blocks.file', { ...block, fileId });
+    const give = () => callMethod(services, 'blocks.answer', { ...block, answer, clientId: line.id });
+    const { taskId } = await give();
+    // Sent again, it is the same answer.
+    expect(await give()).toEqual({ ok: true, taskId });
+    return services.tasks.get(taskId ?? '')?.result;
+  };
+  const { scope: asAnn } = addColleague(services, { id: ann, name: 'Ann' });
+  const finished = async (assigneeId: string, fileId: string, scope?: CallerScope) => {
+    const todo = { title: 'Meter', createdBy: ben, assigneeKind: 'human', assigneeId, widget: upload } as const;
+    const { id } = services.tasks.create({ ...todo, conversationId: chatId }, { anchor: ask([]) });
+    await callMethod(services, 'tasks.finish', { id, answer: { files: [fileId] } }, scope);
+    return services.tasks.get(id)?.result;
+  };
+  const ways: ((fileId: string) => Promise<unknown>)[] = [
+    (id) => answered(ask([upload]), id, { files: [id] }),
+    (id) => answered(ask([], app), id, { photo: id }),
+    (id) => answered(ask([], app), id, { done: true }),
+    (id) => finished(humanId, id),
+    (id) => finished(ann, id, asAnn),
+    (id) =>
+      callMethod(services, 'messages.send', { conversationId: chatId, body: '', attachments: [{ fileId: id }] }, scout),
+  ];
+  for (const [index, way] of ways.entries()) {
+    const { id } = await files.put(photo(`${place} ${index}`), 'meter.jpg');
+    const stored = JSON.stringify(await way(id));
+    const { fileId = '', original } = chats.messages(chatId).at(-1)?.attachments[0] ?? {};
+    expect([original, (await files.read(fileId)).includes(place), colleagueMaySeeFile(db, ann, id)]).toEqual([
+      id,
+      false,
+      false,
+    ]);
+    expect(stored).toContain(fileId);
+    if (index < 5) expect(stored).not.toContain(id);
+  }
 });

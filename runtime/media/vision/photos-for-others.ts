@@ -25,7 +25,7 @@ export async function attachedForOthers(
   chatId: string | undefined,
   attachments: readonly Attachment[],
 ): Promise<Attachment[]> {
-  if (!isForOthers(services, chatId)) return [...attachments];
+  if (attachments.length === 0 || !isForOthers(services, chatId)) return [...attachments];
   const attached: Attachment[] = [];
   for (const one of attachments) {
     const copy = one.original ? undefined : await photoAlone(services, one.fileId);

@@ -80,6 +80,7 @@ test("a mini-app's answer keeps the files it names and gives up the others", asy
     files: {
       get: (id) => ({ id, name: `${id[0]}.png`, mime: 'image/png', size: 5, createdAt: 1 }),
       path: (id) => `/files/${id}`,
+      read: async () => Buffer.from('a png'),
       reclaim: (ids) => void reclaimed.push(...ids),
     },
   });

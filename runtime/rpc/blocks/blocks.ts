@@ -5,6 +5,7 @@ import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { Services } from '../../services.ts';
+import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import { blockKeyOf, blockTodo } from '../../tasks/asks/block-todo.ts';
 import { answerInLine } from '../../tasks/asks/standing-answer.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
@@ -47,8 +48,9 @@ export const answerBlock: Handler<'blocks.answer'> = async (params, context) => 
   const { messageId, blockIndex, answer: given, clientId, doneCount } = params;
   const block = { messageId, blockIndex };
   services.chats.requireMessage(messageId);
+  const photos = await photosOfAnswer(services, { ...block, answer: given });
   const todo = await withAnswerSecrets(services, block, given, { secure, scope }, (answer) =>
-    services.tasks.answer({ ...block, answer, by: personOfCall(context), clientId, doneCount }),
+    services.tasks.answer({ ...block, answer, by: personOfCall(context), clientId, doneCount, photos }),
   );
   return todo ? { ok: true, taskId: todo.id } : { ok: true };
 };

@@ -3,6 +3,7 @@ import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { changeable, colleaguesPatch } from '../../../common/methods/task-fields.ts';
+import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import {
   colleagueTask,
   finishAsColleague,
@@ -50,9 +51,12 @@ export const giveColleagueTask = forColleague<'tasks.give'>(['id', 'to', 'note']
 
 const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount'] as const;
 
-export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, (params, colleague, services) =>
-  finishAsColleague(services, colleague, params.id, readEnding(params)),
-);
+export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, async (params, colleague, services) => {
+  const ending = readEnding(params);
+  const { id: taskId } = colleagueTask(services, colleague, params.id);
+  const photos = await photosOfAnswer(services, { taskId, answer: ending.answer });
+  return finishAsColleague(services, colleague, taskId, { ...ending, sent: { ...ending.sent, photos } });
+});
 
 export const declineColleagueTodo = forColleague<'todos.decline'>(
   ['id', 'reason', 'clientId'],

@@ -31,7 +31,7 @@ const lineFields = {
 type LineParams = ReadOf<typeof lineFields>;
 
 /** The one method that an automatic sender may call. */
-export const postExternalLine: Handler<'messages.send'> = (given, context) => {
+export const postExternalLine: Handler<'messages.send'> = async (given, context) => {
   const { services } = context;
   const scope = requireExternal(context);
   const caller = externalChatView(services, scope);
@@ -39,8 +39,10 @@ export const postExternalLine: Handler<'messages.send'> = (given, context) => {
   const params = readFields(lineFields, sentOf(given));
   const { chat } = caller.reads(params.conversationId);
   refuseArchived(chat);
-  const content = readContent(services, chat.id, params);
   const { silent, important, sender } = readVoice(services, scope, params);
+  const content = await readContent(services, chat.id, params);
+  // It may have been removed meanwhile.
+  requireExternal(context);
 
   // A repeated line is answered before the rate is looked at: its sender only lost the first answer.
   const clientId = params.clientId && `ext:${scope.tokenId}:${params.clientId}`;
@@ -65,9 +67,9 @@ export const postExternalLine: Handler<'messages.send'> = (given, context) => {
   return caller.message(line);
 };
 
-function readContent(services: Services, chatId: string, params: LineParams) {
+async function readContent(services: Services, chatId: string, params: LineParams) {
   const { body } = params;
-  const attachments = readAttachments(services, params.attachments, {
+  const attachments = await readAttachments(services, chatId, params.attachments, {
     max: externalLimits.attachments,
     fromStore: true,
   });

@@ -12,9 +12,9 @@ import { personOfCall } from '../callers/person-of-call.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
 
-export const addLine: Handler<'tasks.addLine'> = (params, context) => {
+export const addLine: Handler<'tasks.addLine'> = async (params, context) => {
   const { services } = context;
-  const request = readLineRequest(params, readAttachments(services, params.attachments));
+  const request = readLineRequest(params, await readAttachments(services, undefined, params.attachments));
   return addTaskLines(services, request, personOfCall(context));
 };
 
@@ -27,9 +27,9 @@ export const addColleagueLine: Handler<'tasks.addLine'> = async (params, context
     const file = services.files.get(fileId);
     return file && { ...file, ...upload };
   };
-  const request = readLineRequest(params, readAttachments(services, params.attachments, { fileOf }));
-  const { quest } = request;
+  const { quest } = params;
   if (quest && !colleagueCanSeeTask(services.db, personId, { id: quest })) throwNotFound('Task', { taskId: quest });
+  const request = readLineRequest(params, await readAttachments(services, undefined, params.attachments, { fileOf }));
   const { tasks, failed } = await addTaskLines(services, request, personId);
   return { tasks: tasks.map((task) => taskForColleague(services, personId, task)), failed };
 };

@@ -9,6 +9,7 @@ import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.t
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import type { TaskFilter } from '../../tasks/store/task-filter.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
@@ -91,10 +92,11 @@ export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
   const { status, answer: given, plainDone, summary, sent } = readEnding(params);
   const { id: taskId, widget } = tasks.require(params.id);
 
+  const photos = widget && (await photosOfAnswer(services, { taskId, answer: given }));
   // Whichever way it ends, the answer is stored: a password in it goes to the vault first.
   return withAnswerSecrets(services, { taskId }, given, { secure, scope }, (answer) => {
     if (!widget || status !== 'done') return tasks.finish(taskId, { status, summary, answer }, by);
-    return tasks.answer({ taskId, answer: answer ?? plainDone, by, ...sent }) ?? tasks.requireView(taskId);
+    return tasks.answer({ taskId, answer: answer ?? plainDone, by, photos, ...sent }) ?? tasks.requireView(taskId);
   });
 };
 

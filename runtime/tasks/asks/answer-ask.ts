@@ -6,13 +6,15 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { attachedForOthers } from '../../media/vision/photos-for-others.ts';
 import { releaseBlockFiles } from '../../org/chats/files/block-files.ts';
+import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { answerRequestTodo } from '../../security/requests/answer-request-todo.ts';
 import { choiceOfAnswer, requestOfTodo } from '../../security/requests/request-todo.ts';
 import type { Services } from '../../services.ts';
-import { answerEvidence, answerFiles } from './answer-files.ts';
+import { type AnswerPhotos, answerEvidence, answerFiles, namingPhotos } from './answer-files.ts';
 import { type BlockRef, blockKeyOf, blockTodo } from './block-todo.ts';
 import { declineTodo } from './decline-todo.ts';
 import { type AnsweredAsk, answerPosted, askerOf, postAnswer } from './post-answer.ts';
@@ -28,6 +30,20 @@ export interface AnswerInput extends Partial<BlockRef> {
   /** The count that the person saw on a repeating to-do. */
   doneCount?: number;
   decline?: boolean;
+  /** From `photosOfAnswer`, for an answer that may hand in files. */
+  photos?: AnswerPhotos;
+}
+
+/** Makes what others get of the photos in an answer. It takes time, and an answer is taken at once. */
+export async function photosOfAnswer(
+  services: Services,
+  input: Pick<AnswerInput, 'taskId' | 'messageId' | 'blockIndex' | 'answer'>,
+): Promise<AnswerPhotos> {
+  const task = todoOf(services, input);
+  const { message, widget } = askOf(services, input, task);
+  const given = answerFiles(services, input.answer, widget).map(({ attachment }) => attachment);
+  const attached = await attachedForOthers(services, message?.conversationId ?? task?.conversationId, given);
+  return new Map(attached.flatMap((one) => (one.original ? [[one.original, one]] : [])));
 }
 
 /** Takes the answer to an ask. Gives its to-do afterwards; nothing when the ask stood only in a line. */
@@ -35,7 +51,8 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
   const task = todoOf(services, input);
   const { ask, widget } = locate(services, input, task);
   const decline = declineOf(input, task);
-  if (hasThisAnswer(services, ask, widget, decline ?? input.answer ?? null)) return task && services.tasks.get(task.id);
+  const stored = namingPhotos(input.answer ?? null, input.photos);
+  if (hasThisAnswer(services, ask, widget, decline ?? stored)) return task && services.tasks.get(task.id);
   const requestId = task && requestOfTodo(services.db, task.id);
   if (task && requestId)
     return answerRequestTodo(services, task, requestId, choiceOfAnswer(input.answer, decline !== undefined), input.by);
@@ -49,11 +66,11 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
     return dropped;
   }
   // Together, or a crash would leave a finished to-do whose asker never hears of it.
-  services.db.tx(() => takeAnswer(services, ask, widget, input.answer ?? null));
+  services.db.tx(() => takeAnswer(services, ask, widget, input));
   return task && services.tasks.get(task.id);
 }
 
-function todoOf(services: Services, { taskId, messageId, blockIndex }: AnswerInput): Task | undefined {
+function todoOf(services: Services, { taskId, messageId, blockIndex }: Partial<AnswerInput>): Task | undefined {
   if (taskId) return services.tasks.get(taskId) ?? throwNotFound('To-do', { taskId });
   if (!messageId) throw new OstrelError('bad_request', 'An answer needs a taskId or a messageId.');
   return blockIndex === undefined ? undefined : blockTodo(services, messageId, blockIndex);
@@ -65,16 +82,22 @@ function locate(
   task: Task | undefined,
 ): { ask: AnsweredAsk; widget?: JsonObject } {
   const { by, clientId, blockIndex } = input;
-  const messageId = input.messageId ?? task?.messageId;
-  const message = messageId ? services.chats.message(messageId) : undefined;
-  const source = task ?? message ?? throwNotFound('Message', { messageId });
+  const { message, widget } = askOf(services, input, task);
+  const source = task ?? message ?? throwNotFound('Message', { messageId: input.messageId });
   const inLine = message && blockIndex !== undefined;
-  const widget: JsonObject | undefined = task?.widget ?? (inLine ? uiBlockAt(message.body, blockIndex) : undefined);
   const blockKey = blockKeyOf(widget, inLine ? `${message.id}:${blockIndex}` : source.id);
   const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(services, task, by);
   // The person ends a mini-app's to-do as a to-do; only the app itself answers its block.
   const byApp = inLine && appBlockHtml(message.body, blockIndex) !== undefined;
   return { ask: { by, byApp, clientId, task, message, blockIndex, conversationId, blockKey }, widget };
+}
+
+function askOf(services: Services, { messageId, blockIndex }: Partial<BlockRef>, task: Task | undefined) {
+  const lineId = messageId ?? task?.messageId;
+  const message = lineId ? services.chats.message(lineId) : undefined;
+  const inLine = message && blockIndex !== undefined;
+  const widget: JsonObject | undefined = task?.widget ?? (inLine ? uiBlockAt(message.body, blockIndex) : undefined);
+  return { message, widget };
 }
 
 /** An agent's ask that stands in no chat is answered in its task's room. */
@@ -85,12 +108,18 @@ function askRoom(services: Services, task: Task | undefined, by: string): string
   });
 }
 
-function takeAnswer(services: Services, ask: AnsweredAsk, widget: JsonObject | undefined, answer: unknown): void {
+function takeAnswer(
+  services: Services,
+  ask: AnsweredAsk,
+  widget: JsonObject | undefined,
+  { answer: given = null, photos }: AnswerInput,
+): void {
   const { task, blockKey, message, blockIndex } = ask;
   const repeats = task !== undefined && isRepeating(task);
   // A repeating to-do stays open, so only the client id tells an answer sent again from the next one.
   if (repeats && answerPosted(services, ask)) return;
-  const files = answerFiles(services, answer, widget);
+  const files = answerFiles(services, given, widget, photos);
+  const answer = namingPhotos(given, photos);
   const attachments = files.map(({ attachment }) => attachment);
   const nameOf = (id: string) => attachments.find(({ fileId }) => fileId === id)?.name;
   const text = ask.byApp ? appAnswerText(answer, nameOf) : answerText(widget, answer, nameOf);
@@ -112,6 +141,6 @@ function takeAnswer(services: Services, ask: AnsweredAsk, widget: JsonObject | u
   const question = widget ? askTitle(widget) : task?.title;
   const receiptKey = count ? `${blockKey}@${count}` : blockKey;
   postAnswer(services, { ...ask, text, summary, question, receiptKey, files, wake: !count || count === 1 });
-  const kept = attachments.flatMap(({ fileId }) => fileId ?? []);
+  const kept = attachmentFileIds(attachments);
   services.db.afterCommit(() => releaseBlockFiles(services, widget, kept));
 }

@@ -15,10 +15,18 @@ export interface AnswerFile {
   path?: string;
 }
 
+/** What others get of the photos that an answer hands in, by the ids that it names. */
+export type AnswerPhotos = ReadonlyMap<string, Attachment>;
+
 const maxAnswerFiles = 20;
 
 /** The stored files that an answer hands in; those that the store does not have are passed over. */
-export function answerFiles(services: Services, answer: unknown, widget?: JsonObject): AnswerFile[] {
+export function answerFiles(
+  services: Services,
+  answer: unknown,
+  widget?: JsonObject,
+  photos?: AnswerPhotos,
+): AnswerFile[] {
   const recordedMime = widget?.type === 'record' ? recordingMime(answerFields(answer).mime) : undefined;
   const ids = [...new Set(handedInIds(services, answer, widget))].slice(0, maxAnswerFiles);
   return ids.flatMap((fileId) => {
@@ -26,9 +34,16 @@ export function answerFiles(services: Services, answer: unknown, widget?: JsonOb
     if (!file) return [];
     const { name, size, width, height, durationMs } = file;
     const mime = recordingMime(file.mime) ?? recordedMime ?? file.mime;
-    const attachment: Attachment = dropUndefined({ fileId, name, mime, size, width, height, durationMs });
-    return dropUndefined({ attachment, path: localPath(services, fileId) });
+    const given: Attachment = dropUndefined({ fileId, name, mime, size, width, height, durationMs });
+    const attachment = photos?.get(fileId) ?? given;
+    return dropUndefined({ attachment, path: localPath(services, attachment.fileId) });
   });
+}
+
+/** The answer as it is stored: it names what others get. */
+export function namingPhotos(answer: unknown, photos: AnswerPhotos = new Map()): unknown {
+  if (photos.size === 0) return answer;
+  return JSON.parse(JSON.stringify(answer), (_key, value) => photos.get(value)?.fileId ?? value);
 }
 
 /** What a to-do that is closed by this answer cites: its files, else the paths it names, else its summary. */

@@ -33,9 +33,8 @@ export async function addTaskLines(
         to: to === undefined ? undefined : 'me',
       });
   if (items.length === 0) items.push({ title: '' });
-  const given = [...request.attachments, ...(quote?.attachments ?? [])];
   // Whoever gets the task later reads its room from the start.
-  const files = await attachedForOthers(services, undefined, given);
+  const files = [...request.attachments, ...(await attachedForOthers(services, undefined, quote?.attachments ?? []))];
 
   const tasks: TaskView[] = [];
   const failures: { title: string; error: unknown }[] = [];

@@ -6,6 +6,7 @@ import type { Person } from '../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
+import type { AnswerInput } from '../asks/answer-ask.ts';
 import type { TaskPatch } from './changes/task-patch.ts';
 import { isInvolved } from './giving/give-rights.ts';
 
@@ -15,7 +16,7 @@ export interface Ending {
   answer?: unknown;
   /** Answers a widget when no answer is given. */
   plainDone: JsonObject;
-  sent?: { clientId?: string; doneCount?: number };
+  sent?: Pick<AnswerInput, 'clientId' | 'doneCount' | 'photos'>;
 }
 
 /** A hidden task is refused exactly like a missing one. */

@@ -4,7 +4,6 @@ import { rejectParam, rejectUnknownParams } from '../../../../common/fields/para
 import { isId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
-import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import { refuseArchived } from '../../../org/chats/archiving.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
@@ -39,8 +38,7 @@ export const postColleagueLine: Handler<'messages.send'> = async (params, contex
   rejectUnknownParams(sentOf(params), lineKeys);
   const access = caller.reads(params.conversationId);
   refuseArchived(access.chat);
-  const line = readColleagueLine(services, caller.id, access, params);
-  if (line.attachments?.length) line.attachments = await attachedForOthers(services, access.chat.id, line.attachments);
+  const line = await readColleagueLine(services, caller.id, access, params);
 
   const stored = services.db.tx(() => {
     if (!access.member) services.chats.setMembers(access.chat.id, { add: [caller.id] }, caller.id);
@@ -49,19 +47,19 @@ export const postColleagueLine: Handler<'messages.send'> = async (params, contex
   return caller.message(stored);
 };
 
-function readColleagueLine(
+async function readColleagueLine(
   services: Services,
   personId: string,
   { chat, from }: ChatAccess,
   params: ParamsOf<'messages.send'>,
-): NewLine {
+): Promise<NewLine> {
   const { body, speech } = params;
-  const attachments = readAttachments(services, params.attachments, {
+  readSpeechParam(speech);
+  const attachments = await readAttachments(services, chat.id, params.attachments, {
     fileOf: (fileId) => attachableFile(services, personId, chat.id, fileId),
   });
   if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
   const answered = params.replyTo === undefined ? undefined : services.chats.message(params.replyTo);
-  readSpeechParam(speech);
   return {
     conversationId: chat.id,
     authorId: personId,

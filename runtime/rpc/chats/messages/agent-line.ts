@@ -6,7 +6,6 @@ import { is } from '../../../../common/fields/is.ts';
 import { type Params, rejectParam } from '../../../../common/fields/params.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
-import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import { sendWithTodos } from '../../../org/chat-blocks/block-todos.ts';
 import type { Services } from '../../../services.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
@@ -40,7 +39,7 @@ export async function postAgentLine(
     conversationId,
     authorId: agentId,
     body,
-    attachments: await attachedForOthers(services, conversationId, readAttachments(services, params.attachments)),
+    attachments: await readAttachments(services, conversationId, params.attachments),
     mentions: params.mentions,
     ...readLineLevel(params),
     replyTo: params.replyTo,

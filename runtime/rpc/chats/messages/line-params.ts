@@ -4,6 +4,7 @@ import { readFields } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { readParams, rejectParam } from '../../../../common/fields/params.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import type { Services } from '../../../services.ts';
 
 const maxDurationMs = 604_800_000;
@@ -14,24 +15,29 @@ const attachmentFields = {
   durationMs: is.number(0, maxDurationMs).maybe(),
 };
 
-/** With `fromStore`, names and durations are the store's alone. `fileOf` is the store as the caller may use it. */
-export function readAttachments(
+/**
+ * What a caller attaches, as the readers of that chat get it; without one, as anybody would. With `fromStore`, names and
+ * durations are the store's alone. `fileOf` is the store as the caller may use it.
+ */
+export async function readAttachments(
   services: Services,
+  chatId: string | undefined,
   sent: unknown,
   { max = maxAttachments, fromStore = false, fileOf = (fileId: string) => services.files.get(fileId) } = {},
-): Attachment[] {
+): Promise<Attachment[]> {
   const entries = sent ?? [];
   if (!Array.isArray(entries) || entries.length > max)
     rejectParam('attachments', `a list of at most ${max} attachments`);
-  return entries.map(readParams).map((entry) => {
+  const attachments = entries.map(readParams).map((entry) => {
     const given = readFields(attachmentFields, entry);
     const file = fileOf(given.fileId);
     if (!file) rejectParam('attachments', 'files uploaded with files.upload');
     const { id: fileId, mime, size, width, height } = file;
     const name = fromStore ? file.name : (given.name ?? file.name);
     const durationMs = fromStore ? file.durationMs : (file.durationMs ?? given.durationMs);
-    return dropUndefined({ fileId, name, mime, size, width, height, durationMs });
+    return dropUndefined<Attachment>({ fileId, name, mime, size, width, height, durationMs });
   });
+  return attachedForOthers(services, chatId, attachments);
 }
 
 type Level = Partial<Pick<Message, 'priority' | 'silent'>>;

@@ -6,7 +6,6 @@ import { rejectParam } from '../../../../common/fields/params.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isScript } from '../../../../common/rpc.ts';
-import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
@@ -35,12 +34,9 @@ async function postLine(params: ParamsOf<'messages.send'>, context: RpcContext):
 
   // Everything is read before a call is joined: a refused line must not leave one running.
   const author = personOfCall(context);
-  const input = readOwnLine(services, author, chat.id, params, isScript(scope) ? 'script' : params.via);
-  if (input.attachments?.length) {
-    input.attachments = await attachedForOthers(services, chat.id, input.attachments);
-    // It may have been deleted meanwhile.
-    services.chats.require(chat.id);
-  }
+  const input = await readOwnLine(services, author, chat.id, params, isScript(scope) ? 'script' : params.via);
+  // It may have been deleted meanwhile.
+  services.chats.require(chat.id);
   const live = joinLiveCall(context, input);
   const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
   if (live?.forTalker) services.calls.talker.heard(line);
@@ -52,22 +48,22 @@ async function postLine(params: ParamsOf<'messages.send'>, context: RpcContext):
   return line;
 }
 
-function readOwnLine(
+async function readOwnLine(
   services: Services,
   authorId: string,
   conversationId: string,
   params: ParamsOf<'messages.send'>,
   via: MessageMeta['via'],
-): NewLine {
+): Promise<NewLine> {
   const { body } = params;
-  const attachments = readAttachments(services, params.attachments);
   const secrets = readChatSecretIds(services, conversationId, params.secrets);
   if (secrets.length > 0) refuseSecretToCompany(services, conversationId);
-  if (!body.trim() && attachments.length === 0 && secrets.length === 0) rejectParam('body', 'text or an attachment');
   const level = readLineLevel(params);
   const { model, pin, speech } = params;
   if (pin && model === undefined) rejectParam('pin', 'pin: true only together with a model');
   readSpeechParam(speech);
+  const attachments = await readAttachments(services, conversationId, params.attachments);
+  if (!body.trim() && attachments.length === 0 && secrets.length === 0) rejectParam('body', 'text or an attachment');
   const { ultra, mentions, replyTo, effort, marks } = params;
   // Or a script would be given the person's own line under its id, also of a private chat.
   const clientId = via === 'script' ? ownClientId(via, params.clientId) : params.clientId;
