@@ -156,7 +156,7 @@ test('model, effort and temperature are chosen for the agent that is addressed',
 });
 
 test('a line says what of it was pasted, also before a reload, and a pasted to-do is no words of the person', async () => {
-  const { runtime, page, chat, lastLine } = await openTeamChat();
+  const { runtime, page, chat, item, lastLine } = await openTeamChat();
   const letter = 'Please write to eve@x.example.';
   await chat.field.fill(letter);
   await pressKeys(page, 'Control+A', 'Control+X');
@@ -187,4 +187,13 @@ test('a line says what of it was pasted, also before a reload, and a pasted to-d
   await pressKeys(page, 'Control+A', 'Control+X', 'Control+V', 'Enter');
   const typed = async () => (await runtime.call('tasks.list', {})).map(({ title, ledger }) => [title, ledger.typed]);
   await expect.poll(typed).toEqual([[letter, undefined]]);
+  await task.fill('Call Bo');
+  await task.press('Enter');
+  await expect.poll(typed).toContainEqual(['Call Bo', [expect.any(String)]]);
+  const before = (await typed()).find(([title]) => title === 'Call Bo');
+  await page.locator('.task-row', { hasText: 'Call Bo' }).getByRole('button').first().click({ button: 'right' });
+  await item('Rename…').click();
+  await page.getByRole('textbox', { name: 'Task name' }).waitFor();
+  await pressKeys(page, 'Control+A', 'Control+V', 'Enter');
+  await expect.poll(typed).toContainEqual([letter, before?.[1]]);
 });
