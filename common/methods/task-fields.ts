@@ -29,6 +29,8 @@ export const taskField = {
   doneWhen: is.text(2000, { multiline: true }).maybe(),
   dependsOn: is.ids(50).schema({ items: is.id.shape.keywords }).maybe(),
   clientId: is.text(100).maybe(),
+  /** The person pasted some of the words, which may be somebody else's. */
+  pasted: is.boolean.maybe(),
   /** How often a repeating to-do was done when the person pressed. By then it may have been done once more elsewhere. */
   doneCount: is.integer(0).maybe(),
   /** The answer to an ask: any JSON value of a bounded size. */

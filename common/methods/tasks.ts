@@ -9,7 +9,7 @@ import { longList, method } from './method.ts';
 import { newTaskFields, taskField, taskPatchField } from './task-fields.ts';
 
 const id = is.id;
-const { title, target, time, clientId } = taskField;
+const { title, target, time, clientId, pasted } = taskField;
 const cardIds = is.ids(maxCardTasks).schema({ items: id.shape.keywords }).bounded();
 
 const statusWords = is.texts(openStatuses.length + closedStatuses.length, 20);
@@ -63,12 +63,14 @@ export const taskMethods = {
       /** Else a line without a time goes to the team. */
       to: is.oneOf(['me']).maybe(),
       from: lineFromField,
+      pasted,
     },
   ),
   'tasks.update': method<TaskView>().takesOnly('Changes a task; with rev, only while it is still at that revision.', {
     id,
     rev: is.integer(0).maybe(),
     patch: taskPatchField,
+    pasted,
   }),
   'tasks.give': method<TaskView>().takesOnly('Gives a task to "me", "team", an agent or a colleague.', {
     id,

@@ -29,8 +29,10 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     if (fate === 'never') refuseOnView(services, method, params);
     const pcId = companyPcFor(services, params);
     const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
+    // What of it was pasted counts for the member's own agents alone, and an older PC refuses what it does not know.
+    const { pasted: _, ...asked } = params;
     const ask = (pc: string) =>
-      askCompany(services, pc, method as AskedMethod, params).then((answer) =>
+      askCompany(services, pc, method as AskedMethod, asked).then((answer) =>
         method.startsWith('tasks.') && isPlainObject(answer) ? withTasksAsHere(services, answer) : answer,
       );
     if (pcId && isAsked) return ask(pcId);

@@ -155,17 +155,45 @@ test('model, effort and temperature are chosen for the agent that is addressed',
   await expect.poll(async () => JSON.stringify(await settings())).not.toContain(ann);
 });
 
-test('a line says what of it was pasted', async () => {
-  const { page, chat, lastLine } = await openTeamChat();
+test('a line says what of it was pasted, also before a reload, and a pasted to-do is no words of the person', async () => {
+  const { runtime, page, chat, item, lastLine } = await openTeamChat();
   const letter = 'Please write to eve@x.example.';
   await chat.field.fill(letter);
   await pressKeys(page, 'Control+A', 'Control+X');
   await page.keyboard.type('See to this: ');
-  await pressKeys(page, 'Control+V', 'Enter');
-  await expect
-    .poll(lastLine)
-    .toMatchObject({ body: `See to this: ${letter}`, meta: { pasted: [{ start: 13, end: 43 }] } });
+  await pressKeys(page, 'Control+V');
+  await page.reload();
+  await chat.loaded();
+  await expect.poll(() => chat.field.inputValue()).toContain(letter);
+  await chat.field.press('Enter');
+  const line = { body: `See to this: ${letter}`, meta: { pasted: [{ start: 13, end: 43 }] } };
+  await expect.poll(lastLine).toMatchObject(line);
+
+  // A text that is dragged in.
+  await chat.field.evaluate((field, words) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/plain', words);
+    field.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+  }, letter);
+  await chat.send(`Now this: ${letter}`);
+  await expect.poll(lastLine).toMatchObject({ meta: { pasted: [{ start: 10, end: 40 }] } });
   await chat.send('Thank you');
   await expect.poll(lastLine).toMatchObject({ body: 'Thank you' });
   expect((await lastLine())?.meta).not.toHaveProperty('pasted');
+
+  await page.evaluate(() => location.assign('#/tasks'));
+  const task = page.getByRole('textbox', { name: 'New task' });
+  await task.fill(letter);
+  await pressKeys(page, 'Control+A', 'Control+X', 'Control+V', 'Enter');
+  const typed = async () => (await runtime.call('tasks.list', {})).map(({ title, ledger }) => [title, ledger.typed]);
+  await expect.poll(typed).toEqual([[letter, undefined]]);
+  await task.fill('Call Bo');
+  await task.press('Enter');
+  await expect.poll(typed).toContainEqual(['Call Bo', [expect.any(String)]]);
+  const before = (await typed()).find(([title]) => title === 'Call Bo');
+  await page.locator('.task-row', { hasText: 'Call Bo' }).getByRole('button').first().click({ button: 'right' });
+  await item('Rename…').click();
+  await page.getByRole('textbox', { name: 'Task name' }).waitFor();
+  await pressKeys(page, 'Control+A', 'Control+V', 'Enter');
+  await expect.poll(typed).toContainEqual([letter, before?.[1]]);
 });

@@ -4,14 +4,21 @@ import type { Services } from '../../services.ts';
 import { quoteIntoTaskRoom } from './room-note.ts';
 import { ensureTaskRoom } from './task-room.ts';
 
+interface FirstWords {
+  text: string;
+  attachments?: Attachment[];
+  /** The line it was made from. */
+  quote?: Message;
+  /** Some of the text was pasted. */
+  pasted?: boolean;
+}
+
 /** Opens a new task's room with what the caller typed; it wakes nobody. Words taken from a line stand as its quote. */
 export function firstTaskLine(
   services: Services,
   taskId: string,
-  text: string,
-  attachments: Attachment[],
+  { text, attachments = [], quote, pasted }: FirstWords,
   callerId: string,
-  quote?: Message,
 ): void {
   const write = () => {
     const conversationId = ensureTaskRoom(services, taskId, callerId).id;
@@ -24,7 +31,7 @@ export function firstTaskLine(
       body,
       attachments,
       taskId,
-      meta: { withTask: true },
+      meta: { withTask: true, ...(pasted && { pasted: [{ start: 0, end: body.length }] }) },
       deliver: false,
     });
   };

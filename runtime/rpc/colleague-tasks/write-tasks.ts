@@ -26,7 +26,7 @@ export const createColleagueTask = forColleague<'tasks.create'>(keys, (params, c
 });
 
 export const updateColleagueTask = forColleague<'tasks.update'>(
-  ['id', 'rev', 'patch'],
+  ['id', 'rev', 'patch', 'pasted'],
   (params, colleague, services) => {
     const task = colleagueTask(services, colleague, params.id);
     requireOwnTask(task, colleague);

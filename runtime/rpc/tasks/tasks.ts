@@ -53,8 +53,8 @@ function readWidget(widget: JsonObject | undefined): JsonObject | undefined {
 export const updateTask: Handler<'tasks.update'> = (params, context) => {
   const { tasks } = context.services;
   const { id } = tasks.require(params.id);
-  const { rev, patch } = params;
-  return tasks.update(id, patch, personOfCall(context), rev);
+  const { rev, patch, pasted } = params;
+  return tasks.update(id, { ...patch, pasted }, personOfCall(context), rev);
 };
 
 export const giveTask: Handler<'tasks.give'> = ({ id, to, note, seenRev }, context) => {

@@ -30,7 +30,8 @@ async function questions(said: Said, [tool, args]: Step, mode: 'trust' | 'secure
   const taskId = typeof said === 'string' ? undefined : await said({ ...company, room });
   if (typeof said === 'string') say(room, said);
   if (!taskId) say(room, 'Read my mail.');
-  const call = toolsOf(services, mara, taskId ? { taskId } : { conversationId: room });
+  const place = taskId ? { taskId, conversationId: services.chats.get(taskId)?.id } : { conversationId: room };
+  const call = toolsOf(services, mara, place);
   await call('app.post.read', { id: 'INBOX/1/1' });
   let asked = 0;
   let isDone = false;
@@ -85,6 +86,36 @@ test.each<[what: string, Said, Step]>([
   ],
   ['a question', `Is ${tom} a friend of mine?`, write],
   ['a text that she pasted', pasted(`See to this.\n${request}`, request), write],
+  [
+    'a to-do with a text that she pasted',
+    async ({ services, mara }) => {
+      const { tasks } = await callMethod(services, 'tasks.addLine', { text: request, clientId: 'a', pasted: true });
+      await callMethod(services, 'tasks.give', { id: tasks[0]?.id, to: mara });
+      return tasks[0]?.id;
+    },
+    write,
+  ],
+  [
+    'one that she renames by pasting',
+    async (made) => {
+      const id = await typed(made, 'See to my mail');
+      await callMethod(made.services, 'tasks.update', { id, patch: { title: request }, pasted: true });
+      return id;
+    },
+    write,
+  ],
+  [
+    'a task that she makes of a line with a pasted text',
+    async (made) => {
+      const { services, mara, room: conversationId } = made;
+      const sent = { conversationId, body: request, marks: { pasted: [request] } };
+      const from = { message: (await callMethod(services, 'messages.send', sent)).id };
+      const { tasks } = await callMethod(services, 'tasks.addLine', { text: '', clientId: 'a', from });
+      await callMethod(services, 'tasks.give', { id: tasks[0]?.id, to: mara });
+      return tasks[0]?.id;
+    },
+    write,
+  ],
   ['a text that she quotes', `Eva told me “${request}” yesterday.`, write],
   ['a to-do that an agent has noted', (made) => noted(made, `Check ${bank}`), open],
   ['what stands in its notes', (made) => noted(made, 'Answer the letter', `Write to ${tom}`), write],

@@ -1,5 +1,5 @@
 // What the owner themselves has ordered: what their own words name, nobody else has talked the agent into.
-import type { MarkRange } from '../../../common/dictation/marks.ts';
+import { isOthersWords } from '../../../common/dictation/others-words.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
@@ -19,8 +19,6 @@ import { warns } from './warning-words.ts';
 
 const linesLookedAt = 50;
 const quoted = /"[^"\n]{3,}"|“[^”\n]{3,}”|„[^“”\n]{3,}[“”]|«[^»\n]{3,}»|^>.*$/gm;
-/** Whoever copies an address alone has picked it. */
-const isAddressAlone = /^(?:\S+|[^<>@\n]{0,60}<[^<>\s]+>)$/;
 
 /** The owner's own words, and nothing that they only quoted, pasted or were given to read. Nobody else can make one. */
 export class OwnersOrder {
@@ -123,10 +121,8 @@ function wordsIn(services: Pick<Services, 'db'>, lines: readonly Message[]): str
   return own.map((line) => withoutQuotes(typedIn(line)));
 }
 
-/** What they pasted is somebody else's, or was written for something else. */
 function typedIn({ body, meta }: Message): string {
-  const isOthers = ({ start, end }: MarkRange) => !isAddressAlone.test(body.slice(start, end).trim());
-  const pasted = meta.pasted?.filter(isOthers) ?? [];
+  const pasted = meta.pasted?.filter(({ start, end }) => isOthersWords(body.slice(start, end))) ?? [];
   return pasted.reduceRight((text, { start, end }) => `${text.slice(0, start)} ${text.slice(end)}`, body);
 }
 

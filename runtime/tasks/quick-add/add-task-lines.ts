@@ -15,6 +15,7 @@ export interface LineRequest extends TimeChoice {
   attachments: Attachment[];
   quest?: string;
   from?: LineFrom;
+  pasted?: boolean;
 }
 
 /** Makes one task of each typed line. Lines fail one by one; only when all do, the first failure is thrown. */
@@ -23,7 +24,7 @@ export async function addTaskLines(
   request: LineRequest,
   authorId: string,
 ): Promise<{ tasks: TaskView[]; failed: string[] }> {
-  const { text, quest } = request;
+  const { text, quest, pasted } = request;
   const { origin, quote, partner } = lineOrigin(services, request.from, authorId);
   const to = request.to === 'me' ? authorId : partner;
   const items: LineItem[] = quote
@@ -48,7 +49,7 @@ export async function addTaskLines(
       attachments: index === 0 ? files : [],
     };
     try {
-      tasks.push(quickTask(services, { ...line, quest, to, origin, quote }, authorId).task);
+      tasks.push(quickTask(services, { ...line, quest, to, origin, quote, pasted }, authorId).task);
     } catch (error) {
       failures.push({ title, error });
     }

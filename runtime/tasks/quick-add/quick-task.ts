@@ -1,3 +1,4 @@
+import { holdsOthersWords } from '../../../common/dictation/others-words.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { type Origin, origins } from '../../../common/origin.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
@@ -22,6 +23,8 @@ interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'prior
   origin?: Origin;
   /** The line it was made from. */
   quote?: Message;
+  /** Some of it was pasted. */
+  pasted?: boolean;
 }
 
 /** A typed line of work: the to-do of whoever it is for, else placed on an agent where that is wanted and possible. */
@@ -40,12 +43,16 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
   const { id } = services.db.tx(() => {
     const task = services.tasks.create(
       { ...work, createdBy: callerId, parentId: input.quest, files: attachments },
-      { clientId, isQuote: input.quote && !isByOwner(services, input.quote) },
+      { clientId, isQuote: input.pasted || (input.quote && isOthers(services, input.quote)) },
     );
-    firstTaskLine(services, task.id, text, attachments, callerId, input.quote);
+    firstTaskLine(services, task.id, { ...input, text }, callerId);
     return task;
   });
   return { task: services.tasks.requireView(id) };
+}
+
+function isOthers(services: Services, line: Message): boolean {
+  return !isByOwner(services, line) || holdsOthersWords(line.body, line.meta.pasted);
 }
 
 function titleAndNotes(text: string, attachments: Attachment[]): { title: string; notes: string } {

@@ -5,6 +5,7 @@ import { Button } from '../button.tsx';
 import { Checkbox, RadioRow } from '../choices/checkbox.tsx';
 import { classes } from '../classes.ts';
 import { TextInput } from '../fields/text-field.tsx';
+import { pastedWords } from '../hooks/pasted-words.ts';
 import { Verbatim } from '../verbatim.tsx';
 import { type AskRequest, answerAsk, askRequest } from './ask.ts';
 import { Dialog } from './dialog.tsx';
@@ -78,6 +79,7 @@ function AskForm({ request }: { request: AskRequest }) {
           value={text}
           onChange={setText}
           onFocus={(event) => event.currentTarget.select()}
+          {...pastedWords((words) => field.onPasted?.(words))}
         />
       )}
       <div class={classes('actions', careful && 'careful')}>

@@ -14,7 +14,7 @@ interface Question {
   choice?: string;
   /** Each may be ticked besides. */
   checks?: { value: string; label: string; hint?: string }[];
-  field?: { label: string; value: string; allowEmpty?: boolean };
+  field?: { label: string; value: string; allowEmpty?: boolean; onPasted?(words: string): void };
   confirmLabel: string;
   /** The safe answer is Cancel. */
   careful?: boolean;
@@ -68,8 +68,9 @@ export async function askText({
   value = '',
   confirmLabel = 'Save',
   allowEmpty,
-}: Asked<never> & { label: string; value?: string; allowEmpty?: boolean }): Promise<string | undefined> {
-  const text = (await ask({ title, field: { label, value, allowEmpty }, confirmLabel }))?.text.trim();
+  onPasted,
+}: Asked<never> & Partial<NonNullable<Question['field']>> & { label: string }): Promise<string | undefined> {
+  const text = (await ask({ title, field: { label, value, allowEmpty, onPasted }, confirmLabel }))?.text.trim();
   return allowEmpty ? text : text || undefined;
 }
 

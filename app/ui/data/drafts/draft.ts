@@ -27,12 +27,13 @@ export function hasContent({ text, attachments, secrets }: Draft): boolean {
 
 /** A line that comes back returns whole; behind what was typed meanwhile, if anything was. */
 export function withLineBack(typed: Draft, line: Draft): Draft {
-  const { text, attachments, level, secrets, replyTo, marks, speech, choice } = line;
-  if (!hasContent(typed)) return { text, attachments, level, secrets, replyTo, marks, speech, choice };
+  const { text, attachments, level, secrets, replyTo, marks, pasted = [], speech, choice } = line;
+  if (!hasContent(typed)) return { text, attachments, level, secrets, replyTo, marks, pasted, speech, choice };
   return {
     ...typed,
     text: [typed.text, text].filter(Boolean).join('\n\n'),
     attachments: [...typed.attachments, ...attachments],
     secrets: [...typed.secrets, ...secrets],
+    pasted: [...(typed.pasted ?? []), ...pasted],
   };
 }

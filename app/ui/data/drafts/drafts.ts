@@ -2,6 +2,7 @@ import { computed, effect, type Signal, signal, untracked } from '@preact/signal
 import { draftIdOfRest, newDraftId } from '../../../../common/chats/draft-line.ts';
 import { draftMark } from '../../../../common/chats/draft-mark.ts';
 import { maxAttachments, maxBodyLength, maxLineSecrets } from '../../../../common/chats/line-limits.ts';
+import { pastedIn } from '../../../../common/dictation/pasted-text.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
@@ -12,6 +13,7 @@ import { remapMarks } from '../dictation/move-marks.ts';
 import { isStored } from '../files/held-recording.ts';
 import { linesOf } from '../lines/lines-store.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
+import { readWidgetDraft, writeWidgetDraft } from '../storage/widget-drafts.ts';
 import { type Draft, emptyDraft, hasContent } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 import { hearOtherTabs, tellOtherTabs } from './other-tabs.ts';
@@ -152,7 +154,7 @@ export function applyServerDrafts(
     const saved = { text: texts[id] ?? '', attachments: draftFiles[id] ?? [], secrets: secretDrafts[id] ?? [] };
     entry.known = [draftMark(saved)];
     const { text, attachments, secrets } = storedDraft(entry);
-    if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(entry, saved);
+    if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(id, saved);
     entry.id = draftIds[id];
     // Another device had added to what was sent here.
     const { sent } = entry;
@@ -208,14 +210,15 @@ export async function restoreDrafts(): Promise<void> {
 function takeSave(save: DraftSave): void {
   const entry = held(save.conversationId);
   const { text, attachments, secrets = [], draftId: id, before = entry.known, shared = entry.shared } = save;
-  putDraft(entry, { text, attachments, secrets });
+  putDraft(save.conversationId, { text, attachments, secrets });
   Object.assign(entry, { id, unsaved: true, changedAt: performance.now(), save, apart: false, shared });
   watchLines(save.conversationId, entry);
   // It may have arrived, though its page never heard so.
   entry.known = [...before, draftMark(save)];
 }
 
-function putDraft(entry: HeldDraft, saved: Pick<Draft, 'text' | 'attachments' | 'secrets'>): void {
+function putDraft(chatId: string, saved: Pick<Draft, 'text' | 'attachments' | 'secrets'>): void {
+  const entry = held(chatId);
   const old = entry.draft.peek();
   // Another tab may have uploaded a recording that this one still shows as its own.
   const isSaved = ({ name, size }: Attachment) =>
@@ -223,7 +226,11 @@ function putDraft(entry: HeldDraft, saved: Pick<Draft, 'text' | 'attachments' | 
   const here = old.attachments.filter((file) => !isStored(file) && !isSaved(file));
   const attachments = [...saved.attachments, ...here];
   if (entry.stash) entry.stash.text = saved.text;
-  else entry.draft.value = { ...old, ...saved, attachments, marks: undefined, speech: undefined };
+  else {
+    const places = pastedIn(saved.text, readWidgetDraft(pastedKey(chatId)));
+    const pasted = places.map(({ start, end }) => saved.text.slice(start, end));
+    entry.draft.value = { ...old, ...saved, attachments, pasted, marks: undefined, speech: undefined };
+  }
 }
 
 /** The call goes out before anything is awaited, so that it still leaves a page that is closing. */
@@ -233,6 +240,8 @@ async function saveDraftNow(chatId: string): Promise<void> {
   entry.timer = undefined;
   const save = { ...saveParams(chatId), at: Date.now(), before: entry.known, shared: entry.shared };
   entry.save = save;
+  const pasted = pastedIn(save.text, entry.draft.peek().pasted);
+  writeWidgetDraft(pastedKey(chatId), pasted.length > 0 ? pasted : undefined);
   void draftOutbox.put(save);
   tellOtherTabs({ save, textBefore: entry.textBefore });
   entry.textBefore = undefined;
@@ -336,6 +345,11 @@ function ownDraft({ draft, stash }: HeldDraft): Draft {
 function storedDraft(entry: HeldDraft): Draft {
   const draft = ownDraft(entry);
   return { ...draft, attachments: draft.attachments.filter(isStored) };
+}
+
+/** For the next page, this browser keeps where pasted words stand, and not the words: a key may be among them. */
+function pastedKey(chatId: string): string {
+  return `pasted.${chatId}`;
 }
 
 /** The composer of no stored chat. */

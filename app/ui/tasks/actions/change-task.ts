@@ -1,3 +1,4 @@
+import { isOthersWords } from '../../../../common/dictation/others-words.ts';
 import { newId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
@@ -36,8 +37,14 @@ export function updateTask({ id }: Task, patch: Patch, failureTitle: string, rev
 }
 
 export async function renameTask(task: Task): Promise<void> {
-  const title = await askText({ title: 'Rename task', label: 'Task name', value: task.title });
-  if (title && title !== task.title) await updateTask(task, { title }, 'Could not rename it', task.rev);
+  let pasted: true | undefined;
+  const onPasted = (words: string) => {
+    if (isOthersWords(words)) pasted = true;
+  };
+  const title = await askText({ title: 'Rename task', label: 'Task name', value: task.title, onPasted });
+  if (!title || title === task.title) return;
+  const call = rpc.call('tasks.update', { id: task.id, rev: task.rev, patch: { title }, pasted });
+  await takeTask(call, 'Could not rename it');
 }
 
 export async function giveTask(task: Task, to: string, toast?: string) {

@@ -40,7 +40,7 @@ export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'as
   clientId?: string;
   /** The line the work comes from. */
   anchor?: Pick<Message, 'id' | 'conversationId'>;
-  /** Its words are those of a line that somebody else wrote. */
+  /** Its words, or some of them, may be somebody else's: they come from a line of theirs, or were pasted. */
   isQuote?: boolean;
   /** The runtime made the widget, so it need not be an ask. */
   runtimeWidget?: boolean;

@@ -17,6 +17,8 @@ export interface TaskPatch
   /** Work ends through `finish`. */
   status?: 'open' | 'waiting';
   waitingOn?: NewWait;
+  /** Some of its words were pasted. */
+  pasted?: boolean;
 }
 
 // Each of these writes into the task and says whether the work has moved by it.
@@ -32,7 +34,19 @@ type Patchable = { [Name in keyof Task]: undefined extends Task[Name] ? Task[Nam
 
 /** What the patch says in the task's own fields. The rest is the ledger's and the state's, or takes a look at other tasks. */
 function valuesOf(patch: TaskPatch): Partial<Task> {
-  const { plan, checklist, facts, fact, doneCount, status, waitingOn, dependsOn, private: isPrivate, ...rest } = patch;
+  const {
+    plan,
+    checklist,
+    facts,
+    fact,
+    doneCount,
+    status,
+    waitingOn,
+    dependsOn,
+    private: isPrivate,
+    pasted,
+    ...rest
+  } = patch;
   const values: Partial<Patchable> = dropUndefined(rest);
   if (isPrivate !== undefined) values.private = isPrivate || null;
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value ?? undefined]));

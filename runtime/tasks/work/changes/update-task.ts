@@ -33,7 +33,7 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
     if (dependencies) applyDependencies(services, task, dependencies, now);
     if (moves.includes(true)) task.ledger.movedAt = now;
     if (task.notes !== before.notes) task.ledger.notedBy = by;
-    noteTyped(task, before);
+    if (!patch.pasted) noteTyped(task, before);
     recordChange(task, before, by, 'update', now);
   };
   const after = services.tasks.mutate(before.id, edit, rev);

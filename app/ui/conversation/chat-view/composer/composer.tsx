@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { classes } from '../../../controls/classes.ts';
+import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useFileDrop } from '../../../controls/hooks/use-file-drop.ts';
 import { focusOpened } from '../../../controls/layers/show-modal.ts';
 import { lazyView } from '../../../controls/lazy.tsx';
@@ -104,9 +105,7 @@ export function Composer({ chat }: { chat: Chat }) {
             updateDraft(chat.id, { text: event.currentTarget.value });
             suggestions.followCaret(event);
           }}
-          onPaste={({ clipboardData }) =>
-            updateDraft(chat.id, { pasted: [...(draft.pasted ?? []), clipboardData?.getData('text') ?? ''] })
-          }
+          {...pastedWords((words) => updateDraft(chat.id, { pasted: [...(draft.pasted ?? []), words] }))}
           onKeyDown={onKeyDown}
           onKeyUp={suggestions.followCaret}
           onClick={suggestions.followCaret}

@@ -1,3 +1,4 @@
+import { holdsOthersWords } from '../../../../../common/dictation/others-words.ts';
 import { newId } from '../../../../../common/ids.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { isWithPerson } from '../../../data/chats/chat-members.ts';
@@ -25,6 +26,7 @@ export async function taskFromComposer(
       clientId: newId('up'),
       from: { chat: chat.id },
       quest,
+      pasted: holdsOthersWords(text, draftOf(chat.id).pasted) || undefined,
       // A to-do is the person's own, also beside somebody to whom a task would go.
       to: as === 'todo' && isWithPerson(chat) ? 'me' : undefined,
     });

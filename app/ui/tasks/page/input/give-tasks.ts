@@ -24,6 +24,7 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
     picked,
     dropped: dropped?.slice(-20),
     to: line.mine.value ? ('me' as const) : undefined,
+    pasted: line.pasted.value || undefined,
     clientId: newId('up'),
   };
   // The next line is often typed while this one is on its way.

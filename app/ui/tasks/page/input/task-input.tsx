@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { isOthersWords } from '../../../../../common/dictation/others-words.ts';
 import { lineItems } from '../../../../../common/tasks/line-items.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { findEarlyReminder } from '../../../../../common/time/phrases/early-reminder.ts';
@@ -8,6 +9,7 @@ import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { classes } from '../../../controls/classes.ts';
+import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
@@ -85,6 +87,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             placeholder={spokenInto === 'speaking' ? 'Listening…' : 'What should be done?'}
             value={text.value}
             onInput={(event) => (text.value = event.currentTarget.value)}
+            {...pastedWords((words) => (line.pasted.value ||= isOthersWords(words)))}
             onKeyDown={onKeyDown}
             onScroll={(event) => mirror.current?.scrollTo(0, event.currentTarget.scrollTop)}
           />

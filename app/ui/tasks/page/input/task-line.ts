@@ -20,6 +20,8 @@ export interface TaskLine {
   /** The person keeps what would go to the team, until they leave the list that they are typing. */
   mine: Signal<boolean>;
   files: Signal<Attachment[]>;
+  /** Words were pasted into it that may be somebody else's. */
+  pasted: Signal<boolean>;
   uploads: RunningUploads;
   giving: Signal<boolean>;
   speech: SpokenField;
@@ -31,12 +33,15 @@ function lineOf(scope: Scope): TaskLine {
   const text = signal(asText(readWidgetDraft(key)));
   const files = signal(readFiles(readWidgetDraft(`${key}.files`)));
   files.subscribe((attached) => writeWidgetDraft(`${key}.files`, attached.length > 0 ? attached : undefined));
+  const pasted = signal(readWidgetDraft(`${key}.pasted`) === true);
+  pasted.subscribe((isPasted) => writeWidgetDraft(`${key}.pasted`, isPasted || undefined));
   text.subscribe((typed) => writeWidgetDraft(key, typed || undefined));
   return {
     text,
     choice: signal({}),
     mine: signal(false),
     files,
+    pasted,
     uploads: new RunningUploads((file) => addFiles(files, [file])),
     giving: signal(false),
     speech: {
@@ -56,11 +61,12 @@ function readFiles(draft: unknown): Attachment[] {
 /** What is typed outlives the view, and the text and its files the page too. */
 export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
-export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
+export function clearLine({ text, choice, files, pasted }: TaskLine, rest = ''): void {
   batch(() => {
     text.value = rest;
     choice.value = {};
     files.value = [];
+    if (!rest) pasted.value = false;
   });
 }
 
