@@ -4,6 +4,7 @@ import { humanId } from '../../common/ids.ts';
 import { isPartnersLine, type Message } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
 import type { Database } from '../storage/database.ts';
+import { keepsCompany } from '../sync/members/seat.ts';
 import { callerScopeNow } from './caller.ts';
 import { isActiveCeo } from './ceo-chats.ts';
 import { colleaguesNow } from './turn-now.ts';
@@ -19,6 +20,13 @@ export function isPartnerHere({ pcs }: Pick<Services, 'pcs'>, personId: string):
 /** Whether they have the owner's say in what is done here now. */
 export function hasOwnersSay(services: Pick<Services, 'pcs'>, personId: string): boolean {
   return personId === humanId || isPartnerHere(services, personId);
+}
+
+/** Whether the person has all that is the company's on a PC of their own, as the owner has and a partner. */
+export function holdsCompany({ db, pcs }: Pick<Services, 'db' | 'pcs'>, personId: string): boolean {
+  if (personId === humanId) return true;
+  const hasPc = () => personId === pcs.person() || pcs.of(personId).some(({ n = 0 }) => keepsCompany(db, n));
+  return leadsStill(db, personId) && hasPc();
 }
 
 /** Whether a partner wrote the line who leads the company still. */
