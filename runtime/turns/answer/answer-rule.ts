@@ -89,15 +89,26 @@ export function correctedLines(services: Services, turn: Turn): Message[] {
     .filter(({ kind, seq }) => kind === 'text' && asked.includes(seq));
 }
 
-/** A turn about something else has answered the line that this one takes up again. */
-export function hasAnsweredSince(services: Services, turn: Turn): boolean {
-  const { agent, conversationId: chatId } = turn.work;
-  const last = lastAddressedSeq(services, turn);
-  if (!chatId || last === 0 || !repliedSeqs(services, agent.id, chatId).has(last)) return false;
-  const isEarlier = (runId: string) => turn.earlier.some(({ id }) => id === runId);
-  return services.chats
-    .messages(chatId, { afterSeq: last, limit: linesLookedAt })
-    .some(({ authorId, runId, state }) => authorId === agent.id && state === 'final' && runId && !isEarlier(runId));
+/**
+ * A turn about something else has answered what people had said here by this time, before this one takes it up again: by
+ * default what the first run that was cut off began with. Their lines may count as read by now.
+ */
+export function hasAnsweredSince(
+  services: Services,
+  { work, earlier }: Pick<Turn, 'work' | 'earlier'>,
+  at = earlier.at(-1)?.startedAt ?? 0,
+): boolean {
+  const { agent, conversationId: chatId, wakes } = work;
+  if (!chatId || wakes.some(({ reason }) => !['message', 'manual'].includes(reason))) return false;
+  const addressed = addressedSeqs(services, agent.id, chatId);
+  const lines = services.chats.messages(chatId, { limit: linesLookedAt });
+  const asked = lines.findLast(({ seq, createdAt }) => addressed.has(seq) && createdAt <= at);
+  if (!asked || !repliedSeqs(services, agent.id, chatId).has(asked.seq)) return false;
+  const isEarlier = (runId: string) => earlier.some(({ id }) => id === runId);
+  return lines.some(
+    ({ authorId, runId, state, createdAt }) =>
+      authorId === agent.id && state === 'final' && runId && createdAt >= at && !isEarlier(runId),
+  );
 }
 
 /** A line that the turn has said in this chat answers those that it had read when it wrote it, now or in an earlier turn. */

@@ -49,8 +49,11 @@ test.each([
   expect(attempts).toEqual([]);
 });
 
-test('an answer that another turn has given after a break is not asked for again', async () => {
-  const { services, ben, room, other, say, next, pass, answers } = await bensTurns();
+test.each([
+  { how: 'in passing', asksAgain: false },
+  { how: 'with a new question', asksAgain: true },
+])('an answer that another turn has given after a break is not given again: $how', async ({ asksAgain }) => {
+  const { services, ben, room, other, say, next, pass, answers, reads } = await bensTurns();
   say(room, 'When is the dentist?');
   const cut = await next();
   services.scheduler.create({
@@ -61,9 +64,13 @@ test('an answer that another turn has given after a break is not asked for again
     spec: { at: services.clock.now() + minuteMs },
   });
   await pass(minuteMs);
+  cut.onEvent(says('It is at 12.'));
   cut.onEvent(note);
   cut.onEvent({ type: 'tool_end', callId: 'a', ok: true });
-  await (await next()).end(`<chat to="${room}">At noon.</chat> Medicine! <idle/>`);
+  const reminder = await next();
+  if (asksAgain) say(room, 'When?');
+  await reads();
+  await reminder.end(`<chat to="${room}">At noon.</chat> Medicine! <idle/>`);
   const again = await next();
   expect(again.text).toContain('I have answered here since');
   expect(again.text).not.toMatch(/No answer of mine|it reached nobody/);

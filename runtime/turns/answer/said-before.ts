@@ -3,6 +3,7 @@ import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../services.ts';
 import { isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
+import { hasAnsweredSince } from './answer-rule.ts';
 import type { Stays } from './stays-beside.ts';
 
 interface Said {
@@ -14,7 +15,9 @@ interface Said {
  * What the runs that were cut off said beside their calls. It left the chat with them, while the agent, who goes on from
  * there, takes it for heard.
  */
-export function saidBefore({ runs, chats }: Services, { work, earlier }: Turn): Said[] {
+export function saidBefore(services: Services, turn: Turn): Said[] {
+  const { runs, chats } = services;
+  const { work, earlier } = turn;
   if (!isResumed(work) || earlier.length === 0) return [];
   const lines = work.conversationId ? chats.messages(work.conversationId, { limit: 50 }) : [];
   // What the person stopped has left its words there.
@@ -29,8 +32,9 @@ export function saidBefore({ runs, chats }: Services, { work, earlier }: Turn): 
     .toReversed()
     .filter(({ id, status }) => status !== 'done' && !isHeard(id))
     .flatMap(({ id }) => runs.items(id, { kinds: ['note'] }))
-    .flatMap(({ runId, data: { text, stays } }) => {
+    .flatMap(({ runId, createdAt, data: { text, stays } }) => {
       const isSaid = stays === 'always' || stays === 'last';
-      return isSaid && !stands(runId, asText(text)) ? { text: asText(text), stays } : [];
+      const isMissing = isSaid && !stands(runId, asText(text)) && !hasAnsweredSince(services, turn, createdAt);
+      return isMissing ? { text: asText(text), stays } : [];
     });
 }
