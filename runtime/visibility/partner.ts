@@ -4,7 +4,6 @@ import { humanId } from '../../common/ids.ts';
 import { isPartnersLine, type Message } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
 import type { Database } from '../storage/database.ts';
-import { keepsCompany } from '../sync/members/seat.ts';
 import { callerScopeNow } from './caller.ts';
 import { isActiveCeo } from './ceo-chats.ts';
 import { colleaguesNow } from './turn-now.ts';
@@ -25,7 +24,7 @@ export function hasOwnersSay(services: Pick<Services, 'pcs'>, personId: string):
 /** Whether the person has all that is the company's on a PC of their own, as the owner has and a partner. */
 export function holdsCompany({ db, pcs }: Pick<Services, 'db' | 'pcs'>, personId: string): boolean {
   if (personId === humanId) return true;
-  const hasPc = () => personId === pcs.person() || pcs.of(personId).some(({ n = 0 }) => keepsCompany(db, n));
+  const hasPc = () => personId === pcs.person() || pcs.of(personId).some((pc) => pcs.memberAt(pc) === undefined);
   return leadsStill(db, personId) && hasPc();
 }
 

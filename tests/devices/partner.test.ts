@@ -94,7 +94,7 @@ test('an agent knows which of the two speaks, asks that one, and does what eithe
   await expect.poll(() => said(anns, danas), poll).toEqual(['owner: Paint the gate', 'Manager: One thing.']);
   const reading = await openPage(anns, { route: `/chat/${danas}` });
   await reading.getByText('This chat is between two others.').waitFor();
-  if (process.env.SHOTS) await reading.screenshot({ path: `${process.env.SHOTS}/partner-reading.png` });
   expect(await reading.getByRole('button', { name: 'Red', exact: true }).isDisabled()).toBe(true);
   expect(await reading.locator('.composer').count()).toBe(0);
+  if (process.env.SHOTS) await reading.screenshot({ path: `${process.env.SHOTS}/partner-reading.png` });
 });

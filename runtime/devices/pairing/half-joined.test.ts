@@ -4,6 +4,7 @@ import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { holdsCompany } from '../../visibility/partner.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { joinedCompany } from '../company/joined-company.ts';
 import { CompanyJoining } from './company-joining.ts';
@@ -131,6 +132,7 @@ test.each(['Ann', ''])(
     await joining.offer({ answer, from: home.info, personName: 'Ann' }).take();
     const owner = (await callMethod(services, 'people.list')).find(({ id }) => id === ownerEntryId);
     expect([owner?.name, services.settings.get().profile.name]).toEqual([name ? 'Dana' : 'CEO', name]);
+    expect(holdsCompany(home.services, services.pcs.person())).toBe(true);
   },
 );
 
