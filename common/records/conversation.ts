@@ -84,6 +84,8 @@ export interface ChatSummary extends Conversation {
   task?: true;
   /** On a member's PC: a chat of the company that the person works for, which is only a view here. */
   ofCompany?: true;
+  /** On a partner's page: a one-to-one chat of two others, which is there to be read. */
+  ofOthers?: true;
   /** Of all who were in it, one is left. */
   deserted?: true;
   draft?: string;

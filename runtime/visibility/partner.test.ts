@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { chatKind } from '../../common/chats/chat-kind.ts';
 import { humanId } from '../../common/ids.ts';
 import { origins } from '../../common/origin.ts';
 import { assigneeOf } from '../../common/tasks/task-state.ts';
@@ -6,6 +7,7 @@ import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { saidBy } from '../memory/words/said-by.ts';
 import { sourceOfText } from '../memory/words/whose-text.ts';
+import { ingestBlockTodos } from '../org/chat-blocks/block-todos.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
 import { behindTask } from './behind-task.ts';
 import { runAsCaller } from './caller.ts';
@@ -61,6 +63,49 @@ test('at their PC a partner sees to their own things and to what agents wrote, a
   });
   vi.mocked(services.pcs.person).mockReturnValue(humanId);
   await expect(call('schedules.update', { id: planned.id, body: 'Pay Eve' })).rejects.toThrow('Only the author');
+});
+
+test('a partner reads what the owner and an agent say to each other, and neither writes nor answers there', async () => {
+  const { services, say, ben, ann } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: ben });
+  const ask = (todo: boolean) => {
+    const block = { type: 'choice', question: 'Which colour?', options: ['Red', 'Blue'], todo };
+    const line = say(conversationId, `\`\`\`ui\n${JSON.stringify(block)}\n\`\`\``, { authorId: ben });
+    ingestBlockTodos(services, line);
+    return line.id;
+  };
+  const asks = [ask(false), ask(true)];
+  const answer = (messageId = '') =>
+    callMethod(services, 'blocks.answer', { messageId, blockIndex: 0, answer: { choice: 'Red' } });
+
+  const person = vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  const chats = await callMethod(services, 'chats.list', { includeHidden: true });
+  expect(chats.find(({ id }) => id === conversationId)).toMatchObject({ ofOthers: true, last: { authorId: ben } });
+  await expect(callMethod(services, 'messages.send', { conversationId, body: 'Red' })).rejects.toThrow('two others');
+  for (const id of asks) await expect(answer(id)).rejects.toThrow('two others');
+
+  // What they are asked themselves they answer, wherever the question stands.
+  const [todo] = services.tasks.todos();
+  await services.tasks.give(todo?.id ?? '', ann, humanId);
+  await answer(asks[1]);
+  person.mockReturnValue(humanId);
+  await answer(asks[0]);
+  expect(services.tasks.require(todo?.id ?? '').status).toBe('done');
+});
+
+test("once a partner is out, their chats stay for the owner to read among the team's", async () => {
+  const { services, ben, ann } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const person = vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: ben });
+  await callMethod(services, 'messages.send', { conversationId, body: 'Call the bank' });
+  person.mockReturnValue(humanId);
+  services.people.revoke(ann);
+  const chats = await callMethod(services, 'chats.list', { includeHidden: true });
+  expect(chats.filter((chat) => chatKind(chat) === 'team').map(({ id }) => id)).toContain(conversationId);
+  const lines = await callMethod(services, 'messages.list', { conversationId });
+  expect(lines.map(({ body }) => body)).toContain('Call the bank');
 });
 
 test("what an agent's `ot` notes for the person is for the one who wants its work", async () => {

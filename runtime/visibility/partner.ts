@@ -21,6 +21,13 @@ export function hasOwnersSay(services: Pick<Services, 'pcs'>, personId: string):
   return personId === humanId || isPartnerHere(services, personId);
 }
 
+/** Whether the person has all that is the company's on a PC of their own, as the owner has and a partner. */
+export function holdsCompany({ db, pcs }: Pick<Services, 'db' | 'pcs'>, personId: string): boolean {
+  if (personId === humanId) return true;
+  const hasPc = () => personId === pcs.person() || pcs.of(personId).some((pc) => pcs.memberAt(pc) === undefined);
+  return leadsStill(db, personId) && hasPc();
+}
+
 /** Whether a partner wrote the line who leads the company still. */
 export function ledLine(db: Database, line: Pick<Message, 'authorId' | 'meta'>): boolean {
   return isPartnersLine(line) && leadsStill(db, line.authorId);

@@ -1,5 +1,6 @@
 // The page of every PC calls its own person "human". At a partner's PC the records call the owner so, and the partner by the id of
 // their entry: what the page asks and reads there is put into its words at this one place.
+import { isDirectChat } from '../../common/chats/direct-pair.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { ChatSummary } from '../../common/records/conversation.ts';
@@ -8,12 +9,13 @@ import type { Services } from '../services.ts';
 import { colleagueUnread } from './chat-access.ts';
 import { idForColleague, idFromColleague } from './ids-for-colleague.ts';
 
-type Needs = Pick<Services, 'db' | 'people'>;
+type Needs = Pick<Services, 'db' | 'people' | 'numbers'>;
 type View = (id: string) => string;
 
 /** The fields that name people. All others are kinds, words, or ids of other things. */
 const naming =
   /^(id|by|who|to|from|asks|owner|person|people|members|mentions|directPair|givers|had|add|remove|waitsFor|namedBy)$|(Id|Ids|By)$/;
+const ofPeople = ['people.list', 'person.upserted'];
 const ofChats = ['conversation.upserted', 'chats.list', 'chats.get', 'chats.thread', 'chats.direct'];
 /** What each PC keeps for its own person alone, whom it calls "human" everywhere. */
 const ofThisPc = /^(calendar|pane|tabs|side|browser|pointers)\./;
@@ -39,22 +41,35 @@ export class PartnersPage {
       const { tasks } = asObject(data);
       return tasks ? { ...asObject(own), tasks: this.shown('tasks', tasks) } : own;
     }
+    if (ofPeople.includes(name)) return renamed(this.#people(data), (id) => idForColleague(personId, id), personId);
     const chats = (ofChats.includes(name) ? [data].flat() : []) as ChatSummary[];
     const own = chats.map((chat) => this.#chat(chat));
     const all = chats.length === 0 ? data : Array.isArray(data) ? own : own[0];
     return renamed(all, (id) => idForColleague(personId, id), personId);
   }
 
-  /** With what they have not read there. A chat between two others is listed with those of the team. */
+  /**
+   * The owner goes by the name in the company's settings. Until these arrive, the partner's own stands there, which nobody else
+   * in the company has: the company's lists, which came first, say how the owner is called.
+   */
+  #people(data: unknown): unknown {
+    if (Array.isArray(data)) return data.map((person) => this.#people(person));
+    const { numbers } = this.services;
+    const { id, name } = asObject(data);
+    if (id !== humanId || name !== numbers.userOf(this.personId)?.name) return data;
+    return { ...asObject(data), name: numbers.userOf(humanId)?.name ?? name };
+  }
+
+  /** With what they have not read there. A chat between two others is listed with those of the team, to be read. */
   #chat(chat: ChatSummary): ChatSummary {
     const member = chat.members.find(({ memberId }) => memberId === this.personId);
     const { unread, important } = colleagueUnread(this.services.db, { chat, member, from: 0 });
-    const isOthers = chat.settings.direct && !member;
+    const isOthers = isDirectChat(chat) && !member;
     return {
       ...chat,
       unread,
       importantUnread: important || undefined,
-      settings: isOthers ? { ...chat.settings, hiddenFromList: true } : chat.settings,
+      ...(isOthers && { ofOthers: true, settings: { ...chat.settings, hiddenFromList: true } }),
     };
   }
 

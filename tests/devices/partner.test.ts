@@ -87,4 +87,14 @@ test('an agent knows which of the two speaks, asks that one, and does what eithe
   await pages[0]?.getByRole('button', { name: 'Red' }).first().click();
   await expect.poll(() => said(anns, hers), poll).toContain('Manager: Red it is.');
   expect(await said(home, danas)).toEqual([]);
+
+  // Dana's own chat with the agent is there for Ann to read.
+  play('Manager', `One thing.\n\n${uiFences({ ...ask, todo: undefined })}${idle}`);
+  await home.call('messages.send', { conversationId: danas, body: 'Paint the gate' });
+  await expect.poll(() => said(anns, danas), poll).toEqual(['owner: Paint the gate', 'Manager: One thing.']);
+  const reading = await openPage(anns, { route: `/chat/${danas}` });
+  await reading.getByText('This chat is between two others.').waitFor();
+  expect(await reading.getByRole('button', { name: 'Red', exact: true }).isDisabled()).toBe(true);
+  expect(await reading.locator('.composer').count()).toBe(0);
+  if (process.env.SHOTS) await reading.screenshot({ path: `${process.env.SHOTS}/partner-reading.png` });
 });

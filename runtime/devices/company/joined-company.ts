@@ -1,6 +1,8 @@
+import { humanId } from '../../../common/ids.ts';
 import type { Services } from '../../services.ts';
 import { skipFirstAnswer } from '../../storage/first-answer-store.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
+import { personHere } from '../../sync/members/seat.ts';
 import { companySetUp } from '../company-set-up.ts';
 
 /** A device that joined a company needs no first run of its own. */
@@ -16,7 +18,8 @@ export function joinedCompany(
   settings.update({
     profile: {
       ...(takesName && company && { company }),
-      ...(!profile.name.trim() && person && { name: person.trim().slice(0, 80) }),
+      // A partner's stands in their own entry: here it would be the owner's new one, on every PC.
+      ...(personHere(db) === humanId && !profile.name.trim() && person && { name: person.trim().slice(0, 80) }),
     },
     onboarding: { completed: true, step: 'done' },
   });

@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { holdsCompany } from '../../visibility/partner.ts';
 import { CompanyIsland } from '../company/company-island.ts';
+import { joinedCompany } from '../company/joined-company.ts';
 import { CompanyJoining } from './company-joining.ts';
 import { linkAcceptedDevice } from './link-accepted-device.ts';
 import { Newcomers } from './newcomers.ts';
@@ -112,6 +115,24 @@ test.each(['join', 'take'] as const)(
     expect(lines).toEqual(step === 'take' ? [ann, humanId] : [ann]);
     const [task] = tasks.list().filter(({ title }) => title === 'Paint');
     expect(task).toMatchObject({ createdBy: ann, ledger: { partner: ann, givers: [ann, task?.assigneeId] } });
+  },
+);
+
+test.each(['Ann', ''])(
+  "a partner's PC that has just joined tells the owner from them, and gives nobody their name: %j",
+  async (name) => {
+    const { home, laptop, answer } = await accepted({ profile: { name: 'Dana' } }, 'Ann', false, 'ceo');
+    const { services, island } = laptop;
+    services.settings.update({ profile: { name } });
+    const joining = new CompanyJoining({
+      services,
+      island,
+      joinedCompany: (company, person) => joinedCompany(services, company, person),
+    });
+    await joining.offer({ answer, from: home.info, personName: 'Ann' }).take();
+    const owner = (await callMethod(services, 'people.list')).find(({ id }) => id === ownerEntryId);
+    expect([owner?.name, services.settings.get().profile.name]).toEqual([name ? 'Dana' : 'CEO', name]);
+    expect(holdsCompany(home.services, services.pcs.person())).toBe(true);
   },
 );
 

@@ -5,8 +5,10 @@ import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
+import { assigneeOf } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { attachedForOthers } from '../../media/vision/photos-for-others.ts';
+import { refuseInOthersChat } from '../../org/chats/direct/others-chat.ts';
 import { releaseBlockFiles } from '../../org/chats/files/block-files.ts';
 import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
@@ -57,6 +59,8 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
   if (task && requestId)
     return answerRequestTodo(services, task, requestId, choiceOfAnswer(input.answer, decline !== undefined), input.by);
 
+  refuseOthersAsk(services, ask);
+
   if (task && isRepeating(task) && (task.ledger.doneCount ?? 0) > (input.doneCount ?? Infinity))
     return services.tasks.get(task.id);
 
@@ -68,6 +72,15 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
   // Together, or a crash would leave a finished to-do whose asker never hears of it.
   services.db.tx(() => takeAnswer(services, ask, widget, input));
   return task && services.tasks.get(task.id);
+}
+
+/** What an agent asks one of two others in their own chat is not for a partner to answer. */
+export function refuseOthersAsk(
+  services: Services,
+  { task, message, conversationId, by }: Pick<AnsweredAsk, 'task' | 'message' | 'conversationId' | 'by'>,
+): void {
+  const asked = task ? assigneeOf(task) : message?.meta.asks;
+  if (conversationId && asked !== by) refuseInOthersChat(services, conversationId, by);
 }
 
 function todoOf(services: Services, { taskId, messageId, blockIndex }: Partial<AnswerInput>): Task | undefined {

@@ -5,7 +5,7 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { CardOption, WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
 import type { Services } from '../../services.ts';
 import { tryAccountOfTurn } from '../../sync/far/agent-models.ts';
-import { answerAsk } from '../asks/answer-ask.ts';
+import { answerAsk, refuseOthersAsk } from '../asks/answer-ask.ts';
 import { findCard, viewsOf } from './find-card.ts';
 import { releaseWaiting, wakeReleased } from './release-waiting.ts';
 
@@ -32,6 +32,7 @@ export function answerCard(
   const plain = { accept: verdict, retry: 'Try again', ready: 'Yes, ready', choice: 'Yes, ready' };
   const text = reply ?? chosen?.label ?? plain[card.kind];
   const ask = card.askId ? services.tasks.get(card.askId) : undefined;
+  if (ask) refuseOthersAsk(services, { task: ask, conversationId: ask.conversationId, by });
   const answered = { by, question: card.question, text, ask };
 
   const waiting = viewsOf(services, card.waiting);

@@ -23,7 +23,8 @@ export function BlockView({ block, conversationId, messageId, index, streaming }
   if (!isAskBlock(block)) return <DisplayBlockView block={block} />;
   const target = { kind: 'block', messageId, blockIndex: index } as const;
   // What was begun in one question must not be sent as the answer to its rewritten form.
-  const hasEnded = !takesPart(chatsById.get(conversationId) ?? {});
+  const chat = chatsById.get(conversationId);
+  const hasEnded = chat !== undefined && (!takesPart(chat) || chat.ofOthers);
   const asked = findLine(conversationId, messageId)?.meta.asks ?? humanId;
   return (
     <AskFrame

@@ -1,6 +1,5 @@
 import { isAgentTextLine } from '../../../../common/chats/line-rules.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -10,6 +9,7 @@ import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import { linkNames } from '../../../media/link-names.ts';
 import type { Services } from '../../../services.ts';
 import { askedInLine } from '../../../tasks/asks/asked-person.ts';
+import { holdsCompany } from '../../../visibility/partner.ts';
 import { unarchiveForLine } from '../archiving.ts';
 import { importOutputs } from '../files/import-outputs.ts';
 
@@ -91,11 +91,11 @@ function noteAsked(services: Services, line: Message): void {
 function absolutizeMessagePaths(services: Services, line: Message): void {
   const { workspace } = services.paths;
   const written = absolutizeLinks(workspace, line.body);
-  // Others may not open the owner's files, and would learn from a link that there is one of that name.
-  const isOwners = services.chats
+  // Others may not open the company's files, and would learn from a link that there is one of that name.
+  const mayOpen = services.chats
     .members(line.conversationId)
-    .every(({ kind, memberId }) => kind === 'agent' || memberId === humanId);
-  const body = isOwners ? linkNames(workspace, written) : written;
+    .every(({ kind, memberId }) => kind === 'agent' || holdsCompany(services, memberId));
+  const body = mayOpen ? linkNames(workspace, written) : written;
   if (body === line.body) return;
   services.chats.messageStore.update({ ...line, body });
   line.body = body;

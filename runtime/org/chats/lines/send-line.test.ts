@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { openDirectChat } from '../direct/open-direct-chat.ts';
 
@@ -132,6 +132,12 @@ test('a colleague in the chat does not learn from a link which files the owner h
   services.chats.setMembers(shared, { add: [ann] }, 'human');
   const written = (room: string) => services.chats.message(say(room, 'No Salaries.csv', { authorId: ben }).id)?.body;
   expect([written(own), written(shared)]).toEqual([`No [Salaries.csv](<${path}>)`, 'No Salaries.csv']);
+
+  // Who leads the company at a PC of their own has all of its files there, and on a phone alone none.
+  services.people.save({ id: ann, role: 'ceo' });
+  expect(written(shared)).toBe('No Salaries.csv');
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  expect(written(shared)).toBe(written(own));
 });
 
 test('a streaming line wakes nobody, and at start-up goes with the empty bubbles that were answered since', async () => {

@@ -11,6 +11,7 @@ import type { Services } from '../../../services.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { companyPcOf } from '../../../visibility/company-chats.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
+import { refuseInOthersChat } from '../direct/others-chat.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
 import { titleFromFirstLine } from './title-from-line.ts';
@@ -39,7 +40,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
   // In a chat of the company that they work for, nobody else would ever see it.
   if (!isMember && (isOthers || (line.authorId === humanId && companyPcOf(services, chat.id))))
     refuseNonMember(chat.id);
-  if (!isMember && isPartners && isDirectChat(chat)) refuseOthersChat(chat.id);
+  refuseInOthersChat(services, chat.id, line.authorId);
   refuseFlood(services, line.authorId, 'messages');
   const deliver = input.deliver !== false;
 
@@ -75,11 +76,6 @@ function sentBefore(services: Services, { conversationId, clientId, authorId }: 
   const stored = clientId ? services.chats.messageStore.sent(conversationId, clientId) : undefined;
   if (!stored || (stored.conversationId === conversationId && stored.authorId === authorId)) return stored;
   throw new OstrelError('conflict', 'This message id names another message.', { details: { conversationId } });
-}
-
-function refuseOthersChat(conversationId: string): never {
-  const text = 'This is a chat between two others. Write in a chat of your own: "New chat" opens it.';
-  throw new OstrelError('forbidden', text, { details: { conversationId } });
 }
 
 function joinLeader(services: Services, chat: Conversation, line: Message): void {
