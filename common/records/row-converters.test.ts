@@ -28,7 +28,7 @@ test.each<[keyof typeof converters, Record<string, unknown>, string, unknown]>([
     'personFromRow',
     { scopes: '{"role":"ceo","spaces":["a","a",1],"startChats":"no","assignAgents":false}' },
     'scopes',
-    { spaces: ['a'], startChats: true, assignAgents: false },
+    { spaces: ['a'], startChats: true, assignAgents: false, plans: true },
   ],
   ['fileFromRow', { text_preview: '' }, 'textPreview', undefined],
 ])('%s of %j gives %s %j', (converter, row, field, value) => {

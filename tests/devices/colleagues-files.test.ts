@@ -44,12 +44,12 @@ test('a colleague on a PC of their own sees the pictures of the company’s line
   const photoOn = async (pc: RuntimeProcess) =>
     (await pc.call('messages.list', { conversationId: chat })).at(-1)?.attachments[0]?.fileId ?? '';
   await expect.poll(() => photoOn(anns), poll).toMatch(/./);
-  await expect.poll(async () => typeof (await shown(anns, await photoOn(anns))), poll).toBe('string');
-  const there = Buffer.from(String(await shown(anns, await photoOn(anns))), 'base64');
-  expect([there.includes(place), imageSize(there, 'image/jpeg')]).toEqual([
-    false,
-    imageSize(photo(place), 'image/jpeg'),
-  ]);
+  const sizeThere = async () => {
+    const there = Buffer.from(String(await shown(anns, await photoOn(anns))), 'base64');
+    expect(there.includes(place)).toBe(false);
+    return imageSize(there, 'image/jpeg');
+  };
+  await expect.poll(sizeThere, poll).toEqual(imageSize(photo(place), 'image/jpeg'));
   expect(await shown(anns, garden.id)).toBe(404);
 
   const hers = await upload(anns, Buffer.from('My sketch'), 'sketch.txt');

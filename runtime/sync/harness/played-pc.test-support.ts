@@ -25,8 +25,8 @@ const tables = `devices users spaces agents conversations members tasks messages
 
 /** What the kinds of records look into, and the runtime's own steps. */
 const besides =
-  `people wakes run_items engine_sessions messages_fts tasks_fts files media drafts schedules accounts knowledge
-  bridges`.split(/\s+/);
+  `people wakes runs run_items splits split_groups engine_sessions messages_fts tasks_fts files media drafts schedules
+  accounts knowledge bridges`.split(/\s+/);
 
 /** Numbers go through every table there is when they move, so a company that is only played has few. */
 function smallDatabase(): Database {
