@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { dayMs } from '../common/time/durations.ts';
 import { databaseFile } from '../runtime/storage/data-paths.ts';
-import type { Database } from '../runtime/storage/database.ts';
+import { Database } from '../runtime/storage/database.ts';
 import { firstChat } from './page/chat-page.ts';
 import { writeFiles } from './support/folder-files.ts';
 import { launchRuntime } from './support/runtime.ts';
@@ -46,44 +46,50 @@ test('what a kill cuts off is carried on: forgetting a note, deleting old steps,
   const { data } = runtime;
   const { agentId, chatId } = await firstChat(runtime);
   const said = 'The neighbour Zebulon keeps the spare key beside the quokka';
-  const number = (sql: string) => runtime.withData((db) => Number(Object.values(db.get(sql) ?? {})[0]));
-  const until = async (isSo: () => boolean) => {
-    while (!isSo()) await sleep(2);
-  };
-  /** `isCutOff` looks at what the kill has left, before the next start goes on with it. */
-  const killAndStart = async (isCutOff: () => boolean) => {
+  const number = (db: Database, sql: string) => Number(Object.values(db.get(sql) ?? {})[0]);
+  const looked = (look: (db: Database) => number) => runtime.withData(look);
+  /** The runtime stands still while it is looked at, or a fast disk would be through before the kill. */
+  const killOnce = async (isHalfDone: (db: Database) => boolean) => {
+    const db = new Database(databaseFile({ data }), { readonly: true });
+    for (runtime.child.kill('SIGSTOP'); !isHalfDone(db); runtime.child.kill('SIGSTOP')) {
+      runtime.child.kill('SIGCONT');
+      await sleep(5);
+    }
+    db.close();
     await runtime.stop('SIGKILL');
-    expect(isCutOff()).toBe(true);
-    runtime = await launchRuntime({ data });
   };
   await runtime.stop();
   runtime.withData((db) => fillPast(db, agentId, said));
   runtime = await launchRuntime({ data });
 
-  const known = () => number("SELECT count(*) FROM kv WHERE instr(value, 'Zebulon')");
+  const known = (db: Database) => number(db, "SELECT count(*) FROM kv WHERE instr(value, 'Zebulon')");
   writeFiles(data, { 'memory/company/key.md': `---\ntitle: Spare key\n---\n${said}.\n` });
   const forgetting = runtime.call('knowledge.forget', { id: 'company:key.md', confirm: true }).catch(() => 'killed');
-  await until(() => number("SELECT count(*) FROM kv WHERE ns = 'memory.forgetting'") > 0);
-  await runtime.stop('SIGKILL');
-  expect([await forgetting, known()]).toEqual(['killed', 2]);
+  await killOnce((db) => number(db, "SELECT count(*) FROM kv WHERE ns = 'memory.forgetting'") > 0);
+  expect([await forgetting, looked(known)]).toEqual(['killed', 2]);
   runtime = await launchRuntime({ data });
-  await expect.poll(known, { timeout: 60_000 }).toBe(0);
+  await expect.poll(() => looked(known), { timeout: 60_000 }).toBe(0);
 
-  const left = () => number("SELECT count(*) FROM run_items WHERE id LIKE 'step%'");
+  const left = (db: Database) => number(db, "SELECT count(*) FROM run_items WHERE id LIKE 'step%'");
   const size = () => statSync(databaseFile({ data })).size;
   const workOn = () => runtime.call('messages.send', { conversationId: chatId, body: 'Go on' });
   await runtime.call('settings.update', { lifecycle: { retention: { traceDays: 30 } } });
-  await until(() => left() < steps);
-  await killAndStart(() => left() > 0);
+  await killOnce((db) => left(db) < steps);
+  expect(looked(left)).toBeGreaterThan(0);
+  runtime = await launchRuntime({ data });
   await workOn();
-  await until(() => left() === 0);
-  const full = size();
-  const free = () => number('PRAGMA freelist_count');
-  const before = free();
-  await until(() => free() < before);
-  await killAndStart(() => free() > 2000);
+  const free = (db: Database) => number(db, 'PRAGMA freelist_count');
+  let [full, most] = [0, 0];
+  await killOnce((db) => {
+    if (left(db) > 0) return false;
+    full ||= size();
+    most = Math.max(most, free(db));
+    return free(db) < most;
+  });
+  expect(looked(free)).toBeGreaterThan(2000);
+  runtime = await launchRuntime({ data });
   await workOn();
-  await expect.poll(free, { timeout: 60_000 }).toBeLessThanOrEqual(2100);
+  await expect.poll(() => looked(free), { timeout: 60_000 }).toBeLessThanOrEqual(2100);
   expect(runtime.withData((db) => db.get('PRAGMA integrity_check'))).toEqual({ integrity_check: 'ok' });
   await expect.poll(size, { timeout: 20_000 }).toBeLessThan(full / 2);
 });

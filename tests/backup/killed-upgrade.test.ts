@@ -50,8 +50,8 @@ test('a company of an old version that is killed again and again while it is upg
   let kills = 0;
   let isUp = false;
   // Each start gets a little further.
-  for (let ms = 200; !isUp; ms += 50 + Math.floor(Math.random() * 200)) {
-    const start = launchRuntime({ data, signal: AbortSignal.timeout(ms) });
+  for (let ms = 50; !isUp; ms *= 1.1 + Math.random() / 4) {
+    const start = launchRuntime({ data, signal: AbortSignal.timeout(Math.round(ms)) });
     isUp = await start.then(
       () => true,
       () => false,

@@ -8,7 +8,7 @@ const told = `fetch('/told')`;
 const pages: Record<string, string> = {
   // The driver scrolls to the button, and waits until nothing lies over it.
   '/covered': `<body onscroll="fetch('/begun')"><div style="height: 3000px"></div> <button onclick="${told}">Send</button>
-    <p style="position: fixed; inset: 0">Wait</p> <script>setTimeout(() => document.querySelector('p').remove(), 3000)</script>`,
+    <p style="position: fixed; inset: 0; margin: 0">Wait</p> <script>setTimeout(() => document.querySelector('p').remove(), 3000)</script>`,
   '/typed': `<textarea oninput="value.length === 20 && fetch('/begun'); value.length > 100 && ${told}"></textarea>`,
 };
 test.each<[string, JsonObject]>([
