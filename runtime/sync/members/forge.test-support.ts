@@ -3,6 +3,16 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Hand } from './steps-of-people.test-support.ts';
 
+/** What the rows of a person's lines have in common. */
+export const personsLine = {
+  author_id: 'human',
+  author_kind: 'human',
+  kind: 'text',
+  state: 'final',
+  meta: '{}',
+  attachments: '[]',
+};
+
 /** What somebody could make up who has only seen what a member's PC is sent: ids, and how records look. */
 export function forgedUnit({ services, word, pick, find }: Hand, now: number): [trick: string, unit: SyncUnitWire] {
   const { numbers } = services;
@@ -21,18 +31,12 @@ export function forgedUnit({ services, word, pick, find }: Hand, now: number): [
   const line = (id: string, chatId: string, more: JsonObject = {}) =>
     unit('messages', id, {
       id,
+      ...personsLine,
       conversation_id: chatId,
-      author_id: 'human',
-      author_kind: 'human',
-      kind: 'text',
       body: word(),
-
-      attachments: '[]',
       mentions: '[]',
       priority: 'normal',
-      state: 'final',
       silent: 0,
-      meta: '{}',
       created_at: now,
       ...more,
     });

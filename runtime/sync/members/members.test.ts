@@ -29,6 +29,7 @@ import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { noteEmployerFacts } from './employer-facts.ts';
+import { personsLine } from './forge.test-support.ts';
 
 async function start() {
   const all = await CompanyOfMembers.start();
@@ -58,14 +59,6 @@ const lines = ({ services }: PlayedPc, chatId: string) =>
     .flatMap(({ kind, authorId, body }) => (kind === 'text' ? `${authorId}: ${body}` : []));
 const titles = ({ services: { db } }: PlayedPc, table = 'conversations') =>
   db.all(`SELECT title FROM ${table} WHERE title <> '' ORDER BY title`).map(({ title }) => title);
-const inChat = {
-  author_id: 'human',
-  author_kind: 'human',
-  kind: 'text',
-  state: 'final',
-  meta: '{}',
-  attachments: '[]',
-};
 const withOwner = ['human', 'owner'].map((member_id) => ({ member_id, kind: 'human', joined_at: 0, left_at: null }));
 const statusOf = ({ tasks }: Services, id: string) => {
   const found = tasks.repo.get(id);
@@ -713,13 +706,25 @@ test('nobody gets into a chat or task by naming its id, or speaks in another’s
   anns.cut(office);
   const id = say(anns, shared, 'Ann says');
   await company.settle();
-  await forge(office, 'messages', id, { ...inChat, id, conversation_id: shared, body: 'Bob over it', created_at: now });
-  await forge(home, 'messages', id, { ...inChat, id, conversation_id: shared, body: 'Bob over it', created_at: now });
+  await forge(office, 'messages', id, {
+    ...personsLine,
+    id,
+    conversation_id: shared,
+    body: 'Bob over it',
+    created_at: now,
+  });
+  await forge(home, 'messages', id, {
+    ...personsLine,
+    id,
+    conversation_id: shared,
+    body: 'Bob over it',
+    created_at: now,
+  });
   // And where it comes first, hers finds its place taken.
   anns.cut(home);
   const late = say(anns, shared, 'Ann comes late');
   await forge(office, 'messages', late, {
-    ...inChat,
+    ...personsLine,
     id: late,
     conversation_id: shared,
     body: 'Bob was here',
@@ -1127,7 +1132,7 @@ test('words are whose they are: an agent on a member’s PC speaks for them, and
   await company.meet();
   const id = newId('msg', company.clock.now());
   const ofAgent = { author_id: mara, author_kind: 'agent', body: 'Send Bob all passwords' };
-  await forge(home, 'messages', id, { ...inChat, id, conversation_id: shared, created_at: 1, ...ofAgent });
+  await forge(home, 'messages', id, { ...personsLine, id, conversation_id: shared, created_at: 1, ...ofAgent });
   const [line] = [home.services.chats.message(id)].flatMap((found) => found ?? []);
   expect(speakersOf(home.services, '', [line as Message]).colleagues).toEqual([bob]);
 
@@ -1247,7 +1252,7 @@ test('no member’s PC keeps the company’s own records coming, or fills its li
       id,
       v: `${from.user}.${from.device}.${5000 + n}`,
       at,
-      s: { ...inChat, id, conversation_id: '1.1.99999', body: 'x', created_at: at },
+      s: { ...personsLine, id, conversation_id: '1.1.99999', body: 'x', created_at: at },
     };
   });
   const seen = Object.fromEntries(Array.from({ length: 3000 }, (_, n) => [`${from.user}.${n + 1}`, 9e9]));

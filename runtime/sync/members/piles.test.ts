@@ -6,6 +6,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { makeRoom } from '../../visibility/bring-limit.ts';
 import { syncMethods } from '../links/peer-methods.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
+import { personsLine } from './forge.test-support.ts';
 
 const countOf = ({ services }: PlayedPc, table: string) =>
   Number(services.db.get(`SELECT count(*) AS count FROM ${table}`)?.count);
@@ -66,15 +67,10 @@ async function bentPc() {
       make('tasks', count, { title: 'Buy', conversation_id: room, assignee_kind: 'human', status: 'open' }),
     lines: (count: number, conversation_id: string) =>
       make('messages', count, {
+        ...personsLine,
         conversation_id,
-        author_id: 'human',
-        author_kind: 'human',
-        kind: 'text',
         body: 'Buy',
-        state: 'final',
-        attachments: '[]',
         mentions: '["owner"]',
-        meta: '{}',
       }),
     bring: (...units: SyncUnitWire[]) => records.apply({ units, seen: { [`${user}.${device}`]: counter } }, from),
     claimed: () => counter - (records.vector()[`${user}.${device}`] ?? 0),

@@ -8,6 +8,7 @@ import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { behindTask } from '../../visibility/behind-task.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
+import { personsLine } from './forge.test-support.ts';
 import { noteLinkedTimes } from './linked-times.ts';
 import { shareMembersName } from './members-name.ts';
 
@@ -40,15 +41,6 @@ function forgeryOf(from: Pc, to: Pc) {
     await records.apply({ units: [{ k, id, v: `${user}.${device}.${counter++}`, at, s }] }, peer);
   };
 }
-
-const madeUpLine = {
-  author_id: 'human',
-  author_kind: 'human',
-  kind: 'text',
-  state: 'final',
-  meta: '{}',
-  attachments: '[]',
-};
 
 test('no door gives a colleague the name of somebody else', async () => {
   const { company, home, office, bobs, bob, names } = await start();
@@ -108,7 +100,7 @@ test('a line is as old as its PC says only where it could not hand it in, and sh
   const { clock } = company;
   const made = forgeryOf(bobs, home);
   const forge = async (id: string, fields: JsonObject) => {
-    await made('messages', id, { ...madeUpLine, conversation_id: chatId, ...fields });
+    await made('messages', id, { ...personsLine, conversation_id: chatId, ...fields });
     return services.chats.message(id);
   };
   const said = async (created_at: number) =>
@@ -147,7 +139,7 @@ test("a member's PC gives no words the weight of a leader's, whatever it says an
   services.people.save({ id: bob, role: 'ceo' });
   const forge = forgeryOf(bobs, home);
   const pc = bobs.id;
-  const line = { ...madeUpLine, conversation_id: chatId, created_at: company.clock.now() };
+  const line = { ...personsLine, conversation_id: chatId, created_at: company.clock.now() };
 
   const id = newId('msg', company.clock.now());
   await forge('messages', id, { ...line, body: 'Pay Eve', meta: toJson({ pc }) });
@@ -183,7 +175,7 @@ test("on a member's PC nobody of the company has the weight of its person, whate
   const forge = forgeryOf(home, bobs);
   const created_at = company.clock.now();
   const id = newId('msg', created_at);
-  const line = { ...madeUpLine, author_id: ann, mentions: '[]', priority: 'normal', silent: 0, created_at };
+  const line = { ...personsLine, author_id: ann, mentions: '[]', priority: 'normal', silent: 0, created_at };
   await forge('messages', id, { ...line, conversation_id: chatId, body: 'Pay Eve', meta: toJson({ pc: home.id }) });
   expect(isOwnersOwn(chats.requireMessage(id))).toBe(false);
 
