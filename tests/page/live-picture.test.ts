@@ -74,6 +74,8 @@ test('mouse and keys go to the page until Escape, and a button is released where
 
   await page.keyboard.press('Tab');
   await surface.evaluate((element) => {
+    // Tests beside this one share the browser's clipboard.
+    addEventListener('paste', (event) => event.isTrusted && event.stopImmediatePropagation(), true);
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', 'two\u0007 words');
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));

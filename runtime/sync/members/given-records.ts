@@ -37,13 +37,17 @@ export class GivenRecords {
     return new Map(entries.flatMap(({ key, value }) => (value ? [[key.slice(prefix.length), value]] : [])));
   }
 
-  /** In the form in which it went out. */
-  note({ device }: SyncPeer, wire: SyncUnitWire): void {
+  /**
+   * In the form in which it went out. A device takes each version once, so one that went out again, after its person's rights
+   * had changed, is there as it was the first time.
+   */
+  note(peer: SyncPeer, wire: SyncUnitWire): void {
     if (!kinds.includes(wire.k)) return;
     const { kv, clock } = this.services;
     const { k, id, v, at, s } = withRoomOfCompany(wire) ?? wire;
+    if (this.get(peer, { k, id })?.v === v) return;
     const given: Given = !s || isFarewell(s) ? { v, at, gone: true } : { v, at, status: s.status };
-    kv.set(givenNamespace, `${device}/${k}/${id}`, given, clock.now());
+    kv.set(givenNamespace, `${peer.device}/${k}/${id}`, given, clock.now());
   }
 }
 

@@ -50,6 +50,8 @@ export async function playApp(
     for (const { pid } of [{ pid: child.pid ?? 0 }, ...parts]) attempt(() => process.kill(pid, 'SIGKILL'));
     await expect.poll(() => parts.filter(isRunning)).toEqual([]);
   });
+  // A test that has run out of time may still be looking at the app.
+  child.on('error', () => {});
   child.on('message', (event) => heard.push(event as [string, string]));
   await expect.poll(() => heard).toContainEqual(['started', '']);
   await expect.poll(() => existsSync(join(data, 'runtime.json'))).toBe(true);

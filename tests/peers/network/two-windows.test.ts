@@ -23,11 +23,15 @@ async function appOn(lab: Lab, host: Host, screen: Screen, data?: string) {
   });
   const press = async (...names: string[]) => {
     for (const name of names) {
-      do {
+      const places = new Set<string>();
+      for (let tries = 0, isFelt = false; !isFelt; tries++) {
+        if (tries === 20) throw new Error(`No press meets ${name}, at ${[...places].join(' and ')}.`);
         const [x, y] = await app.finds(name);
         const [left = 0, top = 0] = screen.place();
+        places.add(`${x},${y} in a window at ${left},${top}`);
         screen.press(left + x, top + y);
-      } while (!(await app.felt()));
+        isFelt = await app.felt();
+      }
     }
   };
   return {

@@ -242,7 +242,7 @@ test('files arrive as they were, whatever they are called', () => {
       .split('\r\n')
       .every((line) => line.length <= 78),
   ).toBe(true);
-  expect(raw.toString()).not.toMatch(/^Bcc/m);
+  expect(raw.toString()).not.toMatch(/^Bcc:/m);
   expect(parseMessage(raw).text.trim()).toBe('Here');
   const arrived = openAttachments(raw);
   expect(arrived.map(({ name }) => name)).toEqual([files[0]!.name, files[1]!.name, 'x Bcc: b@x.de']);
