@@ -76,6 +76,10 @@ GET 307 fetch 1000 ms https://a.example/2 [id=1~2]
 GET pending fetch https://a.example/3 [id=1]`,
   );
   expect([network.inflight(12), network.inflight(15), network.inflight()]).toEqual([1, 0, 1]);
+  send('https://pay.example/frame', 4, { requestId: '2', type: 'Document', frameId: 'pay' });
+  expect(network.inflight(4)).toBe(2);
+  devtools.emit('Page.frameDetached', { frameId: 'pay', reason: 'swap' });
+  expect(network.inflight(4)).toBe(1);
   const headers = { Cookie: 'sid=1', Accept: 'text/html' };
   devtools.emit('Network.responseReceived', {
     requestId: '1',

@@ -29,13 +29,18 @@ export class NetworkLog implements PageLog {
       const failed = blockedReason ? `blocked: ${blockedReason}` : asText(errorText) || 'failed';
       this.#update(requestId, { end: asNumber(timestamp), failed, canceled: canceled === true });
     });
+    // A frame of another site goes on in a process of its own, which may be through before it is listened to.
+    cdp.onAll('Page.frameDetached', ({ frameId }) => {
+      for (const request of this.#requests.values()) if (request.frameId === frameId) request.isLeft = true;
+    });
   }
 
   /** The page waits for so many answers; those asked for long before `at`, in the browser's seconds, count no more. */
   inflight(at?: number): number {
     return [...this.#requests.values()].filter(
-      ({ type, start, end }) =>
+      ({ type, start, end, isLeft }) =>
         end === undefined &&
+        !isLeft &&
         type !== 'eventsource' &&
         type !== 'websocket' &&
         (at === undefined || start >= at - recentSeconds),
@@ -100,6 +105,7 @@ export class NetworkLog implements PageLog {
       start,
       wall: (asNumber(wallTime) ?? this.now() / 1000) * 1000,
       reqHeaders: asObject(headers),
+      frameId: asText(event.frameId),
     });
     keepNewest(this.#requests, mostEntries);
   }

@@ -27,6 +27,10 @@ export interface LoggedRequest {
   size?: number;
   failed?: string;
   canceled?: boolean;
+  /** What asked for it. */
+  frameId?: string;
+  /** Nobody may hear of its end. */
+  isLeft?: boolean;
 }
 
 const hidden = told`[hidden]`;
