@@ -330,6 +330,8 @@ test.each(screens)('the team is accessible on $name', async ({ screen }) => {
     await item(dialog).click();
     await check('dialog[open]');
     await page.keyboard.press('Escape');
+    // On a phone, the dialog's entry in the history goes a moment later, and would take the next address along.
+    await page.waitForFunction(() => !history.state?.['tamsel-layer']);
   }
   await goTo('/person/new');
   await check('form');
