@@ -2,6 +2,7 @@ import { isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { afterWrite } from '../after-write.ts';
@@ -9,7 +10,6 @@ import { tellChanged } from '../announcements/tell-changed.ts';
 import { tellFinished } from '../announcements/tell-finished.ts';
 import { releaseFormerOwner, tellNewOwner } from '../giving/owner-change.ts';
 import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
-import { waitAgain } from '../structure/release-dependents.ts';
 import { refuseOn } from '../texts.ts';
 
 /** Members take back only what they did themselves. */
@@ -26,7 +26,8 @@ export function undoChange(services: Services, before: Task, by: string, changeI
     checkPlace(services, before, task);
   });
   services.tasks.emit(after);
-  if (wasClosed && !isClosedStatus(after.status)) afterWrite(services, after, () => waitAgain(services, after));
+  if (wasClosed && !isClosedStatus(after.status))
+    afterWrite(services, after, () => seeToReached(services, 'finish', { task: after, by }));
 
   if (!wasClosed && isClosedStatus(after.status)) tellFinished(services, after, by);
   else tellChanged(services, before, after, by);
