@@ -8,7 +8,7 @@ const signInWord =
   /(?<=^|[/_.-])(?:(?:reset|verif|confirm|magic|invit|log-?in|sign-?in|sign-?up|activat|passw|oauth|callback|unsubscribe|one-?time)[a-z-]*|auth|sso|otp|mfa|2fa|tokens?|jwt)(?=$|[/_.-]).*/i;
 /** Ordinary words and small numbers, such as "how-to-reset-an-iPhone-15", are no code and no token. */
 const plainWords =
-  /^(?:(?:\d?\p{Lu}?\p{Ll}{1,24}(?:\p{Lu}\p{Ll}{2,24}){0,3}\d{0,2}|\p{Lu}{1,12}\d{0,2}|\d{1,3}|(?:19|20)\d\d)(?:[\s,+_.-]+|$))*$/u;
+  /^(?:(?:\d?\p{Lu}?\p{Ll}{1,24}(?:\p{Lu}\p{Ll}{2,24}){0,3}\d?|\p{Lu}{1,4}\d?|\d{1,3}|(?:19|20)\d\d)(?:[\s,+_.-]+|$))*$/u;
 const tokenSegment = /\/(eyJ[\w-]{8,}\.[\w-]{8,}|(?=[\w-]*\d)[\w-]{64,})($|[/.])/;
 
 /** A page may make one of megabytes, in which the search for tokens would take seconds. */

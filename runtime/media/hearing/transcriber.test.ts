@@ -12,7 +12,7 @@ import { formFields, hearingCompany, transcriptionProvider, transcriptions } fro
 import { hearingRetryable } from './hearing-errors.ts';
 import { transcribePiece } from './http/transcribe-pieces.ts';
 import { quietSplitPoints } from './http/transcription-pieces.ts';
-import { cachedTranscript, transcriptText } from './stored-transcript.ts';
+import { transcriptText } from './stored-transcript.ts';
 
 const asFile = { purpose: 'file' } as const;
 const says = (text: string) => ({ json: { text } });
