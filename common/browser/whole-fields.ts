@@ -15,9 +15,16 @@ const examples: Record<string, string> = {
 
 const isNumeric = (type: string) => type === 'number' || type === 'range';
 
-/** Keys would land in one part of the field, or in another one in each language. Some pages take a code digit by digit. */
-export function takesWhole(type: string, typed?: string): boolean {
-  return type in examples && !(type === 'number' && typed !== undefined && /^\d*$/.test(typed));
+export function takesWhole(type: string): boolean {
+  return type in examples;
+}
+
+/**
+ * Whether a text that is to be typed is set whole: its keys would land in one part of the field, or in another one in each
+ * language, or beside the number that stands there. Some pages take a code digit by digit, in empty fields.
+ */
+export function typesWhole({ type, isEmpty }: { type: string; isEmpty: boolean }, typed: string): boolean {
+  return takesWhole(type) && !(type === 'number' && isEmpty && /^\d*$/.test(typed));
 }
 
 /** The value as the field takes it, or why the agent has to write another. */

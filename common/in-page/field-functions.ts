@@ -5,6 +5,7 @@ interface FieldFacts {
   type: string;
   /** It takes keys. */
   editable: boolean;
+  isEmpty: boolean;
   disabled: boolean;
   readonly: boolean;
 }
@@ -17,6 +18,7 @@ export function fieldFacts(element: Element | null): FieldFacts {
   return {
     type: field?.matches('select') ? 'select' : type,
     editable: type ? !others.includes(type) : field?.matches('textarea') === true || field?.isContentEditable === true,
+    isEmpty: !field?.value,
     disabled: field?.matches(':disabled') === true,
     readonly: field?.readOnly === true,
   };

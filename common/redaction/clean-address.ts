@@ -3,12 +3,13 @@ import { maxAddressLength } from '../web-address.ts';
 import { tryParseUrl } from '../web-hosts.ts';
 import { isSensitiveName } from './sensitive-names.ts';
 
-/** From a segment with such a word on, a path may hold what signs somebody in. */
+/** Beside a segment with such a word, a path may hold what signs somebody in. */
 const signInWord =
-  /(?<=^|[/_.-])(?:(?:reset|verif|confirm|magic|invit|log-?in|sign-?in|sign-?up|activat|passw|oauth|callback|unsubscribe|one-?time)[a-z-]*|auth|sso|otp|mfa|2fa|tokens?|jwt)(?=$|[/_.-]).*/i;
+  /(?:^|[_.-])(?:(?:reset|verif|confirm|magic|invit|log-?in|sign-?in|sign-?up|activat|passw|oauth|callback|unsubscribe|one-?time)[a-z-]*|auth|sso|otp|mfa|2fa|tokens?|jwt)(?:$|[_.-])/i;
 /** Ordinary words and small numbers, such as "how-to-reset-an-iPhone-15", are no code and no token. */
 const plainWords =
   /^(?:(?:\d?\p{Lu}?\p{Ll}{1,24}(?:\p{Lu}\p{Ll}{2,24}){0,3}\d?|\p{Lu}{1,4}\d?|\d{1,3}|(?:19|20)\d\d)(?:[\s,+_.-]+|$))*$/u;
+const leastBefore = 20;
 const tokenSegment = /\/(eyJ[\w-]{8,}\.[\w-]{8,}|(?=[\w-]*\d)[\w-]{64,})($|[/.])/;
 
 /** A page may make one of megabytes, in which the search for tokens would take seconds. */
@@ -20,11 +21,17 @@ export function cleanAddress(address: string): string | undefined {
   const url = tryParseUrl(address);
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
   const path = percentDecoded(url.pathname);
-  const segments = signInWord.exec(path)?.[0].split('/') ?? [];
-  if (!segments.every((segment) => plainWords.test(segment)) || tokenSegment.test(path)) return `${url.origin}/`;
+  if (tokenSegment.test(path) || signsIn(path.split('/'))) return `${url.origin}/`;
   const hasToken = pieces(url.search).some((piece) => piece.includes('=') && isSensitive(piece));
   const clean = url.origin + url.pathname + (hasToken || holdsToken(url.hash) ? '' : url.search + url.hash);
   return clean.length > maxAddressLength ? undefined : clean;
+}
+
+function signsIn(segments: string[]): boolean {
+  const word = segments.findIndex((segment) => signInWord.test(segment));
+  // A short one before the word is the number of an order or somebody's name.
+  const mayBeToken = (segment: string, at: number) => at >= word || segment.length >= leastBefore;
+  return word >= 0 && segments.some((segment, at) => mayBeToken(segment, at) && !plainWords.test(segment));
 }
 
 /** A heading may be named "code"; only what looks like parameters can hold a token. */

@@ -1,5 +1,5 @@
 import type { SideStep } from '../../../common/browser/side-request.ts';
-import { notHeldText, notTakenText, takesWhole, wholeValue } from '../../../common/browser/whole-fields.ts';
+import { notHeldText, notTakenText, takesWhole, typesWhole, wholeValue } from '../../../common/browser/whole-fields.ts';
 import { fieldFacts, heldValue, selectAllText, setFieldValue } from '../../../common/in-page/field-functions.ts';
 import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
 import type { PageElement } from '../reading/page-element.ts';
@@ -52,13 +52,13 @@ export async function type(hand: Hand, step: SideStep): Promise<void> {
     const at = await hand.until(touchedBy(hand.tab.cdp, {}, hand.context.group));
     const facts = at && (await hand.until(at.session.callOn(at.objectId, fieldFacts)));
     return asAgreed(hand, step, {}, () => {
-      if (at && facts && takesWhole(facts.type, value)) return setWhole(hand, { ...at, type: facts.type }, value);
+      if (at && facts && typesWhole(facts, value)) return setWhole(hand, { ...at, type: facts.type }, value);
       return facts?.editable ? insert(hand, value) : typeKeys(hand, value);
     });
   }
   const element = await findField(hand, ref);
   if (element.type === 'select') throw new SideError(`The element ${ref} is a list box: use select.`);
-  const isWhole = takesWhole(element.type, value);
+  const isWhole = typesWhole(element, value);
   if (element.editable || isWhole) {
     await goToField(hand, element);
     if (isWhole) return setWhole(hand, element, value, expect);

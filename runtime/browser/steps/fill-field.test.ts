@@ -32,6 +32,8 @@ const cases: Case[] = [
   ['fill', 'week', '2027-W13', '2027-W13'],
   ['fill', 'number', '1.234,5', '1234.5'],
   ['type', 'number', '12.5', '12.5'],
+  ['type', 'number', '3', '3'],
+  ['type', 'number', '12.5', '12.5'],
   ['fill', 'number', '1,250', '12.5', '"1,250" may be 1250 or 1,25 – nothing was entered.'],
   ['fill', 'number', 'two', '12.5', 'did not take the value "two"'],
   ['fill', 'range', '35', '35'],

@@ -17,14 +17,14 @@ const lookAgainMs = 100;
 
 type Patience = Pick<ActionPlace, 'timeoutMs' | 'signal'>;
 
-export async function fieldType(element: Scripted, timeout: number): Promise<string> {
-  return (await inField(element, timeout, fieldFacts)).type;
+export function factsOf(element: Scripted, timeout: number): Promise<ReturnType<typeof fieldFacts>> {
+  return inField(element, timeout, fieldFacts);
 }
 
 /** Puts a text in place of what stands in a field, and sees that it is there. */
 export async function fillField(element: ActedOn, written: string, patience: Patience): Promise<void> {
   const { timeoutMs: timeout } = patience;
-  const type = await fieldType(element, timeout);
+  const { type } = await factsOf(element, timeout);
   if (type === 'select') throwBadRequest('This field is a list box: use select.');
   if (!takesWhole(type)) {
     await element.fill(written, { timeout });
@@ -33,7 +33,7 @@ export async function fillField(element: ActedOn, written: string, patience: Pat
   const whole = wholeValue(type, written);
   if ('problem' in whole) throwBadRequest(whole.problem);
   await whenReady(patience, async () => {
-    const { disabled, readonly } = await inField(element, timeout, fieldFacts);
+    const { disabled, readonly } = await factsOf(element, timeout);
     return disabled || readonly
       ? `The field is ${disabled ? 'disabled' : 'read-only'}; nothing was entered.`
       : undefined;

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
-import { takesWhole } from '../../../common/browser/whole-fields.ts';
+import { typesWhole } from '../../../common/browser/whole-fields.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
 import { type ActedOn, clickedPlace } from './clicked-place.ts';
-import { chooseIn, fieldType, fillField } from './fill-field.ts';
+import { chooseIn, factsOf, fillField } from './fill-field.ts';
 import { reloadPage } from './reload-page.ts';
 
 const furthestScroll = 20_000;
@@ -67,7 +67,7 @@ export async function actOnElement(element: ActedOn, step: BrowserStep, place: A
     case 'fill':
       return fillField(element, value, place);
     case 'type':
-      if (takesWhole(await fieldType(element, timeout), value)) return fillField(element, value, place);
+      if (typesWhole(await factsOf(element, timeout), value)) return fillField(element, value, place);
       return typeText(element, value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
     case 'press':
       return element.press(pressedKeys(key), { timeout });

@@ -90,5 +90,3 @@ function handleOf({ id, label }: { id: string; label: string }) {
 function sameName(one: string, other: string): boolean {
   return one.trim().toLowerCase() === other.trim().toLowerCase();
 }
-
-/** By its check digit. */
