@@ -21,17 +21,20 @@ export function cleanAddress(address: string): string | undefined {
   const url = tryParseUrl(address);
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
   const path = percentDecoded(url.pathname);
-  if (tokenSegment.test(path) || signsIn(path.split('/'))) return `${url.origin}/`;
-  const hasToken = pieces(url.search).some((piece) => piece.includes('=') && isSensitive(piece));
-  const clean = url.origin + url.pathname + (hasToken || holdsToken(url.hash) ? '' : url.search + url.hash);
+  const segments = path.split('/');
+  const word = segments.findIndex((segment) => signInWord.test(segment));
+  const hasToken =
+    pieces(url.search).some((piece) => piece.includes('=') && isSensitive(piece)) || holdsToken(url.hash);
+  // Without its token, a page that signs somebody in shows an error.
+  const isSignIn = word >= 0 && (hasToken || holdsValue(segments, word));
+  if (isSignIn || tokenSegment.test(path)) return `${url.origin}/`;
+  const clean = url.origin + url.pathname + (hasToken ? '' : url.search + url.hash);
   return clean.length > maxAddressLength ? undefined : clean;
 }
 
-function signsIn(segments: string[]): boolean {
-  const word = segments.findIndex((segment) => signInWord.test(segment));
-  // A short one before the word is the number of an order or somebody's name.
-  const mayBeToken = (segment: string, at: number) => at >= word || segment.length >= leastBefore;
-  return word >= 0 && segments.some((segment, at) => mayBeToken(segment, at) && !plainWords.test(segment));
+/** A short one before the word is the number of an order or somebody's name. */
+function holdsValue(segments: string[], word: number): boolean {
+  return segments.some((one, at) => (at >= word || one.length >= leastBefore) && !plainWords.test(one));
 }
 
 /** A heading may be named "code"; only what looks like parameters can hold a token. */

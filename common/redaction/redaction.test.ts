@@ -95,6 +95,7 @@ test.each([
   ['/invite/550e8400-e29b-41d4-a716-446655440000', false],
   ['/activate/hRkPqLmWzTbNcXvJ', false],
   [`/files/${body}${body}`, false],
+  ['/login?code=8213', false],
   ['/shop?code=8213', '/shop'],
   ['/shop?password=red#top', '/shop'],
   ['/cb#state=x&access_token=red', '/cb'],

@@ -30,5 +30,6 @@ export async function sendsForm(
       watch.evaluate((one) => one.end()),
     );
   const problem = keptBackText((await ended?.catch(() => undefined)) ?? []);
+  void watch?.dispose().catch(() => {});
   if (problem) throw new OstrelError('conflict', problem);
 }
