@@ -1,4 +1,5 @@
 import { readNumber } from '../blocks/values/numbers.ts';
+import type { HeldValue } from '../in-page/field-functions.ts';
 import { firstChars } from '../text/cut-text.ts';
 
 /** Fields of a web page that take one whole value, by their type, and how it is written whatever the page's language is. */
@@ -55,10 +56,10 @@ export function notChosenText(
 }
 
 /** Why a text that was filled in doesn't stand there; nothing when it does, in whatever form the page gives it. */
-export function notHeldText(type: string, written: string, held: string): string | undefined {
-  const [given, now] = [written.trim(), held.trim()];
+export function notHeldText(type: string, written: string, { text, isFull }: HeldValue): string | undefined {
+  const [given, now] = [written.trim(), text.trim()];
   if (takesWhole(type)) return given === now ? undefined : `The page put ${JSON.stringify(now)} there instead.`;
   if (given && !now) return 'The page took the text out of the field again.';
-  const isCut = now.length < given.length && given.startsWith(now);
+  const isCut = isFull && now.length < given.length && given.startsWith(now);
   return isCut ? `The field took only the first ${now.length} of ${given.length} characters.` : undefined;
 }

@@ -49,9 +49,17 @@ export function setFieldValue(element: Element | null, value: string): { held: s
   return { held };
 }
 
+export interface HeldValue {
+  text: string;
+  /** No more letters go in. */
+  isFull: boolean;
+}
+
 /** What stands in a field of the browser's own. */
-export function heldValue(element: Element | null): string | undefined {
-  return element?.matches('input, textarea') ? (element as HTMLInputElement).value : undefined;
+export function heldValue(element: Element | null): HeldValue | undefined {
+  if (!element?.matches('input, textarea')) return undefined;
+  const { value: text, maxLength } = element as HTMLInputElement;
+  return { text, isFull: maxLength > 0 && text.length >= maxLength };
 }
 
 type Choice =
