@@ -1,6 +1,12 @@
 import { readNumber } from '../blocks/values/numbers.ts';
-import type { HeldValue } from '../in-page/field-functions.ts';
 import { firstChars } from '../text/cut-text.ts';
+
+/** What stands in a field. */
+export interface HeldValue {
+  text: string;
+  /** No more letters go in. */
+  isFull: boolean;
+}
 
 /** Fields of a web page that take one whole value, by their type, and how it is written whatever the page's language is. */
 const examples: Record<string, string> = {

@@ -1,4 +1,5 @@
 // What steps do with a field. Each of these runs in the page, on the field.
+import type { HeldValue } from '../browser/whole-fields.ts';
 
 interface FieldFacts {
   /** Of an input; "select" for a list to choose from. */
@@ -47,12 +48,6 @@ export function setFieldValue(element: Element | null, value: string): { held: s
   }
   for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
   return { held };
-}
-
-export interface HeldValue {
-  text: string;
-  /** No more letters go in. */
-  isFull: boolean;
 }
 
 /** What stands in a field of the browser's own. */
