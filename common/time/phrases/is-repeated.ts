@@ -5,7 +5,7 @@ const unit =
   '(?:hour|(?:week|work)?day|week|month|year|morning|afternoon|evening|night|stunde|(?:werk)?tag|woche|monat|jahr|morgen|nachmittag|abend)[ens]{0,2}';
 const spans = String.raw`${each}${unit}|alle\s+(?:zwei|drei|vier|\d+)\s+${unit}`;
 const adverbs =
-  'daily|weekly|monthly|yearly|täglich|wöchentlich|monatlich|jährlich|(?:mon|tues|wednes|thurs|fri|satur|sun|week)days|(?:mon|diens|donners|frei|sams|sonn|werk|wochen)tags|mittwochs';
+  'daily|weekly|monthly|yearly|täglich|wöchentlich|monatlich|jährlich|(?:mon|tues|wednes|thurs|fri|satur|sun|week)days|weekends|(?:mon|diens|donners|frei|sams|sonn|werk|wochen)tags|mittwochs';
 
 /** "The daily" is a meeting. */
 const before = new RegExp(

@@ -87,8 +87,23 @@ export const unitsInMinutes = valued({
 
 export const unitsInDays = valued({ 'tagen tage tag days day d': 1, 'wochen woche weeks week': 7 });
 
+/** What a number may count instead of hours: "um 1 Jahr verlängern". */
+export const measures =
+  'tage?n?|days?|wochen?|weeks?|monate?n?|months?|jahre?n?|years?|stunden?|hours?|minuten?|minutes?|prozent|percent|euro|dollars?|grad|degrees';
+
+/** Days that move, or whose date is not looked up here. */
+export const feasts =
+  "(?:easter|christmas|new\\s+year['’]?s)(?:\\s+(?:eve|day|\\p{L}+day))?|xmas|thanksgiving|halloween|(?:ostern?|pfingsten?|weihnachten?)(?:\\p{L}*tag)?|heiligabend|silvester|neujahr|karfreitag";
+export const streets = 'street|st|road|rd|avenue|ave|lane|drive|square|strasse|platz|allee';
+
+/** Who wakes or travels may well mean the hours before dawn: "wake me at 5". */
+export const earlyMatters =
+  'wake|alarm|get\\s+up|weck\\w*|aufstehen|aufwachen|flights?|fly|airport|trains?|ferry|flug\\w*|fliegen|abflug|abfahrt|zug|bahnhof|faehre|fahre';
+/** "Dinner at 7" */
+export const eveningMatters = 'dinner|supper|abend(?:essen|brot)|elternabend|party|concert|konzert|cinema|movies?|kino';
+
 export const eveningWords = 'abend abends nachmittag nachmittags nacht nachts evening afternoon night'.split(' ');
 export const partOfDayWords = [
   ...eveningWords,
-  ...'morgens fruh vormittag vormittags mittag mittags morning'.split(' '),
+  ...'morgens fruh vormittag vormittags mittag mittags morning midday noon'.split(' '),
 ];

@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { quoted } from '../../../common/text/wording.ts';
-import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
+import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
@@ -18,10 +18,11 @@ export function readTime({ services }: ToolContext, field: string, given?: strin
   const text = given.trim();
   if (!text) return null;
   const [now, zone] = [services.clock.now(), personZone(services)];
-  const at =
-    todoTime(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 80)}: ${timeDescription}`);
-  const [phrase, second] = parseTimePhrases(text, now, zone);
-  return { at, dayOnly: !second && phrase?.allDay === true && phrase.at === at };
+  const at = todoTime(text, now, zone);
+  const { sure } = readTimes(text, now, zone, true);
+  if (at !== undefined) return { at, dayOnly: sure?.allDay === true && sure.at === at };
+  const why = sure?.half === 'guessed' ? 'before or after noon? ' : '';
+  throwBadRequest(`I cannot read ${field} ${quoted(text, 80)}: ${why}${timeDescription}`);
 }
 
 export function refuseQuestTime(): never {
