@@ -17,9 +17,10 @@ export interface Said {
 }
 
 const charsAround = 60;
-/** What comes next is a name's: "the 15:30 train", "moved from 3pm to 4pm". */
-const leadsToName =
-  /(?<!\p{L})(?:the|an?|my|our|your|his|her|their|de[rnms]|die|das|vom|zum|mein\p{L}*|unser\p{L}*|moved?|changed?|rescheduled?)\s+$/u;
+/** What comes next is part of the matter: "the 15:30 train", "move it to 4pm", "ask if 3pm works". */
+const leadsToMatter =
+  /(?<!\p{L})(?:the|an?|my|our|your|his|her|their|de[rnms]|die|das|vom|zum|mein\p{L}*|unser\p{L}*|moved?|changed?|rescheduled?|to|auf|if|whether|ob|before|after|vor|nach)\s+$/u;
+const asksForReminder = /(?:remind|erinner).*\s(?:before|vor)\s+\p{L}+\s+$/u;
 const anotherHour = /^\s*(?:,|&|\/|and|und|or|oder)\s*\d{1,2}(?:\s*(?:uhr|$)|:\d\d)/;
 const otherScript = /(?!\p{Script=Latin})\p{L}/u;
 
@@ -37,9 +38,9 @@ export function isDoubtful(said: Said, reading: Reading): boolean {
   const place = places.find(({ start, end }) => /\d/.test(folded.slice(start, end))) ?? group;
   const [before, after] = aroundOf(place, folded);
   const isWithDate = day && isDated(day) && places.length === 1;
-  if (!isWithDate && leadsToName.test(before)) return true;
+  if (!isWithDate && leadsToMatter.test(before) && !asksForReminder.test(before)) return true;
   if (!clock) return false;
-  if (!day && (group.besideVague || (/^\d{1,2}:\d\d$/.test(words) && isAbroad(before, after)))) return true;
+  if (!day && /^\d{1,2}:\d\d$/.test(words) && isAbroad(before, after)) return true;
   // "Coffee at 10 Corks", where nothing before it or a day beside it would make it a time.
   const isBareNumber = /(?:^|\s)(?:um|at|gegen|ab)\s+\d{1,2}$/.test(folded.slice(place.start, place.end));
   const isLed = !before.trim() || (day && places.length === 1);

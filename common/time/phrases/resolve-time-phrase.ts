@@ -38,7 +38,7 @@ const morning = 6 * 60;
 /** "Dinner at 9", but hardly "party at 10". */
 const eveningEnd = 10 * 60;
 const early = /fruh|morgens|vormittag|nacht|night|morning|heute\s+morgen/;
-const midday = /(?<!vor|nach)mittag|midday|noon(?!\p{L})/u;
+const midday = /(?<!vor|nach)mittag|(?<!\p{L})(?:midday|noon)(?!\p{L})/u;
 const earlyMatter = new RegExp(raw`(?<!\p{L})(?:${earlyMatters})(?!\p{L})`, 'u');
 const eveningMatter = new RegExp(raw`(?<!\p{L})(?:${eveningMatters})(?!\p{L})`, 'u');
 const partOfDay = new RegExp(

@@ -53,6 +53,8 @@ const vagueTimes = [
   raw`(?:(?:in|im|early|mid|late|anfang|mitte|ende)\s+(?:${anyMonth})|(?:end|ende|anfang|mitte)\s+(?:of|des|der)\s+(?:the\s+)?\p{L}+)`,
   raw`(?:${words.feasts})(?=,?\s+(?:(?:at|um|ab|gegen)\s+)?\d)`,
 ];
+const fromWord = '(?:von|from|between|zwischen)';
+const toWord = raw`(?:bis|to|[-–]|(?<=${start}${fromWord}\s[^\n]{1,12})(?:and|und))`;
 const atWord = '(?:um|gegen|ab|at|by)';
 
 const readClock: Read = (groups, { folded }, place) => readClockTime(groups, folded[place.end] === '.');
@@ -64,12 +66,16 @@ const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => 
   evening: words.eveningWords.includes(glued),
 });
 
-/** "so" and "do" are everyday words too: weekdays have a capital, and no number to count: "Do 5 push-ups". */
+/**
+ * "so" and "do" are everyday words too: weekdays have a capital, and no number to count: "Do 5 push-ups". "So gegen 4" is either.
+ */
 const readShortWeekday: Read = ({ name = '' }, { text, starts, folded }, place) => {
-  const isEverydayWord =
-    /^(so|do)$/.test(name) &&
-    (/^\p{Ll}/u.test(text.slice(starts[place.start])) || /^\s+\d+\s+(?!uhr)\p{L}/u.test(folded.slice(place.end)));
-  return isEverydayWord ? undefined : { kind: 'weekday', weekday: words.shortWeekdays.get(name) ?? 0, short: true };
+  const rest = folded.slice(place.end);
+  if (/^(?:so|do)$/.test(name)) {
+    if (/^\p{Ll}/u.test(text.slice(starts[place.start])) || /^\s+\d+\s+(?!uhr)\p{L}/u.test(rest)) return undefined;
+    if (/^\s+\p{L}/u.test(rest)) return { kind: 'vague' };
+  }
+  return { kind: 'weekday', weekday: words.shortWeekdays.get(name) ?? 0, short: true };
 };
 
 /** A to-do has one day, so of several only the first is kept, as an offer. */
@@ -84,10 +90,11 @@ const readTwelve: Read = ({ noon }) => ({ kind: 'clock', minutes: (noon ? 12 : 2
 const ruleTable: [pattern: string, read: Read][] = [
   // /15, /9:30
   [raw`(?<!\S)/${hour}(?::(?<minute>\d\d))?(?!\S)`, readClock],
-  // in 20 minutes, in einer halben Stunde
+  // in 20 minutes, in einer halben Stunde, in 1h 30m, in an hour and a half
   [
     raw`${start}in\s+(?:${number}\s*|(?<word>${anyOf(words.amountWords.keys())})\s+)?` +
-      raw`(?:(?<unit>${anyOf(words.unitsInMinutes.keys(), words.unitsInDays.keys())})|(?<half>halben?\s+stunde|half\s+an\s+hour))${end}`,
+      raw`(?:(?<unit>${anyOf(words.unitsInMinutes.keys(), words.unitsInDays.keys())})|(?<half>halben?\s+stunde|half\s+an\s+hour))${end}` +
+      raw`(?:\.?\s+(?:(?:and|und)\s+)?(?:(?<more>\d{1,2})\s*(?:m|mins?|minutes?|minuten)|(?<=and\s+)(?<halfMore>a\s+half))${end})?`,
     readRelative,
   ],
   // in 5m
@@ -95,7 +102,7 @@ const ruleTable: [pattern: string, read: Read][] = [
   // morgen, tonight; but not "guten Morgen" or "am Morgen", which is no reason to pass over "9 am tomorrow"
   [
     raw`${start}(?:(?=t|day)|(?<!${start}(?:guten|am|jeden|den|der|dem|im|diesen|einen|schonen)\s+))` +
-      raw`(?:(?<today>heute\s+morgen|heute|today|tonight|this\s+(?:morning|afternoon|evening))|(?<tomorrow>morgen|tomorrow|tom+or+ow|tmrw?)|ue?bermorgen|(?:the\s+)?day\s+after\s+tomorrow)${end}`,
+      raw`(?:(?<today>heute\s+morgen|heute?|today|tonight|this\s+(?:morning|afternoon|evening))|(?<tomorrow>morgen|tomorrow|tom+or+ow|tmrw?)|ue?bermorgen|(?:the\s+)?day\s+after\s+tomorrow)${end}`,
     readNearDay,
   ],
   // nächsten Montag, Freitagabend
@@ -120,7 +127,10 @@ const ruleTable: [pattern: string, read: Read][] = [
   // Fri, and nothing else
   [raw`^\s*(?<name>${anyOf(words.englishShortWeekdays.keys())})\s*$`, readWeekday],
   // Mo 9:30, Fr, 3.5.
-  [raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*\d)`, readShortWeekday],
+  [
+    raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*(?:(?:at|um|ab|gegen)\s+)?\d)`,
+    readShortWeekday,
+  ],
   // 3.5., 3.5.2026
   [raw`${start}(?<!\.|version\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})\.(?<year>\d{4}|\d\d)?(?!\d|\.\d)`, readDate],
   // 14/3, 3/14: what may be either is no day, nor is 24/7
@@ -153,17 +163,17 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}${month}\s+(?<day>\d{1,2})${ordinal}?(?:,?\s+(?<year>\d{4}))?${end}`, readDate],
   // von 14 bis 16 Uhr, 2-4pm, 9am-1pm
   [
-    raw`${start}(?<![:.,])(?:(?:von|from)\s+)?${hour}(?::(?<minute>\d\d))?(?:\s*(?:uhr|(?<half>[ap])\.?m\.?))?\s*(?:bis|to|[-–])\s*` +
+    raw`${start}(?<![:.,])(?:${fromWord}\s+)?${hour}(?::(?<minute>\d\d))?(?:\s*(?:uhr|(?<half>[ap])\.?m\.?))?\s*${toWord}\s*` +
       raw`(?<endHour>\d{1,2})(?:[:.](?<endMinute>\d\d))?\s*${marker}${partOfDayAfter}`,
     readSpan,
   ],
   // 10:00-12:00, from 9 to 5
   [
-    raw`${start}(?<![:.,])(?:(?:von|from)\s+)?${hour}:(?<minute>\d\d)\s*(?:bis|to|[-–])\s*(?<endHour>\d{1,2}):(?<endMinute>\d\d)(?!\d|:\d)`,
+    raw`${start}(?<![:.,])(?:${fromWord}\s+)?${hour}:(?<minute>\d\d)\s*${toWord}\s*(?<endHour>\d{1,2}):(?<endMinute>\d\d)(?!\d|:\d)`,
     readSpan,
   ],
   [
-    raw`${start}(?:von|from)\s+${hour}(?::(?<minute>\d\d))?\s*(?:bis|to|[-–])\s*(?<endHour>\d{1,2})(?::(?<endMinute>\d\d))?(?=\s*(?:$|[\n,;:!?)]|\.(?!\d)))`,
+    raw`${start}${fromWord}\s+${hour}(?::(?<minute>\d\d))?\s*${toWord}\s*(?<endHour>\d{1,2})(?::(?<endMinute>\d\d))?(?=\s*(?:$|[\n,;:!?)]|\.(?!\d)|(?:on|am|today|tomorrow|heute|morgen)\s*))`,
     readSpan,
   ],
   // noon, at midnight

@@ -12,8 +12,6 @@ export interface Place {
 export interface TokenGroup extends Place {
   tokens: Token[];
   places: Place[];
-  /** Its line names another day or week in words that give no date: "next month at 9". */
-  besideVague?: true;
 }
 
 const maxGap = 30;
@@ -80,7 +78,8 @@ function joinApart(folded: string) {
     freeBefore.test(lineBefore(folded, start)) || freeAfter.test(folded.slice(end, end + maxGap));
   return (line: TokenGroup[]): TokenGroup[] => {
     const groups = line.filter(({ tokens }) => tokens[0]?.kind !== 'vague');
-    if (groups.length < line.length) return groups.map((group) => ({ ...group, besideVague: true }));
+    // "Next month at 9": an hour alone would be read as today's.
+    if (groups.length < line.length) return groups.filter((group) => !isClock(group));
     const [first, second, third] = groups;
     if (!first || !second || third) return groups;
     const [day, clock] = isClock(first) ? [second, first] : [first, second];

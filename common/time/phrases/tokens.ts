@@ -116,7 +116,10 @@ export function readSpan({ endHour, endMinute, half, ...groups }: Groups): Clock
   return { ...begin, minutes: (end.minutes - lasts + 2 * noon) % (2 * noon), lasts };
 }
 
-export function readRelative({ number, word = '', unit = '', half }: Groups, reading: Reading): Token | undefined {
+export function readRelative(
+  { number, word = '', unit = '', half, more = '0', halfMore }: Groups,
+  reading: Reading,
+): Token | undefined {
   const amount = number ? Number(number.replace(',', '.')) : (amountWords.get(word) ?? (half ? 1 : 0));
   if (amount <= 0) return undefined;
   const daysEach = unitsInDays.get(unit);
@@ -124,7 +127,8 @@ export function readRelative({ number, word = '', unit = '', half }: Groups, rea
     const days = Math.round(amount) * daysEach;
     return days > maxDaysAhead ? undefined : { kind: 'day', date: addDays(reading.today.date, days) };
   }
-  const minutes = amount * (half ? 30 : (unitsInMinutes.get(unit) ?? 1));
+  const each = half ? 30 : (unitsInMinutes.get(unit) ?? 1);
+  const minutes = amount * each + Number(more) + (halfMore ? each / 2 : 0);
   if (minutes > maxDaysAhead * 24 * 60) return undefined;
   return { kind: 'exact', at: reading.now + Math.round(minutes * minuteMs) };
 }

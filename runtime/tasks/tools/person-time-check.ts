@@ -30,7 +30,7 @@ const raw = String.raw;
 /** "abends", "later", "alle 10", "15時": words of time beyond those that are read. Who wishes a good morning names none. */
 const someTime = new RegExp(
   raw`(?<!\p{L}|(?:good|guten?|schonen)\s)(?:${partOfDayWords.join('|')}|later|soon|spater|bald)(?!\p{L})|` +
-    raw`(?<!\p{L})(?:${[...hourLeads].join('|')})[\s-]*\d|\d\s*[h時时點点]`,
+    raw`(?<!\p{L})(?!a\s)(?:${[...hourLeads].join('|')})[\s-]*\d|\d\s*[h時时點点]`,
   'u',
 );
 /** What may make another time of the one that was read: "an hour before 3pm". */
@@ -108,15 +108,15 @@ function timedLines(context: ToolContext, personId: string, at: number, zone: st
   const lines = services.chats.messages(chatId, { limit: linesRead }).filter(({ kind }) => kind === 'text');
   const read = (line: Message): TimedLine => ({ line, times: readTimes(line.body, line.createdAt, zone, true) });
   const theirs = lines.filter((line) => line.authorId === personId && isUnread(line)).map(read);
-  const named = theirs.filter(
+  // "Yes", to the agent's own question about this time.
+  const answers = theirs.filter(({ line }) => {
+    const asked = lines.findLast(({ seq }) => seq < line.seq);
+    return asked?.authorId === agent.id && timesNamed(read(asked).times).some((phrase) => isAt(phrase, at));
+  });
+  if (answers.length > 0) return answers;
+  return theirs.filter(
     ({ line, times }) => timesNamed(times).length > 0 || times.vague || someTime.test(foldText(line.body)),
   );
-  const [first] = theirs;
-  if (named.length > 0 || !first) return named;
-  // "Yes", to the agent's own question about the time.
-  const asked = lines.findLast(({ seq }) => seq < first.line.seq);
-  const isAnswer = asked?.authorId === agent.id && timesNamed(read(asked).times).some((phrase) => isAt(phrase, at));
-  return isAnswer ? theirs : [];
 }
 
 function isAt(phrase: TimePhrase, at: number): boolean {
