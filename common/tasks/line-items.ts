@@ -54,7 +54,8 @@ function timedItems(
   zone: string | undefined,
 ): LineItem[] {
   const early = time.at === undefined || own?.allDay ? undefined : findEarlyReminder(line);
-  const read = [...(own?.places ?? []), ...(early?.minutes ? [early] : [])];
+  // "Book the 9:15 train" keeps its words, also when their time was picked.
+  const read = [...(own && !own.doubtful ? own.places : []), ...(early?.minutes ? [early] : [])];
   const title = (read.length > 0 && removeTimePhrase(line, ...read)) || line.trim();
   const item = { title, ...time };
   const remindAt = (time.at ?? 0) - (early?.minutes ?? 0) * minuteMs;

@@ -1,11 +1,13 @@
 // The days of languages without rules of their own, in the words of the platform's calendar. What is read here is sure only
 // where it is spelled as the calendar does; anything else is no more than an offer.
 import { once } from '../../once.ts';
+import { escapeRegExp } from '../../text/escape.ts';
 import { foldForMatching } from './fold-for-matching.ts';
 import { type DayToken, dayAhead, type Read, type Reading, readDate, type Spelling } from './tokens.ts';
 
-const languages =
-  'ar bg ca cs da el es et fi fr he hi hr hu id it ja ko lt lv nb nl pl pt ro ru sk sl sr sv th tr uk vi zh';
+const languages = 'ar ca da es fr he hi id it ja ko nb nl pt ro sv th vi zh'.split(' ');
+/** The ends of their names change: "sobota", "w sobotę". */
+const inflected = 'bg cs el et fi hr hu lt lv pl ru sk sl sr tr uk'.split(' ');
 
 /** What leads up to an hour there: "demain à 15:30", "mañana a las 4". */
 export const hourLeads = new Set(
@@ -26,57 +28,74 @@ export const unspaced = raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana
 /** "15:30'da", "15:30に" */
 export const hourEnding = new RegExp(raw`^(?:['’]\p{L}{1,3}${end}|に|から|の)`, 'u');
 
+/** By their folded spelling. */
+class Words extends Map<string, Word> {
+  /** "listopada" is November in Polish and October in Croatian. */
+  add(spelled: string, value?: number, key = folded(spelled)): void {
+    const differs = this.has(key) && this.get(key)?.value !== value;
+    this.set(key, { spelled, value: differs ? undefined : value });
+  }
+
+  pattern(fits: (word: string) => boolean = () => true): string {
+    const longestFirst = [...this.keys()].filter(fits).sort((a, b) => b.length - a.length);
+    return `(?:${longestFirst.map(escapeRegExp).join('|')})`;
+  }
+}
+
 const calendar = once(() => {
-  const [days, weekdays, months] = [new Map<string, Word>(), new Map<string, Word>(), new Map<string, Word>()];
-  const add = (words: Map<string, Word>, spelled: string, value?: number, key = folded(spelled)) => {
-    // "listopada" is November in Polish and October in Croatian.
-    const differs = words.has(key) && words.get(key)?.value !== value;
-    words.set(key, { spelled, value: differs ? undefined : value });
+  const words = {
+    days: new Words(),
+    weekdays: new Words(),
+    stems: new Words(),
+    months: new Words(),
+    before: new Words(),
   };
   const dates = { timeZone: 'UTC', calendar: 'gregory', numberingSystem: 'latn' } as const;
-  for (const language of languages.split(' ')) {
+  for (const language of [...languages, ...inflected]) {
     const relative = new Intl.RelativeTimeFormat(language, { numeric: 'auto' });
-    for (const ahead of [0, 1, 2]) add(days, relative.format(ahead, 'day'), ahead);
-    for (const unit of ['week', 'month'] as const) add(days, relative.format(1, unit));
+    for (const ahead of [0, 1, 2]) words.days.add(relative.format(ahead, 'day'), ahead);
+    for (const unit of ['week', 'month'] as const) words.days.add(relative.format(1, unit));
+
     const weekday = new Intl.DateTimeFormat(language, { ...dates, weekday: 'long' });
     for (let number = 0; number < 7; number++) {
-      // 1 February 2026 was a Sunday. Its last letter may change: "sobota", "w sobotę".
-      const name = weekday.format(Date.UTC(2026, 1, 1 + number));
-      if (name.length > 3) add(weekdays, name, number, folded(name).slice(0, Math.max(4, name.length - 1)));
+      // 1 February 2026 was a Sunday.
+      const name = folded(weekday.format(Date.UTC(2026, 1, 1 + number)));
+      if (inflected.includes(language)) words.stems.add(name, number, name.replace(/(?<=.{5})[aeiyаеяηοα]$/u, ''));
+      else if (name.length > 3) words.weekdays.add(name, number);
     }
-    const month = new Intl.DateTimeFormat(language, { ...dates, day: 'numeric', month: 'long' });
+
+    const date = new Intl.DateTimeFormat(language, { ...dates, day: 'numeric', month: 'long' });
     for (let number = 1; number <= 12; number++) {
-      const parts = month.formatToParts(Date.UTC(2026, number - 1, 3));
+      const parts = date.formatToParts(Date.UTC(2026, number - 1, 3)).filter(({ type }) => type !== 'literal');
       const name = parts.find(({ type }) => type === 'month')?.value.replace(/^d(?:e |['’])/, '') ?? '';
-      if (/^\p{L}+$/u.test(name)) add(months, name, number);
+      if (/^\p{L}+$/u.test(name)) (parts[0]?.type === 'month' ? words.before : words.months).add(name, number);
     }
   }
-  return { days, weekdays, months };
+  return words;
 });
 
 /** The rules for them, in the form of the others. */
 export function rulesForOtherLanguages(): [pattern: string, read: Read][] {
-  const { days, weekdays, months } = calendar();
-  const anyOf = (words: Iterable<string>) => [...words].sort((a, b) => b.length - a.length).join('|');
-  const isUnspaced = new RegExp(unspaced, 'u');
-  const spaced = [...days.keys()].filter((word) => !isUnspaced.test(word));
-  const month = `(?<month>${anyOf(months.keys())})${end}`;
-  const year = raw`(?:\s+(?:de\s+)?(?<year>\d{4})${end})?`;
+  const { days, weekdays, stems, months, before } = calendar();
+  const isUnspaced = (word: string) => new RegExp(unspaced, 'u').test(word);
   return [
     // demain, jutro; but not the Spanish "por la mañana"
-    [`${start}(?<!${start}(?:la|esta)\\s)(?:${anyOf(spaced)})${end}`, readDay],
-    [anyOf([...days.keys()].filter((word) => isUnspaced.test(word))), readDay],
-    // 3 mars, 3 de marzo, március 3.
+    [`${start}(?<!${start}(?:la|esta)\\s)${days.pattern((word) => !isUnspaced(word))}${end}`, readDay],
+    [days.pattern(isUnspaced), readDay],
+    // 3 mars, 3 de marzo 2026
     [
-      raw`${start}(?:(?:le|el|il|em|den|dia)\s+)?(?<day>\d{1,2})(?:\.|er|o|a|°)?\s+(?:d[eio]\s+|d['’])?${month}${year}`,
-      readForeignDate,
+      raw`${start}(?:(?:le|el|il|em|den|dia)\s+)?(?<day>\d{1,2})(?:\.|er|o|a|°)?\s+(?:d[eio]\s+|d['’])?` +
+        raw`(?<month>${months.pattern()})${end}(?:\s+(?:de\s+)?(?<year>\d{4})${end})?`,
+      readForeignDate(months),
     ],
-    [raw`${start}${month}\s+(?<day>\d{1,2})(?![\d:])`, readForeignDate],
+    // március 3.
+    [raw`${start}(?<month>${before.pattern()})\s+(?<day>\d{1,2})(?![\d:])`, readForeignDate(before)],
     [
       raw`(?<!\d)(?<month>\d{1,2})\s*(?:月|${folded('월')})\s*(?<day>\d{1,2})\s*(?:日|号|${folded('일')})`,
-      readForeignDate,
+      (groups, reading) => ofSpelling('exact', readDate(groups, reading)),
     ],
-    [raw`${start}(?<name>${anyOf(weekdays.keys())})\p{L}{0,3}${end}`, readForeignWeekday],
+    [`${start}(?<name>${weekdays.pattern()})${end}`, readForeignWeekday(weekdays)],
+    [raw`${start}(?<name>${stems.pattern()})\p{L}{0,3}${end}`, readForeignWeekday(stems)],
   ];
 }
 
@@ -87,23 +106,25 @@ const readDay: Read = (_, reading, { start, end }) => {
   return word.value === undefined ? { kind: 'vague' } : { ...dayAhead(word.value, reading), foreign };
 };
 
-const readForeignDate: Read = (groups, reading, place) => {
-  const { month = '' } = groups;
-  const word = calendar().months.get(month);
-  if (!word) return ofSpelling('exact', readDate(groups, reading));
-  const at = reading.folded.indexOf(month, place.start);
-  const spelling = spellingOf(word, reading, at, at + month.length);
-  if (!spelling) return undefined;
-  return word.value === undefined
-    ? { kind: 'vague' }
-    : ofSpelling(spelling, readDate({ ...groups, month: String(word.value) }, reading));
-};
+const readForeignDate =
+  (months: Words): Read =>
+  (groups, reading, place) => {
+    const { month = '' } = groups;
+    const word = months.get(month);
+    const at = reading.folded.indexOf(month, place.start);
+    const spelling = word && spellingOf(word, reading, at, at + month.length);
+    if (!spelling) return undefined;
+    if (word.value === undefined) return { kind: 'vague' };
+    return ofSpelling(spelling, readDate({ ...groups, month: String(word.value) }, reading));
+  };
 
-/** It may come again, or be that of the week after: "chaque lundi", "w przyszły wtorek". */
-const readForeignWeekday: Read = ({ name = '' }) => {
-  const weekday = calendar().weekdays.get(name)?.value;
-  return weekday === undefined ? { kind: 'vague' } : { kind: 'weekday', weekday, foreign: 'like' };
-};
+/** Never sure: it may come again, or be that of the week after: "chaque lundi", "w przyszły wtorek". */
+const readForeignWeekday =
+  (names: Words): Read =>
+  ({ name = '' }) => {
+    const weekday = names.get(name)?.value;
+    return weekday === undefined ? { kind: 'vague' } : { kind: 'weekday', weekday, foreign: 'like' };
+  };
 
 function ofSpelling(foreign: Spelling, day: DayToken | undefined): DayToken | undefined {
   return day && { ...day, foreign };
