@@ -1,5 +1,5 @@
 import { hourLeads } from './other-languages.ts';
-import { isDated, isForeign, type Place, type TokenGroup } from './token-groups.ts';
+import { isForeign, type Place, type TokenGroup } from './token-groups.ts';
 import type { ClockToken, DayToken, Reading, WeekdayToken } from './tokens.ts';
 
 /** A phrase, with offsets in the folded text. */
@@ -37,7 +37,7 @@ export function isDoubtful(said: Said, reading: Reading): boolean {
 
   const place = places.find(({ start, end }) => /\d/.test(folded.slice(start, end))) ?? group;
   const [before, after] = aroundOf(place, folded);
-  const isWithDate = day && isDated(day) && places.length === 1;
+  const isWithDate = day?.kind === 'day' && places.length === 1;
   if (!isWithDate && leadsToMatter.test(before) && !asksForReminder.test(before)) return true;
   if (!clock) return false;
   if (!day && /^\d{1,2}:\d\d$/.test(words) && isAbroad(before, after)) return true;
