@@ -13,7 +13,7 @@ import {
   readSpan,
   type WeekdayToken,
 } from './tokens.ts';
-import { earlyMatters, eveningMatters, eveningWords, partOfDayWords } from './words.ts';
+import { earlyMatters, eveningEvents, eveningMeals, eveningWords, partOfDayWords } from './words.ts';
 
 /** What a phrase means. */
 export interface Moment {
@@ -40,7 +40,10 @@ const eveningEnd = 10 * 60;
 const early = /fruh|morgens|vormittag|nacht|night|morning|heute\s+morgen/;
 const midday = /(?<!vor|nach)mittag|(?<!\p{L})(?:midday|noon)(?!\p{L})/u;
 const earlyMatter = new RegExp(raw`(?<!\p{L})(?:${earlyMatters})(?!\p{L})`, 'u');
-const eveningMatter = new RegExp(raw`(?<!\p{L})(?:${eveningMatters})(?!\p{L})`, 'u');
+const eveningMatter = new RegExp(
+  raw`(?<!\p{L})(?:(?:${eveningMeals})(?!\p{L})|(?:${eveningEvents})(?:\s+(?:on|am))?\s*•|(?<=•\s*)(?:${eveningEvents})(?!\p{L}))`,
+  'u',
+);
 const partOfDay = new RegExp(
   raw`^\s+(?:(?:in\s+(?:the|der)|am|at)\s+)?(?:${partOfDayWords.join('|')})(?![\p{L}\p{N}])`,
   'u',
@@ -129,7 +132,7 @@ function isShort(day: DayToken | WeekdayToken): boolean {
 }
 
 /** Where on the day an hour is that people say of a dial, which has twelve. */
-function onTheDial(clock: ClockToken, { group, words, day }: Said, reading: Reading) {
+function onTheDial(clock: ClockToken, { group, places, words, day }: Said, reading: Reading) {
   const { minutes, open } = clock;
   if (!open) return { minutes };
   const isEvening =
@@ -139,7 +142,9 @@ function onTheDial(clock: ClockToken, { group, words, day }: Said, reading: Read
   if (early.test(words) || clock.padded) return { minutes };
   if (midday.test(words)) return { minutes: minutes < morning ? minutes + noon : minutes };
 
-  const matter = aroundOf(group, reading.folded).join(' ');
+  const [before, after] = aroundOf(group, reading.folded);
+  const between = places.slice(1).map(({ start }, index) => reading.folded.slice(places[index]?.end, start));
+  const matter = [before, ...between, after].join('•');
   // "heute um vier", said at ten, is no hour that has passed.
   const isOver = day?.kind === 'day' && day.date === reading.today.date && minutes <= reading.today.minutes;
   const isAfternoon = minutes < morning && !earlyMatter.test(matter);

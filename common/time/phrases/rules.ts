@@ -51,6 +51,7 @@ const vagueTimes = [
   raw`(?:am|at\s+the|on\s+the)\s+(?:wochenende|weekend)`,
   raw`in\s+[\p{L}\d]+\s+(?:months?|years?|monate?n?|jahre?n?)`,
   raw`(?:(?:in|im|early|mid|late|anfang|mitte|ende)\s+(?:${anyMonth})|(?:end|ende|anfang|mitte)\s+(?:of|des|der)\s+(?:the\s+)?\p{L}+)`,
+  words.feastDays,
   raw`(?:${words.feasts})(?=,?\s+(?:(?:at|um|ab|gegen)\s+)?\d)`,
 ];
 const fromWord = '(?:von|from|between|zwischen)';
@@ -133,11 +134,12 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // 3.5., 3.5.2026
   [raw`${start}(?<!\.|version\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})\.(?<year>\d{4}|\d\d)?(?!\d|\.\d)`, readDate],
-  // 14/3, 3/14: what may be either is no day, nor is 24/7
+  // 14/3, 3/14; but neither "24/7" nor "1/2 cup", and what may be either is no day
   [
     raw`${start}(?<!/)(?!24/7)(?<one>\d{1,2})/(?<other>\d{1,2})(?:/(?<year>\d{4}|\d\d))?(?![\d/])`,
-    ({ one, other, year }, reading) => {
+    ({ one, other, year }, reading, place) => {
       const isOpen = one !== other && Number(one) <= 12 && Number(other) <= 12;
+      if (isOpen && /^\s+(?!at|um|with|mit)\p{L}/u.test(reading.folded.slice(place.end))) return undefined;
       const [day, month] = Number(other) > 12 ? [other, one] : [one, other];
       return isOpen ? { kind: 'vague' } : readDate({ day, month, year }, reading);
     },
@@ -200,6 +202,8 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?<![:.,])${hour}(?:(?<separator>\.)(?<minute>\d\d))?\s*${marker}${partOfDayAfter}`, readClock],
   // drei Uhr, at three o'clock
   [raw`${start}(?:(?:um|gegen|at)\s+)?${hourWord}\s+${marker}${partOfDayAfter}`, readClock],
+  // at three
+  [raw`${start}at\s+${hourWord}(?=\s*(?:$|[\n,;:.!?)]|(?:on|today|tomorrow)\s*))`, readClock],
   // um drei
   [raw`${start}(?:um|gegen)\s+${hourWord}${end}${clockTail}`, readClock],
 ];

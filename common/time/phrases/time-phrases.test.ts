@@ -83,6 +83,12 @@ test.each([
   expect(removeTimePhrase(text, timesIn(text, Date.parse(monday))[0]!)).toBe(rest);
 });
 
+test('long runs of white space keep no place from being found', () => {
+  const [spaces, breaks] = [' '.repeat(100_000), ' \n'.repeat(50_000)];
+  const text = `Call${spaces}tomorrow${spaces}at 3pm${breaks}Milk`;
+  expect(timesIn(text, Date.parse(monday))).toMatchObject([{ start: 100_004, end: text.length - breaks.length - 4 }]);
+});
+
 test('a thousand times in a line that wants a reminder are found in one go', () => {
   const phrases = timesIn('Remind me before at 15:00 '.repeat(1500), Date.parse(monday));
   expect(phrases.filter(({ vagueReminder }) => vagueReminder)).toHaveLength(1500);

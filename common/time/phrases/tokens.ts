@@ -113,7 +113,8 @@ export function readSpan({ endHour, endMinute, half, ...groups }: Groups): Clock
   // The end is the next such hour on the dial, or on the next day.
   const ahead = end.minutes - begin.minutes;
   const lasts = [0, noon, 2 * noon].map((later) => ahead + later).find((minutes) => minutes > 0) ?? 0;
-  return { ...begin, minutes: (end.minutes - lasts + 2 * noon) % (2 * noon), lasts };
+  const isShared = groups.marker?.endsWith('m') && !half;
+  return { ...begin, minutes: isShared ? (end.minutes - lasts + 2 * noon) % (2 * noon) : begin.minutes, lasts };
 }
 
 export function readRelative(

@@ -92,17 +92,19 @@ export const unitsInDays = valued({ 'tagen tage tag days day d': 1, 'wochen woch
 export const measures =
   'tage?n?|days?|wochen?|weeks?|monate?n?|months?|jahre?n?|years?|stunden?|hours?|minuten?|minutes?|prozent|percent|euro|dollars?|grad|degrees|[cmk]?m|k?g|l';
 
-/** Days that move, or whose date is not looked up here. */
-export const feasts =
-  "(?:easter|christmas|new\\s+year['’]?s)(?:\\s+(?:eve|day|\\p{L}+day))?|xmas|thanksgiving|halloween|birthday|geburtstag|(?:ostern?|pfingsten?|weihnachten?)(?:\\p{L}*tag)?|heiligabend|silvester|neujahr|karfreitag";
+/** Days whose date is not looked up here. */
+export const feastDays =
+  "(?:easter|christmas|new\\s+year['’]?s)\\s+(?:eve|day|\\p{L}+day)|(?:oster|pfingst|weihnachts)\\p{L}*tag|heiligabend|silvester|neujahr|karfreitag";
+export const feasts = 'easter|christmas|xmas|thanksgiving|halloween|birthday|geburtstag|ostern|pfingsten|weihnachten';
 export const streets = 'street|st|road|rd|avenue|ave|lane|drive|square|strasse|platz|allee';
 
 /** Who wakes or travels may well mean the hours before dawn: "wake me at 5". */
 export const earlyMatters =
   'wake|alarm|get\\s+up|weck\\w*|aufstehen|aufwachen|flights?|fly|airport|trains?|ferry|flug\\w*|fliegen|abflug|abfahrt|zug|bahnhof|faehre|fahre';
 /** "Dinner at 7" */
-export const eveningMatters =
-  'dinner|supper|abend(?:essen|brot)|elternabend|party|concert|konzert|cinema|movies?|films?|kino|theat(?:er|re)|drinks';
+export const eveningMeals = 'dinner|supper|abend(?:essen|brot)';
+/** "Party Saturday at 8", but not "buy party supplies at 8". */
+export const eveningEvents = 'elternabend|party|concert|konzert|cinema|movies?|films?|kino|theat(?:er|re)|drinks';
 
 export const eveningWords = 'abend abends nachmittag nachmittags nacht nachts evening afternoon night'.split(' ');
 export const partOfDayWords = [

@@ -18,11 +18,10 @@ export function readTime({ services }: ToolContext, field: string, given?: strin
   const text = given.trim();
   if (!text) return null;
   const [now, zone] = [services.clock.now(), personZone(services)];
-  const at = todoTime(text, now, zone);
+  const at =
+    todoTime(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 80)}: ${timeDescription}`);
   const { sure } = readTimes(text, now, zone, true);
-  if (at !== undefined) return { at, dayOnly: sure?.allDay === true && sure.at === at };
-  const why = sure?.half === 'guessed' ? 'before or after noon? ' : '';
-  throwBadRequest(`I cannot read ${field} ${quoted(text, 80)}: ${why}${timeDescription}`);
+  return { at, dayOnly: sure?.allDay === true && sure.at === at };
 }
 
 export function refuseQuestTime(): never {
