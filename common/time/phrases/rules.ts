@@ -21,7 +21,6 @@ const start = raw`(?=\S)(?<![\p{L}\p{N}])`;
 const end = raw`(?![\p{L}\p{N}])`;
 const weekday = anyOf(words.weekdays.keys());
 const germanWeekday = anyOf([...words.weekdays.keys()].filter((name) => !name.endsWith('day')));
-const anyWeekday = anyOf(words.weekdays.keys(), words.shortWeekdays.keys());
 const gluedPartOfDay = '(?:abend|nachmittag|nacht|morgen|vormittag|mittag)';
 const partOfDay = anyOf(words.partOfDayWords);
 const month = raw`(?<month>${anyOf(words.months.keys())})${end}\.?`;
@@ -113,10 +112,7 @@ const ruleTable: [pattern: string, read: Read][] = [
     readWeekday,
   ],
   // Mo-Fr, Monday and Thursday
-  [
-    raw`${start}(?<name>${anyWeekday})(?:\.?\s*(?:[-–,&+/]|bis|to|through|und|and)\s*${anyWeekday})+${end}`,
-    readSeveralDays,
-  ],
+  [`${start}${words.severalWeekdays}${end}`, readSeveralDays],
   // next month, am Wochenende, im Mai, Silvester um 20 Uhr: no day can be made of them
   [raw`${start}(?:${vagueTimes.join('|')})(?!['’]|[\p{L}\p{N}])`, () => ({ kind: 'vague' })],
   // next fri, by wed

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { asksForRepeat } from './is-repeated.ts';
 import { readTimes, timesNamed } from './read-times.ts';
 import { removeTimePhrase } from './remove-time-phrase.ts';
 
@@ -81,6 +82,16 @@ test.each([
   ['für morgen', ''],
 ])('%j without its time is %j', (text, rest) => {
   expect(removeTimePhrase(text, timesIn(text, Date.parse(monday))[0]!)).toBe(rest);
+});
+
+test.each([
+  ['Standup Mo-Fr 9:15', true],
+  ['Training Monday and Thursday at 6pm', true],
+  ['Report every Monday', true],
+  ['Urlaub Mo-Fr', false],
+  ['Join the daily at 15:00', false],
+])('%j asks for something that comes again: %s', (line, expected) => {
+  expect(asksForRepeat(line)).toBe(expected);
 });
 
 test('long runs of white space keep no place from being found', () => {

@@ -23,6 +23,10 @@ const germanShortWeekdays = counted(['so', 'mo', 'di', 'mi', 'do', 'fr', 'sa']);
 export const englishShortWeekdays = counted(['sun', 'mon', 'tue tues', 'wed', 'thu thur thurs', 'fri', 'sat']);
 export const shortWeekdays = new Map([...germanShortWeekdays, ...englishShortWeekdays]);
 
+const anyWeekday = [...weekdays.keys(), ...shortWeekdays.keys()].join('|');
+/** "Mo-Fr", "Monday and Thursday"; `name` is the first. */
+export const severalWeekdays = String.raw`(?<name>${anyWeekday})(?:\.?\s*(?:[-–,&+/]|bis|to|through|und|and)\s*(?:${anyWeekday}))+`;
+
 export const months = counted(
   [
     'januar january jan',
