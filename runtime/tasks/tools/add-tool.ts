@@ -17,6 +17,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
@@ -92,7 +93,7 @@ interface ReadTask {
   owner: string;
   followUp?: string;
   /** The person's lines from which the agent alone read the time. */
-  timeFrom: Message[];
+  timeFrom: Shown<Message>[];
 }
 
 /** Everything that can be refused before the first write, or the same to-do, which stands there already. */

@@ -8,6 +8,7 @@ import { isClosedStatus, isQuest } from '../../../common/tasks/task-state.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { checkNotPrivate } from '../work/changes/finish-task.ts';
 import type { TaskPatch } from '../work/changes/task-patch.ts';
 import { holderOf } from '../work/giving/work-target.ts';
@@ -28,7 +29,7 @@ interface CheckedUpdate {
   newOwner?: string;
   followUp?: string;
   /** The person's lines from which the agent alone read the time. */
-  timeFrom: Message[];
+  timeFrom: Shown<Message>[];
 }
 
 /** Everything that can be refused before the first write. */

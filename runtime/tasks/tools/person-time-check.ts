@@ -22,6 +22,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { holderOf } from '../work/giving/work-target.ts';
 
 const linesRead = 200;
@@ -50,7 +51,7 @@ interface Placing {
 
 /** A line that names a time, and what was read of it. */
 interface TimedLine {
-  line: Message;
+  line: Shown<Message>;
   times: TimesRead;
 }
 
@@ -58,7 +59,7 @@ interface TimedLine {
  * A time stands on a person's list only by their own words, or by their assistant. Gives the lines that the agent read it
  * from where nothing else confirms its reading.
  */
-export function personTimeCheck(context: ToolContext, placing: Placing): Message[] {
+export function personTimeCheck(context: ToolContext, placing: Placing): Shown<Message>[] {
   const { services, agent } = context;
   const { owner, at } = placing;
   if (!isHumanId(owner)) {
@@ -93,7 +94,7 @@ export function personTimeCheck(context: ToolContext, placing: Placing): Message
 }
 
 /** Has an agent that read a time from a person's lines by itself see once more what they wrote. */
-export function withTheirWords(result: JsonObject, lines: readonly Message[]): JsonObject | ToolCallResult {
+export function withTheirWords(result: JsonObject, lines: readonly Shown<Message>[]): JsonObject | ToolCallResult {
   if (lines.length === 0) return result;
   const theyWrote = lines.map(({ body }) => brief(body, 200));
   return { ...jsonResult({ ...result, theyWrote }), quotes: lines.map(lineMark).join(' ') };
@@ -101,12 +102,13 @@ export function withTheirWords(result: JsonObject, lines: readonly Message[]): J
 
 /** Of what the person wrote for this turn, the lines that name a time, each read as from the moment of writing. */
 function timedLines(context: ToolContext, personId: string, at: number, zone: string): TimedLine[] {
-  const { services, agent } = context;
+  const { services, agent, reader } = context;
   const chatId = contextChatId(context);
   if (!chatId) return [];
   const isUnread = unreadTest(services, agent.id, chatId);
-  const lines = services.chats.messages(chatId, { limit: linesRead }).filter(({ kind }) => kind === 'text');
-  const read = (line: Message): TimedLine => ({ line, times: readTimes(line.body, line.createdAt, zone, true) });
+  const found = services.chats.messages(chatId, { limit: linesRead });
+  const lines = reader.linesOfRoom(found).filter(({ kind }) => kind === 'text');
+  const read = (line: Shown<Message>): TimedLine => ({ line, times: readTimes(line.body, line.createdAt, zone, true) });
   const theirs = lines.filter((line) => line.authorId === personId && isUnread(line)).map(read);
   // "Yes", to the agent's own question about this time.
   const answers = theirs.filter(({ line }) => {
