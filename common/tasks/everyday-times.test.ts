@@ -61,6 +61,8 @@ test.each<string[]>([
   ['Ask Ann if 3pm works', '? Mon 12 Jan 15:00'],
   ['Call dad before 5pm', '? Mon 12 Jan 17:00'],
   ['Meeting next month at 3pm'],
+  ['Dentist a week from Friday at 3pm'],
+  ['Zahnarzt übernächsten Freitag um 15 Uhr'],
   ['Easter Sunday at 11 brunch'],
   ['Kinder um 4 abholen', 'Kinder abholen', 'Mon 12 Jan 16:00'],
   ['Zahnarzt morgen um 2', 'Zahnarzt', 'Tue 13 Jan 14:00'],

@@ -50,6 +50,9 @@ const vagueTimes = [
   raw`(?:am|at\s+the|on\s+the)\s+(?:wochenende|weekend)`,
   raw`in\s+[\p{L}\d]+\s+(?:months?|years?|monate?n?|jahre?n?)`,
   raw`(?:(?:in|im|early|mid|late|anfang|mitte|ende)\s+(?:${anyMonth})|(?:end|ende|anfang|mitte)\s+(?:of|des|der)\s+(?:the\s+)?\p{L}+)`,
+  raw`[\p{L}\d]+\s+(?:days?|weeks?|months?)\s+(?:from|after|before)\s+\p{L}+`,
+  raw`(?:last|second|third|letzte[nrs]?|zweite[nrs]?|dritte[nrs]?|ue?bernae?chste[nrs]?)\s+(?:woche\s+)?${weekday}`,
+  raw`weeks?\s+of\s+\p{L}+`,
   words.feastDays,
   raw`(?:${words.feasts})(?=,?\s+(?:(?:at|um|ab|gegen)\s+)?\d)`,
 ];
@@ -107,7 +110,7 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // nächsten Montag, Freitagabend
   [
-    raw`${start}(?:(?<before>${nextWeek})\s+(?:(?:am|on)\s+)?|(?<prefix>(?:nae?chste|kommende|diese)[nmrs]?|next|this|coming)\s+)?` +
+    raw`${start}(?:(?<before>${nextWeek})\s+(?:(?:am|on)\s+)?|(?<prefix>(?:nae?chste|kommende|diese)[nmrs]?|next|this(?:\s+coming)?|coming)\s+)?` +
       raw`(?<name>${weekday})(?<glued>${gluedPartOfDay})?${end}(?<after>\s+(?:(?:in\s+der|of)\s+)?${nextWeek}${end})?`,
     readWeekday,
   ],
