@@ -178,7 +178,12 @@ test('lines that are met by a fault of Telegram or by a dead network arrive late
   const { services, telegram, bridges, connect, say, chatId, mara } = await telegramCompany();
   await connect(dana.id);
   telegram.faults.sendMessage = [refusal(502, 'Bad Gateway')];
-  say(chatId, 'One');
+  const oops = say(chatId, 'Oops');
+  const one = say(chatId, 'On');
+  await expect.poll(() => bridges.list()[0]?.error).toContain('could not be sent');
+  // While the first try is waited out.
+  services.chats.removeMessage(oops.id, 'human');
+  services.chats.edit(one.id, 'One', 'human');
   say(chatId, 'Two');
   await expect.poll(() => telegram.textsTo(dana.id), { timeout: 10_000 }).toEqual(['CEO: One', 'CEO: Two']);
 

@@ -18,7 +18,6 @@ import { receiveMessage } from './incoming/receive-message.ts';
 import { deliverPieces } from './outgoing/deliver-pieces.ts';
 import { OutgoingLines } from './outgoing/outgoing-lines.ts';
 import { sendUnsent } from './outgoing/send-unsent.ts';
-import { telegramPieces } from './outgoing/telegram-text.ts';
 import { UnsentLines } from './outgoing/unsent-lines.ts';
 import { TelegramStreams } from './polling/telegram-streams.ts';
 import { readFrom, resumeBridges } from './resume-bridges.ts';
@@ -35,8 +34,6 @@ export class TelegramBridge {
   resumed?: Promise<void>;
   readonly #lines: OutgoingLines;
   readonly #unsent: UnsentLines;
-  /** The pieces of lines that are about to go out, as they were said. What has to wait goes out as it stands then. */
-  readonly #said = new Map<string, readonly string[]>();
   readonly #queues = new Map<string, SerialQueue>();
   readonly #shutdown = new AbortController();
   #unsubscribes: (() => void)[] = [];
@@ -171,14 +168,11 @@ export class TelegramBridge {
 
   /** After what the bridge was given to send before. Different bridges send side by side. */
   send(id: string, pieces: readonly string[]): void {
-    this.#enqueue(id, () => deliverPieces(this, id, pieces));
+    this.#enqueue(id, () => deliverPieces(this, id, () => pieces));
   }
 
   #sendUnsent(bridgeId: string): void {
-    this.#enqueue(bridgeId, async () => {
-      const isSent = await sendUnsent(this, this.#unsent, bridgeId, this.#said);
-      if (!isSent || this.#unsent.list().length === 0) this.#said.clear();
-    });
+    this.#enqueue(bridgeId, () => sendUnsent(this, this.#unsent, bridgeId));
   }
 
   #enqueue(id: string, job: () => Promise<unknown>): void {
@@ -198,8 +192,6 @@ export class TelegramBridge {
 
   #mirror(line: Message): void {
     const bridges = this.list(line.conversationId).filter(({ kind }) => kind === this.kind);
-    const pieces = bridges.length > 0 ? telegramPieces(this.services, line) : [];
-    if (bridges.length > 0) this.#said.set(line.id, pieces);
     for (const { id } of bridges) {
       this.#unsent.put({ bridgeId: id, messageId: line.id, seq: line.seq, from: 0 });
       this.#sendUnsent(id);

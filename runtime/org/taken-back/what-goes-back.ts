@@ -1,12 +1,15 @@
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { leaveTaskRoom } from '../task-rooms/room-members.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 
 /** What somebody can take back after others have acted on it. `by`: who takes it back. */
 export interface TakenBack {
   /** A task's end: it is open again. */
   finish: { task: Task; by: string };
+  /** A task, from whoever had it. */
+  work: { task: Task; holder: string };
 }
 
 /** Who or what may have had it by then. */
@@ -41,6 +44,13 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
     released: (services, { task }) => waitAgain(services, task),
     told: 'goes on',
     shown: 'never',
+    letIn: 'never',
+  },
+  work: {
+    woken: 'looks again',
+    released: 'never',
+    told: 'goes on',
+    shown: leaveTaskRoom,
     letIn: 'never',
   },
 };

@@ -161,6 +161,13 @@ export class MessageStore {
     return this.#lines(sql, [chatId])[0];
   }
 
+  /** Whether somebody was added to the chat by hand since then. */
+  tellsOfJoining(chatId: string, memberId: string, since: number): boolean {
+    const sql = `SELECT 1 FROM messages WHERE conversation_id = ? AND created_at >= ? AND kind = 'status'
+      AND meta ->> '$.status.type' = 'member_added' AND meta ->> '$.status.details.memberId' = ? LIMIT 1`;
+    return this.db.get(sql, [chatId, since, memberId]) !== undefined;
+  }
+
   /** The status line that holds a call's record. */
   callRow(chatId: string, callId: string): Message | undefined {
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND kind = 'status' AND meta ->> '$.call.id' = ?
