@@ -31,10 +31,13 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
 }
 
 /**
- * "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. "taken": another turn
- * has the work of the one that asked.
+ * How a step stops waiting without an answer. "taken": another turn has the work of the one that asked. "changed": what it works
+ * on has changed. The request then goes, too.
  */
-type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting' | 'taken';
+export type WaitEnd = 'waiting' | 'taken' | 'changed';
+
+/** "opened": the settings allow it now. "spent": an equal step took the one "once". */
+type WaitOutcome = RequestChoice | 'opened' | 'spent' | WaitEnd;
 
 /** An "Allow once" that no step has used yet. */
 interface Grant {
@@ -139,8 +142,7 @@ export class PendingRequests {
     return this.#waiters.has(id);
   }
 
-  /** The requests stay. */
-  endWaits(runId: string, outcome: 'waiting' | 'taken' = 'waiting'): void {
+  endWaits(runId: string, outcome: WaitEnd = 'waiting'): void {
     for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end(outcome);
   }
 
