@@ -239,15 +239,6 @@ export class RunningTurns {
     return text.trim() && (await this.#turnOf(agentId, runId)?.steering.tell(text, retry)) ? 'taken' : 'held';
   }
 
-  /** The same for what takes back or changes something that the turn goes by: no step that was not begun is taken before it reads so. */
-  async correct(agentId: string, runId: string, text: string, retry?: () => void): Promise<'taken' | 'held'> {
-    const turn = this.#turnOf(agentId, runId);
-    if (!turn) return 'held';
-    const taken = turn.steering.correct(text, retry);
-    this.#endSplitWait(turn);
-    return (await taken) ? 'taken' : 'held';
-  }
-
   /**
    * Ends the turn at its next step and starts a new one with the note. A split part has only its one turn, and switches
    * inside it. False when that will not happen.

@@ -31,13 +31,10 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
 }
 
 /**
- * How a step stops waiting without an answer. "taken": another turn has the work of the one that asked. "changed": what it works
- * on has changed. The request then goes, too.
+ * "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. "taken": another turn
+ * has the work of the one that asked.
  */
-export type WaitEnd = 'waiting' | 'taken' | 'changed';
-
-/** "opened": the settings allow it now. "spent": an equal step took the one "once". */
-type WaitOutcome = RequestChoice | 'opened' | 'spent' | WaitEnd;
+type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting' | 'taken';
 
 /** An "Allow once" that no step has used yet. */
 interface Grant {
@@ -142,7 +139,8 @@ export class PendingRequests {
     return this.#waiters.has(id);
   }
 
-  endWaits(runId: string, outcome: WaitEnd = 'waiting'): void {
+  /** The requests stay. */
+  endWaits(runId: string, outcome: 'waiting' | 'taken' = 'waiting'): void {
     for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end(outcome);
   }
 

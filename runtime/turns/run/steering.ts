@@ -160,14 +160,7 @@ export class Steering {
     const wasHanded = this.handedThrough(chatId) >= seq;
     if (!wasHanded && !this.remembered.has(id)) return;
     // An agent's voice that was cut short takes no order back.
-    const isOrder = !line.meta.call?.spoken;
-    if (isOrder) this.changesHeard++;
-    await this.#tellChange(line, wasHanded);
-    if (isOrder) this.#endWaits();
-  }
-
-  async #tellChange(line: Message, wasHanded: boolean): Promise<void> {
-    const { conversationId: chatId, id } = line;
+    if (!line.meta.call?.spoken) this.changesHeard++;
     const former = formerTexts(this.services, this.turn, this.remembered, line);
     if (wasHanded) {
       this.takeBack(chatId);
@@ -178,20 +171,6 @@ export class Steering {
     if (!text || this.#changesTold.has(text)) return;
     this.#changesTold.add(text);
     if (!(await this.send(text, { arrived: () => this.changesRead.add(id) }))) this.#changesTold.delete(text);
-  }
-
-  /** What the turn goes by has changed: it reads so before its next step, and calls that wait no longer run. */
-  async correct(text: string, retry?: () => void): Promise<boolean> {
-    this.changesHeard++;
-    const taken = this.tell(text, retry);
-    this.#endWaits();
-    return taken;
-  }
-
-  /** Nobody is asked any more about a step that won't be taken, and a long command goes on by itself. */
-  #endWaits(): void {
-    this.services.security.endWaits(this.turn.runId, 'changed');
-    for (const tell of this.#onWords.splice(0)) tell();
   }
 
   async tell(text: string, retry: () => void = () => {}, haste?: SteerHaste): Promise<boolean> {
@@ -236,7 +215,7 @@ export class Steering {
       if (!arrived || !finished) guarded(this.services.log, 'missed note not handed back', retry);
   }
 
-  /** Settles when a person's line or a change has come in that the model reads after its step. */
+  /** Settles when a person's line has come in that the model reads after its step. */
   nextWords(): Promise<void> {
     return new Promise((resolve) => this.#onWords.push(resolve));
   }
