@@ -197,7 +197,10 @@ export class Steering {
    */
   async tellFirst(text: string, retry: () => void): Promise<void> {
     this.changesHeard++;
-    const [note, news] = [{ retry, arrived: false }, { text, taken: undefined as (() => void) | undefined }];
+    const [note, news] = [
+      { retry, arrived: false },
+      { text, taken: undefined as (() => void) | undefined },
+    ];
     this.#told.push(note);
     this.#first.set(note, news);
     const arrived = () => {
