@@ -37,6 +37,11 @@ interface Reading extends TurnReading {
   left: readonly Message[];
 }
 
+interface Told {
+  retry: () => void;
+  arrived: boolean;
+}
+
 interface Sending {
   /** Called once the text has entered the model's input, as far as the engine can say. */
   arrived?(): void;
@@ -67,7 +72,9 @@ export class Steering {
   #taking: Promise<unknown> = Promise.resolve();
   /** The texts that quote lines and wait for the model's next step. */
   readonly #quoting = new Map<Quotes, () => void>();
-  readonly #told: { retry: () => void; arrived: boolean }[] = [];
+  readonly #told: Told[] = [];
+  /** Of these, what it has to read before its next step. */
+  readonly #first = new Map<Told, { text: string; taken?: () => void }>();
 
   constructor(
     private readonly services: Services,
@@ -182,6 +189,39 @@ export class Steering {
     this.#told.push(note);
     this.turn.note({ told: true });
     return true;
+  }
+
+  /**
+   * What it works by has changed: no step that it asks for without knowing this is taken. Where the engine has not shown it
+   * to the model by then, it comes in place of that step.
+   */
+  async tellFirst(text: string, retry: () => void): Promise<void> {
+    this.changesHeard++;
+    const [note, news] = [
+      { retry, arrived: false },
+      { text, taken: undefined as (() => void) | undefined },
+    ];
+    this.#told.push(note);
+    this.#first.set(note, news);
+    const arrived = () => {
+      note.arrived = true;
+      this.#first.delete(note);
+    };
+    const handing = (taken: () => void) => {
+      news.taken = taken;
+    };
+    if (await this.send(text, { arrived, handing })) this.turn.note({ told: true });
+  }
+
+  /** What the model has to read in place of the step that it asks for; empty when it knows all. */
+  takeFirst(): string {
+    const unread = [...this.#first];
+    this.#first.clear();
+    for (const [note, { taken }] of unread) {
+      if (taken) this.#engine?.recall?.(taken);
+      note.arrived = true;
+    }
+    return unread.map(([, { text }]) => text).join('\n');
   }
 
   /** Hands in a text that may quote lines of a chat. */
