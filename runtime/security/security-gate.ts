@@ -49,7 +49,7 @@ import {
 import type { AskPersonNeeds } from './requests/ask-person.ts';
 import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
-import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
+import { type EndedWait, PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
 import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { SettledForTurn } from './requests/settled-for-turn.ts';
@@ -243,8 +243,16 @@ export class SecurityGate {
     return runId === undefined || this.services.turns.mayStep(runId);
   }
 
-  /** The run's steps go on without the person's answer. It wakes the agent when it comes, unless the run's work was taken. */
-  endWaits(runId: string, outcome?: 'waiting' | 'taken'): void {
+  /** What the turn has to read before a step of its engine's own tools. */
+  newsBefore(runId: string | undefined): string {
+    return runId === undefined ? '' : this.services.turns.takeFirst(runId);
+  }
+
+  /**
+   * The run's steps go on without the person's answer. It wakes the agent when it comes, unless the run's work was taken or has
+   * changed: then the question ends.
+   */
+  endWaits(runId: string, outcome?: EndedWait): void {
     this.#pending.endWaits(runId, outcome);
   }
 

@@ -240,6 +240,22 @@ export class RunningTurns {
   }
 
   /**
+   * For a turn that works by something that has changed or was taken back: it reads this before its next step, and a step that
+   * waits for somebody's answer is not taken. `retry` is called at its end when it never came to that.
+   */
+  tellFirst(runId: string, text: string, retry: () => void): void {
+    const { log, security } = this.services;
+    const tell = () => this.runner.find((live) => live.runId === runId)?.steering.tellFirst(text, retry);
+    void guardedAsync(log, 'a change was not told to the turn', async () => tell(), { runId });
+    security.endWaits(runId, 'changed');
+  }
+
+  /** What the turn has to read in place of the step that it asks for now; empty when it knows all. */
+  takeFirst(runId: string): string {
+    return this.runner.find((live) => live.runId === runId)?.steering.takeFirst() ?? '';
+  }
+
+  /**
    * Ends the turn at its next step and starts a new one with the note. A split part has only its one turn, and switches
    * inside it. False when that will not happen.
    */

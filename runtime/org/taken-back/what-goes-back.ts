@@ -12,21 +12,25 @@ export interface TakenBack {
   work: { task: Task; holder: string };
 }
 
-/** Who or what may have had it by then. */
-const reached = [
-  /** Agents that it woke, and turns that go on in reliance on it. */
+/** Who or what may have had it by then. Each PC has these for itself. */
+const own = [
+  /** Agents that work here, in reliance on it. */
   'woken',
-  /** Work that it let begin. */
-  'released',
-  /** Whoever has heard or read of it. */
-  'told',
-  /** Whoever sees other records because of it. */
-  'shown',
-  /** Steps, sign-ins and programs that go on by its leave. */
+  /** Steps, sign-ins and programs that go on here by its leave. */
   'letIn',
 ] as const;
 
-type Reached = (typeof reached)[number];
+/** The PCs have these in common: the one where it was taken back sees to them, and no other. */
+const shared = [
+  /** Work that it let begin. */
+  'released',
+  /** People who have heard or read of it. */
+  'told',
+  /** Whoever sees other records because of it. */
+  'shown',
+] as const;
+
+type Reached = (typeof own)[number] | (typeof shared)[number];
 
 /** What becomes of them where nothing has to be done. */
 type Fate =
@@ -41,10 +45,10 @@ type Return<What> = Fate | ((services: Services, what: What) => void);
 const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reached, Return<TakenBack[Kind]>>> } = {
   finish: {
     woken: 'goes on',
+    letIn: 'never',
     released: (services, { task }) => waitAgain(services, task),
     told: 'goes on',
     shown: 'never',
-    letIn: 'never',
   },
   work: {
     woken: 'looks again',
@@ -55,9 +59,28 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
   },
 };
 
-/** After the record was set back. One that fails undoes neither the others nor that. */
+/** After the record was set back. */
 export function seeToReached<Kind extends keyof TakenBack>(
   services: Services,
+  kind: Kind,
+  what: TakenBack[Kind],
+): void {
+  seeTo(services, [...own, ...shared], kind, what);
+}
+
+/** On a PC that hears from another one that the record was set back. */
+export function seeToReachedHere<Kind extends keyof TakenBack>(
+  services: Services,
+  kind: Kind,
+  what: TakenBack[Kind],
+): void {
+  seeTo(services, own, kind, what);
+}
+
+/** One that fails undoes neither the others nor what was set back. */
+function seeTo<Kind extends keyof TakenBack>(
+  services: Services,
+  reached: readonly Reached[],
   kind: Kind,
   what: TakenBack[Kind],
 ): void {

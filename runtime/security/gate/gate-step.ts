@@ -18,6 +18,8 @@ export async function gateStep(
     const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...whole, path })) : [whole]);
     if (!result.ok) return result;
     if (!(await gate.mayStep(step.runId))) return { ok: false, text: movedText };
+    const news = gate.newsBefore(step.runId);
+    if (news) return { ok: false, text: `${blockedLead} What I work on has changed: ${news}` };
     const isWriting = step.capability === 'commands' || step.capability === 'write';
     const masked = isWriting && step.given && gate.maskedStepRefusal({ text: step.given, cwd: step.cwd, paths: named });
     return masked ? { ok: false, text: masked } : result;
