@@ -1,6 +1,7 @@
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { endWorkWith } from '../people/end-work-with.ts';
 import { leaveTaskRoom } from '../task-rooms/room-members.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 
@@ -10,6 +11,8 @@ export interface TakenBack {
   finish: { task: Task; by: string };
   /** A task, from whoever had it. */
   work: { task: Task; holder: string };
+  /** To work with agents, from a colleague. */
+  right: { personId: string };
 }
 
 /** Who or what may have had it by then. Each PC has these for itself. */
@@ -56,6 +59,13 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
     told: 'goes on',
     shown: leaveTaskRoom,
     letIn: 'never',
+  },
+  right: {
+    woken: endWorkWith,
+    letIn: 'looks again',
+    released: 'goes on',
+    told: 'goes on',
+    shown: 'looks again',
   },
 };
 

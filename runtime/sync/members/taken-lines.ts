@@ -69,7 +69,7 @@ export function takenLine(
     const edited_at = body === known.body ? orNull(known.editedAt) : changedAt;
     // The line may be from when they led the company: what their PC makes of it now is a member's word.
     const mark = isPersons && body !== known.body ? {} : { pc };
-    return isTheirs ? { id, body, meta: toJson({ ...meta, ...mark }), edited_at } : undefined;
+    return isTheirs ? { id, body, mentions: toJson(mentionsAfterEdit(services, known, body)), meta: toJson({ ...meta, ...mark }), edited_at } : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
   const attached = attachments.flatMap((entry) => attachedFile(services, personId, asObject(entry)) ?? []);

@@ -64,7 +64,10 @@ export function messageRules(services: Services): TableRules {
     db.beforeCommit(() => lines.index(line));
     if (isFinished && before.state === 'streaming' && line.state === 'final' && line.body.trim())
       db.afterCommit(() => deliverFinished(id, arrival));
-    if (before.state === 'final' && before.body !== line.body) tellTurns(before, authorId);
+    if (before.state !== 'final' || before.body === line.body) return;
+    tellTurns(before, authorId);
+    // Whoever changed it on a PC of the company has told them there.
+    if (arrival.personId) db.afterCommit(() => services.delivery.namedAnew(line, before));
   }
 
   function deliverFinished(id: string, arrival: Arrival): void {
