@@ -102,7 +102,10 @@ function keepFormerStay({ chats }: Services, chat: Conversation, personId: strin
   const { joinedAt, leftAt } = chats.conversationStore.member(chat.id, personId) ?? {};
   if (joinedAt === undefined || leftAt === undefined) return;
   const { stays } = chat.settings;
-  chat.settings = { ...chat.settings, stays: { ...stays, [personId]: [...(stays?.[personId] ?? []), [joinedAt, leftAt]] } };
+  chat.settings = {
+    ...chat.settings,
+    stays: { ...stays, [personId]: [...(stays?.[personId] ?? []), [joinedAt, leftAt]] },
+  };
   chats.conversationStore.update(chat);
 }
 

@@ -5,11 +5,11 @@ import type { ChatSummary, Member } from '../../../common/records/conversation.t
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { tellClosed } from '../people/end-work-with.ts';
-import { seeToReachedHere } from '../taken-back/what-goes-back.ts';
 import { markUnread, unreadTest } from '../agent-texts/unread.ts';
 import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
 import { revokeExternalTokens, revokeOnRemovals } from '../external/revoke-tokens.ts';
+import { tellClosed } from '../people/end-work-with.ts';
+import { seeToReachedHere } from '../taken-back/what-goes-back.ts';
 import { ImportantLineLimiter } from './brakes/important-lines.ts';
 import { HeldDictation } from './held-dictation.ts';
 import { lineNotices, notifyHumans } from './notify-humans.ts';

@@ -1,6 +1,6 @@
-import { listText } from '../../../common/text/present-texts.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
 import { chatsOfPerson } from '../../storage/people-store.ts';
 import { agentsClosedTo } from '../../visibility/works-with-agent.ts';

@@ -58,9 +58,7 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   if (!person.owner) {
     const limits = memberScopes(person);
     next.scopes =
-      input.scopes === undefined
-        ? limits
-        : checkScopes(services, { plans: limits.plans, ...asObject(input.scopes) });
+      input.scopes === undefined ? limits : checkScopes(services, { plans: limits.plans, ...asObject(input.scopes) });
     if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
     next.asMember = next.role === 'ceo' ? limits : undefined;
     if (next.role === 'ceo') next.scopes = fullScopes('ceo');

@@ -1,9 +1,9 @@
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 import { endWorkWith } from '../people/end-work-with.ts';
 import { leaveTaskRoom } from '../task-rooms/room-members.ts';
-import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 
 /** What somebody can take back after others have acted on it. `by`: who takes it back. */
 export interface TakenBack {

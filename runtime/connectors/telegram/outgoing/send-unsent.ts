@@ -11,11 +11,7 @@ import type { UnsentLines } from './unsent-lines.ts';
  * Sends what the bridge still owes Telegram, the oldest line first. Where Telegram takes nothing until somebody has done
  * something, all of it waits, marked in the chat.
  */
-export async function sendUnsent(
-  telegram: TelegramBridge,
-  unsent: UnsentLines,
-  bridgeId: string,
-): Promise<void> {
+export async function sendUnsent(telegram: TelegramBridge, unsent: UnsentLines, bridgeId: string): Promise<void> {
   const { services, store } = telegram;
   let hadWaited = false;
   for (const line of unsent.list(bridgeId)) {

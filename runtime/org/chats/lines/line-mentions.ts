@@ -6,7 +6,7 @@ import type { Services } from '../../../services.ts';
 
 /** Whom a changed line is for: those whom it names now, and those who were meant by more than its old words. */
 export function mentionsAfterEdit(
-  services: Services,
+  services: Pick<Services, 'chats' | 'settings'>,
   { conversationId, authorId, body, mentions }: Message,
   changed: string,
 ): string[] {
@@ -16,7 +16,12 @@ export function mentionsAfterEdit(
 }
 
 /** The members other than the author whom a body names with "@". */
-export function mentionsOf(services: Services, members: readonly Member[], authorId: string, body: string): string[] {
+export function mentionsOf(
+  services: Pick<Services, 'chats' | 'settings'>,
+  members: readonly Member[],
+  authorId: string,
+  body: string,
+): string[] {
   if (!body.includes('@')) return [];
   const candidates = members.flatMap(({ memberId: id }) => {
     if (id === authorId) return [];

@@ -168,6 +168,13 @@ export class MessageStore {
     return this.db.get(sql, [chatId, since, memberId]) !== undefined;
   }
 
+  /** The status line that tells of a planned message. */
+  planRow(chatId: string, scheduleId: string): Message | undefined {
+    const sql = `SELECT * FROM messages WHERE conversation_id = ? AND kind = 'status'
+      AND meta ->> '$.status.type' = 'schedule_created' AND meta ->> '$.status.details.scheduleId' = ? LIMIT 1`;
+    return this.#lines(sql, [chatId, scheduleId])[0];
+  }
+
   /** The status line that holds a call's record. */
   callRow(chatId: string, callId: string): Message | undefined {
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND kind = 'status' AND meta ->> '$.call.id' = ?

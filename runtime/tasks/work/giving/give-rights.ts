@@ -64,11 +64,7 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
     return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
   }
   const name = person.name.trim() || 'This person';
-  if (
-    !isHumanId(giverId) &&
-    giverId !== systemId &&
-    !worksWithAgent(services, person, giverId)
-  ) {
+  if (!isHumanId(giverId) && giverId !== systemId && !worksWithAgent(services, person, giverId)) {
     return new OstrelError(
       'forbidden',
       `${name} does not work with me (not in the spaces the person gave them).`,
