@@ -13,9 +13,10 @@ import {
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
 import { watchComputerActivity } from '../../data/computer-activity.ts';
+import { ownAgentList } from '../../data/company-pcs.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList, newKeyWanted } from '../../data/models.ts';
-import { agentOpenWork, allAgentsById } from '../../data/organisation.ts';
+import { activeAgentList, agentOpenWork, allAgentsById } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -70,6 +71,11 @@ function modelNotice(): StatusNotice | undefined {
     routing: settingsValue.value?.routing,
     // Without a tasks view to say it in, the chats do.
     onTasksView: view === 'tasks' || !isOffered('tasks'),
+    team: !activeAgentList.value.some(({ ofCompany }) => ofCompany)
+      ? 'your team'
+      : ownAgentList.value.length > 0
+        ? 'your own agents'
+        : undefined,
     now: currentTime(),
   });
   if (!trouble) return undefined;
