@@ -14,7 +14,9 @@ export function workStopNotice(): StatusNotice | undefined {
     id: 'work-stop',
     tone: 'warn',
     priority: noticePriority.workStop,
-    text: [`Agent work stopped${from}`, unreachedText(state)].filter(Boolean).join('. '),
+    text: state.copy
+      ? 'This company was opened from a backup. Its agents, planned messages and chat bridges wait, or they would do a second time what the saved company goes on with.'
+      : [`Agent work stopped${from}`, unreachedText(state)].filter(Boolean).join('. '),
     actions: canCall('work.resume') ? [{ label: 'Resume', run: resumeAllWork }] : [],
   };
 }
