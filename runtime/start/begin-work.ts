@@ -42,12 +42,18 @@ export async function beginWork(services: Services, network: NetworkParts): Prom
 }
 
 /** A copy of a company would send a second time what that one sends, and take away what is written to its bots. */
-function speakOnceMeant({ bus, scheduler, workStop }: Services, { bridges }: NetworkParts): void {
+export function speakOnceMeant(
+  { bus, scheduler, workStop }: Services,
+  { bridges }: Pick<NetworkParts, 'bridges'>,
+): void {
   const speak = () => {
     scheduler.start();
     bridges.start();
   };
-  if (!workStop.isCopy) return speak();
+  if (!workStop.isCopy) {
+    speak();
+    return;
+  }
   const unsubscribe = bus.on('work.state', () => {
     if (workStop.isCopy) return;
     unsubscribe();

@@ -12,8 +12,8 @@ import {
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
-import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { ownAgentList } from '../../data/company-pcs.ts';
+import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList, newKeyWanted } from '../../data/models.ts';
 import { activeAgentList, agentOpenWork, allAgentsById } from '../../data/organisation.ts';
