@@ -42,6 +42,8 @@ export interface TaskResult {
   followUps?: { label: string; taskId?: string; scheduleId?: string }[];
   /** The answer that closed an ask: any JSON value. */
   answer?: unknown;
+  /** The line in which a person gave it in words of their own. */
+  said?: string;
   /** The turn that finished it. */
   runId?: string;
   /** No finish lines and no notices to the givers. */

@@ -1,12 +1,15 @@
-import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { type AnswerBack, removeAnswerLine, tellAsker } from '../../tasks/asks/take-answer-back.ts';
+import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 
 /** What somebody can take back after others have acted on it. `by`: who takes it back. */
 export interface TakenBack {
   /** A task's end: it is open again. */
-  finish: { task: Task; by: string };
+  finish: Reopened;
+  /** An answer to a question of an agent, which is open again. */
+  answer: AnswerBack;
 }
 
 /** Who or what may have had it by then. Each PC has these for itself. */
@@ -41,10 +44,17 @@ type Return<What> = Fate | ((services: Services, what: What) => void);
 
 const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reached, Return<TakenBack[Kind]>>> } = {
   finish: {
-    woken: 'goes on',
+    woken: tellAgentsReopened,
     letIn: 'never',
-    released: (services, { task }) => waitAgain(services, task),
-    told: 'goes on',
+    released: (services, { task, by }) => waitAgain(services, task, by),
+    told: tellPeopleReopened,
+    shown: 'never',
+  },
+  answer: {
+    woken: tellAsker,
+    letIn: 'never',
+    released: 'never',
+    told: removeAnswerLine,
     shown: 'never',
   },
 };

@@ -81,15 +81,17 @@ test("a line's ask and mini-app join the open quest of its task", async () => {
   expect(services.tasks.todos().map(({ parentId }) => parentId)).toEqual([quest.id, quest.id]);
 });
 
-test('an answer given after the first was taken back reaches the chat too', async () => {
+test('an answer stands in the chat until it is taken back, and so does the next one', async () => {
   const { services, ask, answers } = await askingCompany();
   const block = { messageId: ask([colour]).id, blockIndex: 0, by: humanId };
-  for (const answer of ['b', 'r', { declined: true }]) {
+  const stood = ['b', 'r', { declined: true }].map((answer) => {
     const todo = services.tasks.answer({ ...block, answer })!;
+    const now = answers();
     services.clock.advance(1);
     services.tasks.undo(todo.id, humanId);
-  }
-  expect(answers()).toEqual(['Blue', 'Red', "I can't do this."]);
+    return now;
+  });
+  expect([stood, answers()]).toEqual([[['Blue'], ['Red'], ["I can't do this."]], []]);
 });
 
 test.each(['b', { declined: true }])(
@@ -120,7 +122,7 @@ test('a repeating timer counts each answer once, moves on, and wakes its agent o
   expect(services.tasks.undo(id, humanId)).toMatchObject({ status: 'open', at: at + 2 * dayMs });
   services.tasks.answer({ taskId: id, answer: {}, by: humanId, clientId: 'd' });
   expect(services.tasks.get(id)).toMatchObject({ at: at + 3 * dayMs });
-  expect(answers()).toHaveLength(4);
+  expect(answers()).toHaveLength(3);
 
   expect(services.tasks.stopRepeating(id, humanId)).toMatchObject({
     status: 'done',

@@ -18,7 +18,7 @@ import { behindTask } from '../../visibility/behind-task.ts';
 import { agentNow } from '../../visibility/caller.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { isPartnerHere } from '../../visibility/partner.ts';
-import { wordsFor } from '../../visibility/whose-words.ts';
+import { type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import type { AnswerFile } from './answer-files.ts';
 import { isRepeating } from './repeating-todo.ts';
 
@@ -68,11 +68,13 @@ export function wakeAsker(services: Services, agentId: string, answer: Answer, l
   }
   const taskId = workId ?? answer.task?.id;
   const coalesceKey = `answer:${answer.blockKey}`;
-  const wokenBy = wordsFor([
-    ...behindAsk(services, answer),
-    ...[answer.by].filter((id) => isColleague(id) && !isPartnerHere(services, id)),
-  ]);
+  const wokenBy = wordsOfAnswer(services, answer);
   services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(answer), coalesceKey, wokenBy });
+}
+
+export function wordsOfAnswer(services: Services, answer: Pick<AnsweredAsk, 'by' | 'message' | 'task'>): WhoseWords {
+  const answerer = isColleague(answer.by) && !isPartnerHere(services, answer.by) ? [answer.by] : [];
+  return wordsFor([...behindAsk(services, answer), ...answerer]);
 }
 
 export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>): string | undefined {
@@ -81,7 +83,7 @@ export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>
 }
 
 /** The task that the agent goes on with once it has its answer: the one on which it worked when it asked, or that of the quest. */
-function workOfAsk(
+export function workOfAsk(
   services: Services,
   { message, task }: Pick<AnsweredAsk, 'message' | 'task'>,
   agentId: string,

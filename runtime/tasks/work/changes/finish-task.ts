@@ -17,7 +17,7 @@ import { refusePrivateWork } from '../texts.ts';
 const plainEnding = /^(?:done|dropped)\.?$/i;
 
 export interface FinishInput
-  extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'runId' | 'quiet'>> {
+  extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'said' | 'runId' | 'quiet'>> {
   status: 'done' | 'dropped';
   summary: string;
 }
@@ -47,7 +47,7 @@ export function checkNotPrivate(services: Pick<Services, 'tasks'>, task: Task): 
 }
 
 function resultOf(services: Services, task: Task, input: FinishInput, by: string): TaskResult {
-  const { evidence = [], alsoHandled, followUps, answer, runId } = input;
+  const { evidence = [], alsoHandled, followUps, answer, said, runId } = input;
   const people = colleaguesNow();
   const byAnother = input.status === 'dropped' && ![assigneeOf(task), humanId, systemId].includes(by);
   return dropUndefined<TaskResult>({
@@ -57,6 +57,7 @@ function resultOf(services: Services, task: Task, input: FinishInput, by: string
     alsoHandled: alsoHandled?.length ? alsoHandled : undefined,
     followUps: followUps?.length ? followUps : undefined,
     answer,
+    said,
     runId,
     quiet: input.quiet || undefined,
     behind: people.length > 0 && !plainEnding.test(input.summary.trim()) ? [...people] : undefined,

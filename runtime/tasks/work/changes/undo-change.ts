@@ -2,7 +2,7 @@ import { isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
+import { followUndo } from '../../../org/taken-back/undone-change.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { afterWrite } from '../after-write.ts';
@@ -26,8 +26,7 @@ export function undoChange(services: Services, before: Task, by: string, changeI
     checkPlace(services, before, task);
   });
   services.tasks.emit(after);
-  if (wasClosed && !isClosedStatus(after.status))
-    afterWrite(services, after, () => seeToReached(services, 'finish', { task: after, by }));
+  afterWrite(services, after, () => followUndo(services, before, after, change, by));
 
   if (!wasClosed && isClosedStatus(after.status)) tellFinished(services, after, by);
   else tellChanged(services, before, after, by);

@@ -106,7 +106,7 @@ test('a to-do that is removed and brought back still has the files that the pers
   expect(blockFilesOf(services, 'msg_1', 0).ids).toEqual([]);
 });
 
-test('what waited on a task waits again once its drop is undone, unless it was begun meanwhile', async () => {
+test('what waited on a task waits again once its drop is undone, also when it was begun', async () => {
   const { services, tasks, add, drop, takeWakes, ben, ida } = await testWork();
   const [first, second] = [add('First'), add('Second')];
   const [next, both, begun] = [add('Next', ben), add('Both', ben), add('Begun', ida)];
@@ -123,7 +123,7 @@ test('what waited on a task waits again once its drop is undone, unless it was b
   expect([next, both, begun].map((id) => before(id)?.toSorted())).toEqual([
     [first],
     [first, second].toSorted(),
-    undefined,
+    [first],
   ]);
   expect(takeWakes(ben)).toEqual([]);
   drop(first, humanId);

@@ -26,6 +26,12 @@ export function stopTaskTurns(services: Services, task: Task, by: string): void 
   services.db.afterCommit(() => guarded(services.log, 'stopping the task turn failed', stop, { taskId: task.id }));
 }
 
+/** The task waits for others again: work on it goes on once they have ended. */
+export function stopWaitingTurns(services: Services, task: Task, by: string): void {
+  const stop = () => interruptTurns(services, task.id, by);
+  services.db.afterCommit(() => guarded(services.log, 'stopping the task turn failed', stop, { taskId: task.id }));
+}
+
 /**
  * At a start, before any turn: the app may have ended between the change of a task and what follows from it, and would set
  * agents to work on what was dropped, or given to others.
@@ -82,7 +88,7 @@ export class TakenTurnGrace {
 
 function interruptTurns(services: Services, taskId: string, by: string): void {
   guarded(services.log, "stopping the task's splits failed", () => services.splits.stop({ taskId }, by), { taskId });
-  for (const turn of turnsOn(services, taskId)) {
+  for (const turn of turnsOn(services, taskId).filter(({ agentId }) => agentId !== by)) {
     services.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed');
     endClaimedWakes(services, turn);
   }
