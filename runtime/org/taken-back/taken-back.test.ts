@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
-import { ingestBlockTodos } from '../chat-blocks/block-todos.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';
+import { ingestBlockTodos } from '../chat-blocks/block-todos.ts';
 
 /** A company whose agents book by a tool that asks first. What was booked stands in `booked`. */
 async function bookingCompany() {
@@ -84,5 +84,6 @@ test('what a wrong "Done" let begin stops and waits again, until it is done', as
   expect((await next()).text).toContain('reopened my task "Check the list"');
   expect(attempts).toHaveLength(0);
   tasks.finish(check, { status: 'done', summary: 'Checked at last' }, humanId);
-  expect((await next()).text).toContain('Print the list');
+  const again = [await next(), await next()].find(({ text }) => text.includes('Print the list'));
+  expect(again?.text).not.toContain('stopped my last turn');
 });

@@ -237,8 +237,12 @@ test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at
   const { services } = await askingCompany();
   services.settings.update({ profile: { timezone: 'UTC' } });
   const { id } = services.tasks.create({ title: 'Stretch', createdBy: humanId });
-  expect(services.tasks.changeWidget(id, 'timer', 'daily').at).toBe(Date.UTC(2026, 2, 3, 8));
-  expect(() => services.tasks.changeWidget(id, 'confirm', 'daily')).toThrow('Only a timer repeats.');
+  expect(services.tasks.changeWidget(id, { type: 'timer', repeat: 'daily', by: humanId }).at).toBe(
+    Date.UTC(2026, 2, 3, 8),
+  );
+  expect(() => services.tasks.changeWidget(id, { type: 'confirm', repeat: 'daily', by: humanId })).toThrow(
+    'Only a timer repeats.',
+  );
 
   const now = services.clock.now();
   for (const ahead of [minuteMs - 1, 30 * dayMs + 1, Number.NaN])

@@ -1,6 +1,12 @@
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { agentOwnerOf, assigneeOf, giversOf, isClosedStatus, wasAnswered } from '../../../../common/tasks/task-state.ts';
+import {
+  agentOwnerOf,
+  assigneeOf,
+  giversOf,
+  isClosedStatus,
+  wasAnswered,
+} from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';

@@ -20,6 +20,8 @@ export interface FinishInput
   extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'said' | 'runId' | 'quiet'>> {
   status: 'done' | 'dropped';
   summary: string;
+  /** A to-do that repeats ends for good. */
+  repeatsNoMore?: true;
 }
 
 /** Finished work stays as it is. */
@@ -32,6 +34,7 @@ export function finishTask(services: Services, before: Task, input: FinishInput,
   const finished = services.tasks.mutate(before.id, (task, now) => {
     setFields(task, { status: input.status, result, completedAt: now, waitingOn: undefined });
     delete task.ledger.typedOn;
+    if (input.repeatsNoMore) delete task.widget?.repeat;
     recordChange(task, before, by, 'finish', now);
   });
   services.tasks.emit(finished);
