@@ -3,6 +3,9 @@ import { canonicalJson } from '../canonical-json.ts';
 import { setFields } from '../columns.ts';
 import { OstrelError } from '../errors.ts';
 import { systemId } from '../ids.ts';
+import { asObject } from '../json.ts';
+import { isRequest } from '../records/is-request.ts';
+import { isForGood } from '../records/security-request.ts';
 import type { Task, TaskResult, WaitingOn } from '../records/task.ts';
 import {
   type TaskChange,
@@ -65,6 +68,7 @@ function trackedOf(task: Task): Required<TrackedValues> {
 
 /** The change with that id, or without an id the newest, while it can still be undone. With `by`, only of theirs. */
 export function changeToUndo(task: Task, now: number, { id, by }: ChangeRef = {}): TaskChange | undefined {
+  if (hasRun(task)) return undefined;
   const change = lastOf(recentChanges(task, now), { id, by });
   return change?.isFinal ? undefined : change;
 }
@@ -73,6 +77,7 @@ type ChangeRef = Partial<Pick<TaskChange, 'id' | 'by'>>;
 
 /** When the newest change was made that still stands as it was made; 0 when there is none. With `by`, the newest of theirs. */
 export function lastStandingChange(task: Task, by?: string): number {
+  if (hasRun(task)) return 0;
   const change = lastOf(task.ledger.changes ?? [], { by });
   return change && !change.isFinal && !changedSince(task, change) ? change.at : 0;
 }
@@ -84,6 +89,11 @@ export function lastStandingChange(task: Task, by?: string): number {
 export function canUndo(task: Task, now: number, by?: string): boolean {
   const at = Math.max(lastStandingChange(task, by), by === undefined ? 0 : (task.ledger.undoable ?? 0));
   return now - at < undoableMs;
+}
+
+/** A step that the person allowed once, or declined: only what an "Always" has opened can be taken back. */
+function hasRun(task: Task): boolean {
+  return isRequest(task) && !isForGood(asObject(task.result?.answer).choice);
 }
 
 function lastOf(changes: readonly TaskChange[], { id, by }: ChangeRef): TaskChange | undefined {

@@ -1,6 +1,10 @@
+import { realpathSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import type { GateRequest } from '../../security/gate/gate-request.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';
 import { ingestBlockTodos } from '../chat-blocks/block-todos.ts';
@@ -86,4 +90,31 @@ test('what a wrong "Done" let begin stops and waits again, until it is done', as
   tasks.finish(check, { status: 'done', summary: 'Checked at last' }, humanId);
   const again = [await next(), await next()].find(({ text }) => text.includes('Print the list'));
   expect(again?.text).not.toContain('stopped my last turn');
+});
+
+test('what an "Always" has opened ends with it, and what others have opened since stays', async () => {
+  const { services, tasks, ben } = await bookingCompany();
+  const before = services.security.current();
+  const allow = async (choice: string, more: Partial<GateRequest>) => {
+    const step = { agentId: ben, runId: undefined, summary: 'Step', fingerprint: JSON.stringify(more) };
+    void services.security.gate({ ...step, capability: 'commands', ...more });
+    await expect.poll(() => tasks.todos()).toHaveLength(1);
+    return tasks.answer({ taskId: tasks.todos()[0]!.id, answer: { choice }, by: humanId })!.id;
+  };
+  const folders = [tempFolder(), tempFolder()].map((folder) => realpathSync(folder));
+  const commands = await allow('setting', {});
+  const once = await allow('once', { capability: 'publish' });
+  const [first, second] = [
+    await allow('place', { capability: 'read', path: join(folders[0]!, 'a') }),
+    await allow('place', { capability: 'read', path: join(folders[1]!, 'a') }),
+  ];
+  expect(services.security.current()).toMatchObject({ commands: 'yes', readFolders: folders });
+  tasks.undo(commands, humanId);
+  tasks.undo(first, humanId);
+  expect(services.security.current()).toMatchObject({ commands: 'ask', readFolders: [folders[1]] });
+  tasks.undo(second, humanId);
+  expect(services.security.current()).toEqual(before);
+  // Nobody waits for another answer, and a step that has run stays done.
+  expect(tasks.todos()).toEqual([]);
+  for (const id of [commands, once]) expect(() => tasks.undo(id, humanId)).toThrow('nothing to undo');
 });

@@ -1,3 +1,4 @@
+import { isRequest } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { TaskChange } from '../../../common/records/task-ledger.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
@@ -24,6 +25,10 @@ function follow(
   { before, after, change, by }: { before: Task; after: Task; change: TaskChange; by: string },
 ): void {
   if (change.kind !== 'finish') return;
+  if (isRequest(before)) {
+    see(services, 'permission', { todoId: before.id });
+    return;
+  }
   if (isClosedStatus(before.status) && !isClosedStatus(after.status))
     see(services, 'finish', { task: after, before, endedBy: change.by, by });
   // A to-do that repeats stays open when it is answered.

@@ -1,4 +1,5 @@
 import { guarded } from '../../../machine/log/log.ts';
+import { closeOpened } from '../../security/requests/opened-by-answer.ts';
 import type { Services } from '../../services.ts';
 import { type AnswerBack, removeAnswerLine, tellAsker } from '../../tasks/asks/take-answer-back.ts';
 import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
@@ -10,6 +11,8 @@ export interface TakenBack {
   finish: Reopened;
   /** An answer to a question of an agent, which is open again. */
   answer: AnswerBack;
+  /** What an answer under "Needs you" has opened to agents for good. */
+  permission: { todoId: string };
 }
 
 /** Who or what may have had it by then. Each PC has these for itself. */
@@ -55,6 +58,13 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
     letIn: 'never',
     released: 'never',
     told: removeAnswerLine,
+    shown: 'never',
+  },
+  permission: {
+    woken: 'looks again',
+    letIn: (services, { todoId }) => closeOpened(services, todoId),
+    released: 'never',
+    told: 'never',
     shown: 'never',
   },
 };
