@@ -31,11 +31,12 @@ async function benMayBook(answerIn: 'button' | 'words') {
   const [todo] = tasks.todos();
   if (answerIn === 'button') tasks.answer({ taskId: todo!.id, answer: { approved: true }, by: humanId });
   else say(room, 'Yes, book it');
+  const line = services.chats.messages(room).at(-1)!;
   const undo = async () => {
     tasks.undo(todo!.id, humanId);
     await settled();
   };
-  return { ...company, room, todo: todo!, undo, start: next };
+  return { ...company, line, todo: todo!, undo, start: next };
 }
 
 test.each(['button', 'words'] as const)(
@@ -118,3 +119,23 @@ test('what an "Always" has opened ends with it, and what others have opened sinc
   expect(tasks.todos()).toEqual([]);
   for (const id of [commands, once]) expect(() => tasks.undo(id, humanId)).toThrow('nothing to undo');
 });
+
+test.each(['button', 'words'] as const)(
+  'a yes by %s goes with its deleted line, and the question is open again if nobody had read it',
+  async (how) => {
+    const words = how === 'button' ? 'Yes' : 'Yes, book it';
+    for (const isRead of [false, true]) {
+      const { services, tasks, line, todo, start, attempts } = await benMayBook(how);
+      expect(tasks.require(todo.id).result?.summary).toBe(words);
+      if (isRead) await (await start()).end('Booked.');
+      services.chats.removeMessage(line.id, humanId);
+      await settled();
+      const { status, result, ledger } = tasks.require(todo.id);
+      expect([status, JSON.stringify([result, ledger])]).toEqual([
+        isRead ? 'done' : 'open',
+        expect.not.stringContaining(words),
+      ]);
+      if (!isRead) expect(attempts.map(({ text }) => text)).toEqual([]);
+    }
+  },
+);

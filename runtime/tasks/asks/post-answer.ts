@@ -8,6 +8,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { answerModelHint } from '../../models/chat-model-choice.ts';
 import { withHome } from '../../models/home/nearby-line.ts';
 import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
+import { messageIdFor } from '../../org/chats/lines/message-id.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
@@ -113,8 +114,6 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
   const modelHint = request.message && withHome(services, answerModelHint(services, request.message));
   const question = request.question ? cutText(request.question, 160) : undefined;
   const behind = behindAsk(services, request);
-  // The company posts the answer too, and knows nothing of what this PC calls it: both have to make the same line.
-  const isView = task?.ofCompany && !isRepeating(task);
   return services.chats.send({
     conversationId,
     kind: 'answer',
@@ -123,7 +122,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     authorKind: isHumanId(by) ? 'human' : 'agent',
     replyTo: request.message?.id,
     taskId: task?.id,
-    clientId: `ans:${(!isView && request.clientId) || defaultClientId(request)}`,
+    clientId: clientIdOf(request),
     meta: {
       answer: dropUndefined({
         blockKey: receiptKey,
@@ -138,6 +137,18 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     },
     attachments: request.files.map(({ attachment }) => attachment),
   });
+}
+
+/** The id that the line of an answer gets in its chat. */
+export function answerLineId(request: AnswerRequest): string | undefined {
+  return request.conversationId && messageIdFor(request.conversationId, clientIdOf(request));
+}
+
+function clientIdOf(request: AnswerRequest): string {
+  const { task, clientId } = request;
+  // The company posts the answer too, and knows nothing of what this PC calls it: both have to make the same line.
+  const isView = task?.ofCompany && !isRepeating(task);
+  return `ans:${(!isView && clientId) || defaultClientId(request)}`;
 }
 
 /**

@@ -1,4 +1,4 @@
-import { systemId } from '../../../common/ids.ts';
+import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
@@ -25,6 +25,8 @@ export function tellAsker(services: Services, { before, by }: AnswerBack): void 
   if (!isLiveAgentId(services, agentId) || agentId === by || pcs.agentElsewhere(agentId)) return;
 
   const line = lineOfAnswer(services, before);
+  // Whoever had read it heard that it was deleted.
+  if (!line && before.result?.said) return;
   const isThere = line !== undefined && chats.isMember(line.conversationId, agentId);
   const what = `${memberDisplayName(services, by)} took back the answer to my question ${quotedTitle(before, 120)}`;
   const note = `${what}: it is open again. I do nothing more that rests on that answer, and say what I did by it already.`;
@@ -58,11 +60,10 @@ export function tellAsker(services: Services, { before, by }: AnswerBack): void 
 }
 
 /** The line that the answer made goes with it. What a person wrote into the chat by themselves stays. */
-export function removeAnswerLine(services: Services, { before }: AnswerBack): void {
+export function removeAnswerLine(services: Services, { before, by }: AnswerBack): void {
   const line = lineOfAnswer(services, before);
   if (line?.kind !== 'answer') return;
-  services.chats.removeMessage(line.id, systemId);
-  services.db.afterCommit(() => services.turns.lineChanged(line, systemId));
+  services.chats.removeMessage(line.id, isHumanId(by) ? by : systemId);
 }
 
 export function answerKey(task: Task): string {
