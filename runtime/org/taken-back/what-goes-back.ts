@@ -1,6 +1,9 @@
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { closeOpened } from '../../security/requests/opened-by-answer.ts';
 import type { Services } from '../../services.ts';
+import { type AnswerBack, removeAnswerLine, tellAsker } from '../../tasks/asks/take-answer-back.ts';
+import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 import { endWorkWith } from '../people/end-work-with.ts';
 import { leaveTaskRoom } from '../task-rooms/room-members.ts';
@@ -8,7 +11,11 @@ import { leaveTaskRoom } from '../task-rooms/room-members.ts';
 /** What somebody can take back after others have acted on it. `by`: who takes it back. */
 export interface TakenBack {
   /** A task's end: it is open again. */
-  finish: { task: Task; by: string };
+  finish: Reopened;
+  /** An answer to a question of an agent, which is open again. */
+  answer: AnswerBack;
+  /** What an answer under "Needs you" has opened to agents for good. */
+  permission: { todoId: string };
   /** A task, from whoever had it. */
   work: { task: Task; holder: string };
   /** To work with agents, from a colleague. */
@@ -47,18 +54,32 @@ type Return<What> = Fate | ((services: Services, what: What) => void);
 
 const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reached, Return<TakenBack[Kind]>>> } = {
   finish: {
-    woken: 'goes on',
+    woken: tellAgentsReopened,
     letIn: 'never',
-    released: (services, { task }) => waitAgain(services, task),
-    told: 'goes on',
+    released: (services, { task, by }) => waitAgain(services, task, by),
+    told: tellPeopleReopened,
+    shown: 'never',
+  },
+  answer: {
+    woken: tellAsker,
+    letIn: 'never',
+    released: 'never',
+    told: removeAnswerLine,
+    shown: 'never',
+  },
+  permission: {
+    woken: 'looks again',
+    letIn: (services, { todoId }) => closeOpened(services, todoId),
+    released: 'never',
+    told: 'never',
     shown: 'never',
   },
   work: {
     woken: 'looks again',
+    letIn: 'never',
     released: 'never',
     told: 'goes on',
     shown: leaveTaskRoom,
-    letIn: 'never',
   },
   right: {
     woken: endWorkWith,

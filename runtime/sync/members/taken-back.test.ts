@@ -52,7 +52,11 @@ test('a task that is taken back from a colleague closes its quest to her on each
     const open = [quest, stand, signs].filter((id) => colleagueCanSeeTask(services.db, ann, { id }));
     expect([services.chats.isMember(quest, ann), open]).toEqual([false, []]);
   }
-  expect([quest, stand, signs].map((id) => anns.services.tasks.repo.get(id))).toEqual([undefined, undefined, undefined]);
+  expect([quest, stand, signs].map((id) => anns.services.tasks.repo.get(id))).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ]);
   expect(JSON.stringify(anns.services.db.all('SELECT * FROM messages'))).not.toContain('too much');
 });
 
@@ -82,7 +86,13 @@ test('who is added back to a chat reads what was said while she was there, on ea
 
 test('agents do not answer a colleague who no longer works with them, and she reads why on her own PC', async () => {
   const { company, home, anns, ann, mara, chats, pass, say } = await start();
-  const chatId = chats.create({ title: 'Questions', agentIds: [mara], people: [ann], humans: false, createdBy: ann }).id;
+  const chatId = chats.create({
+    title: 'Questions',
+    agentIds: [mara],
+    people: [ann],
+    humans: false,
+    createdBy: ann,
+  }).id;
   await company.meet();
   const woken = () => home.services.wakes.list(mara).filter(({ conversationId }) => conversationId === chatId).length;
   say(anns, chatId, 'What is our price?');

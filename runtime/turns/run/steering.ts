@@ -110,6 +110,10 @@ export class Steering {
     return Math.max(handed, this.readThrough(chatId));
   }
 
+  hasLine({ id, conversationId, seq }: Message): boolean {
+    return this.handedThrough(conversationId) >= seq || this.remembered.has(id);
+  }
+
   /** The model has answered what it had read by now. */
   noteAnswered(): void {
     const { reading } = this;
