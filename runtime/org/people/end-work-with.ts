@@ -4,6 +4,7 @@ import { listText } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
 import { chatsOfPerson } from '../../storage/people-store.ts';
 import { agentsClosedTo } from '../../visibility/works-with-agent.ts';
+import { chatCoalesceKey } from '../delivery/wake-keys.ts';
 import { postNote } from '../chats/lines/post-status-line.ts';
 import { endWakes, stopTurns } from '../taken-away/end-work.ts';
 
@@ -13,6 +14,7 @@ export function endWorkWith(services: Services, { personId }: { personId: string
     for (const agentId of agentsClosedTo(services, personId, chat)) {
       stopTurns(services, { chatId: chat.id, agentId });
       endWakes(services, { chatId: chat.id, agentId });
+      services.wakes.cancelKey(agentId, chatCoalesceKey(chat.id));
     }
   }
 }

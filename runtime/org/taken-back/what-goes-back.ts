@@ -17,7 +17,7 @@ export interface TakenBack {
   /** What an answer under "Needs you" has opened to agents for good. */
   permission: { todoId: string };
   /** A task, from whoever had it. */
-  work: { task: Task; holder: string };
+  work: { before: Task; after: Task };
   /** To work with agents, from a colleague. */
   right: { personId: string };
 }

@@ -1,5 +1,5 @@
 import { hasMember, leadIdOf } from '../../../common/chats/members.ts';
-import { systemId } from '../../../common/ids.ts';
+import { isPersonId, systemId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, giversOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
@@ -53,10 +53,11 @@ export function syncTaskRoomMembers(
   if (add.length > 0 || newLead) services.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
 }
 
-/** Somebody no longer has the task. They stay only where they have another part in its quest, or were added by hand. */
-export function leaveTaskRoom(services: Services, { task, holder }: { task: Task; holder: string }): void {
+/** A person no longer has the task. They stay only where they have another part in its quest, or were added by hand. */
+export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after: Task }): void {
   const { chats, tasks } = services;
-  const roomId = rootTaskId(task);
+  const [holder, roomId] = [assigneeOf(before), rootTaskId(after)];
+  if (!isPersonId(holder) || holder === assigneeOf(after)) return;
   const member = chats.conversationStore.member(roomId, holder);
   if (!member || member.leftAt !== undefined || companyPcOf(services, roomId)) return;
   const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();

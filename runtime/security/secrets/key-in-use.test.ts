@@ -16,10 +16,11 @@ async function keyInUse() {
   const { services, chat, say, next, ben, mara } = company;
   const { accounts, secrets, paths, kv, clock } = services;
   const key = await secrets.save({ id: 'key', label: 'Key', kind: 'token', value: telegram.token });
+  await secrets.save({ id: 'other', label: 'Other', kind: 'token', value: 'another key' });
   for (const { id } of accounts.list()) accounts.update(id, { enabled: false });
   const own = { provider: 'compatible', baseUrl: 'https://models.example/v1' } as const;
   accounts.save(anAccount({ ...own, id: 'first', auth: 'api_key', secretId: key.id, priority: 0 }));
-  accounts.save(anAccount({ ...own, id: 'second', auth: 'none', priority: 1 }));
+  accounts.save(anAccount({ ...own, id: 'second', auth: 'api_key', secretId: 'other', priority: 1 }));
   await services.catalog.refresh({ force: true });
 
   const played = new PlayedApps();

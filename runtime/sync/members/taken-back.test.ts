@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
@@ -13,7 +14,7 @@ async function start() {
   const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => agents.create({ name, createdBy: humanId }).id);
   const pass = async () => {
     company.clock.advance(secondMs);
-    await company.settle();
+    await company.settle(3000);
   };
   const say = ({ services }: { services: Services }, conversationId: string, body: string, authorId = humanId) =>
     services.chats.send({ conversationId, authorId, body });
@@ -85,14 +86,8 @@ test('who is added back to a chat reads what was said while she was there, on ea
 });
 
 test('agents do not answer a colleague who no longer works with them, and she reads why on her own PC', async () => {
-  const { company, home, anns, ann, mara, chats, pass, say } = await start();
-  const chatId = chats.create({
-    title: 'Questions',
-    agentIds: [mara],
-    people: [ann],
-    humans: false,
-    createdBy: ann,
-  }).id;
+  const { company, home, anns, ann, mara, pass, say } = await start();
+  const chatId = openDirectChat(home.services, ann, mara);
   await company.meet();
   const woken = () => home.services.wakes.list(mara).filter(({ conversationId }) => conversationId === chatId).length;
   say(anns, chatId, 'What is our price?');

@@ -30,7 +30,7 @@ test('a reminder comes back on its task while that exists, else in its chat', as
 });
 
 test('the person’s messages wait a minute after a start, a sleep or a clock jump; an agent’s do not', async () => {
-  const { clock, timers, host, log, post, posted, agentId, chats, chatId } = await testScheduler();
+  const { clock, timers, host, log, post, posted, agentId } = await testScheduler();
   const payload = { body: 'Good morning', priority: 'important', ultra: true } as const;
   const delays = async (dueInMs: number, befall: () => void) => {
     const at = clock.now() + dueInMs;

@@ -5,6 +5,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { followUndo } from '../../../org/taken-back/undone-change.ts';
+import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { afterWrite } from '../after-write.ts';
@@ -37,6 +38,7 @@ export function undoChange(services: Services, before: Task, by: string, changeI
     afterWrite(
       services,
       after,
+      () => seeToReached(services, 'work', { before, after }),
       () => releaseFormerOwner(services, before, after, by),
       () => tellNewOwner(services, after, by),
     );

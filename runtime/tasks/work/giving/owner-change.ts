@@ -9,7 +9,6 @@ import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
-import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { TaskRoomNeeds } from '../../../org/task-rooms/task-room.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
@@ -22,10 +21,8 @@ import { lastWorkerOf, leaveWork, takeUpComments, wakeForComments } from './leav
 
 export function releaseFormerOwner(services: Services, before: Task, after: Task, by: string): void {
   const holder = assigneeOf(before);
-  if (isPersonId(holder) && holder !== assigneeOf(after)) {
-    seeToReached(services, 'work', { task: after, holder });
-    if (holder !== by) notifyOfEnd(services, holder, after, 'takenBack', memberDisplayName(services, by));
-  }
+  if (isPersonId(holder) && ![by, assigneeOf(after)].includes(holder))
+    notifyOfEnd(services, holder, after, 'takenBack', memberDisplayName(services, by));
   takeUpComments(services, before);
   const former = lastWorkerOf(before);
   if (!former || former === after.assigneeId) return;
