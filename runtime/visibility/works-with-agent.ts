@@ -1,8 +1,9 @@
 import { agentIdsOf } from '../../common/chats/members.ts';
 import { isPersonId } from '../../common/ids.ts';
-import type { ChatSummary, Member } from '../../common/records/conversation.ts';
+import type { Member } from '../../common/records/conversation.ts';
 import type { Person } from '../../common/records/person.ts';
 import type { Services } from '../services.ts';
+import { TasksRepo } from '../tasks/store/tasks-repo.ts';
 import { spacesOfPerson } from './visible-agents.ts';
 
 type Needs = Pick<Services, 'db' | 'agents'>;
@@ -19,9 +20,11 @@ export function worksWithAgent({ db, agents }: Needs, colleague: Person, agentId
 export function agentsClosedTo(
   services: Needs & Pick<Services, 'people'>,
   personId: string,
-  { members, task }: Pick<ChatSummary, 'task'> & { members: readonly Member[] },
+  chatId: string,
+  members: readonly Member[],
 ): string[] {
-  const isAlone = !task && members.every(({ kind, memberId }) => kind === 'agent' || memberId === personId);
+  const isAlone = members.every(({ kind, memberId }) => kind === 'agent' || memberId === personId);
   const colleague = isPersonId(personId) && isAlone ? services.people.repo.get(personId) : undefined;
-  return colleague ? agentIdsOf(members).filter((id) => !worksWithAgent(services, colleague, id)) : [];
+  const closed = colleague ? agentIdsOf(members).filter((id) => !worksWithAgent(services, colleague, id)) : [];
+  return closed.length > 0 && new TasksRepo(services.db).get(chatId) ? [] : closed;
 }

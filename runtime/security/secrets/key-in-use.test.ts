@@ -18,6 +18,7 @@ async function keyInUse() {
   const key = await secrets.save({ id: 'key', label: 'Key', kind: 'token', value: telegram.token });
   await secrets.save({ id: 'other', label: 'Other', kind: 'token', value: 'another key' });
   for (const { id } of accounts.list()) accounts.update(id, { enabled: false });
+  services.settings.update({ routing: { allowPaidFallback: true } });
   const own = { provider: 'compatible', baseUrl: 'https://models.example/v1' } as const;
   accounts.save(anAccount({ ...own, id: 'first', auth: 'api_key', secretId: key.id, priority: 0 }));
   accounts.save(anAccount({ ...own, id: 'second', auth: 'api_key', secretId: 'other', priority: 1 }));

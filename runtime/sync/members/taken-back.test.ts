@@ -99,9 +99,10 @@ test('agents do not answer a colleague who no longer works with them, and she re
   await pass();
   say(anns, chatId, 'And now?');
   await pass();
-  expect([woken(), anns.services.chats.messages(chatId).at(-1)?.body]).toEqual([
+  const notes = anns.services.chats.messages(chatId).flatMap(({ kind, body }) => (kind === 'status' ? body : []));
+  expect([woken(), notes]).toEqual([
     0,
-    'No answer from Mara: Ann may no longer work with them. CEO can change that.',
+    ['No answer from Mara: Ann may no longer work with them. CEO can change that.'],
   ]);
   home.services.people.save({ id: ann, scopes: { spaces: 'all' } });
   say(anns, chatId, 'Better?');

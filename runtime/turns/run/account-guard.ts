@@ -26,16 +26,18 @@ export function assertMayDispatch({ accounts, settings, clock }: Services, { acc
  * use because nobody may go on with it. Gives what ends the watch.
  */
 export function watchKey(
-  { secrets }: Pick<Services, 'secrets'>,
-  { account }: TurnRoute,
+  { secrets, accounts }: Pick<Services, 'secrets' | 'accounts'>,
+  { accountId }: TurnRoute,
   cut: (error: OstrelError) => void,
 ): () => void {
-  if (!account.secretId) return () => {};
-  const keyId = keySecretId(account.secretId);
-  const valueNow = () => secrets.find(keyId)?.row.cipher?.toString();
+  const valueNow = () => {
+    const { secretId } = accounts.get(accountId) ?? {};
+    return secretId && secrets.find(keySecretId(secretId))?.row.cipher?.toString();
+  };
   const value = valueNow();
-  return secrets.observe((id) => {
-    const now = id === keyId ? valueNow() : value;
+  if (!value) return () => {};
+  return secrets.observe(() => {
+    const now = valueNow();
     if (now === value) return;
     const [what, details] = now ? ['changed', { newKey: true }] : ['deleted', { switchedOff: true }];
     cut(new OstrelError('unavailable', `The API key of this turn was ${what}.`, { details }));

@@ -42,7 +42,7 @@ export class RoutedLine {
     readonly chat: ChatSummary,
   ) {
     this.members = chat.members;
-    const silent = [line.authorId, ...agentsClosedTo(services, line.authorId, chat)];
+    const silent = [line.authorId, ...agentsClosedTo(services, line.authorId, chat.id, chat.members)];
     this.candidates = agentIdsOf(chat.members).filter((id) => !silent.includes(id));
     this.mentioned = line.mentions.filter((id) => this.candidates.includes(id));
     this.agentLike = line.authorKind === 'agent' || isExternalAgentId(line.authorId);
