@@ -3,7 +3,6 @@ import { isPersonId } from '../../common/ids.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Person } from '../../common/records/person.ts';
 import type { Services } from '../services.ts';
-import { TasksRepo } from '../tasks/store/tasks-repo.ts';
 import { spacesOfPerson } from './visible-agents.ts';
 
 type Needs = Pick<Services, 'db' | 'agents'>;
@@ -26,5 +25,6 @@ export function agentsClosedTo(
   const isAlone = members.every(({ kind, memberId }) => kind === 'agent' || memberId === personId);
   const colleague = isPersonId(personId) && isAlone ? services.people.repo.get(personId) : undefined;
   const closed = colleague ? agentIdsOf(members).filter((id) => !worksWithAgent(services, colleague, id)) : [];
-  return closed.length > 0 && new TasksRepo(services.db).get(chatId) ? [] : closed;
+  const isTasksRoom = () => services.db.get('SELECT 1 FROM tasks WHERE id = ?', [chatId]) !== undefined;
+  return closed.length > 0 && isTasksRoom() ? [] : closed;
 }

@@ -296,7 +296,9 @@ test('a deleted line leaves its word in the same place on each PC', async () => 
   await meet();
   for (const { id, body } of lines) if ('bcdfg'.includes(body)) home.chats.removeMessage(id, humanId);
   await meet();
-  const [here, there] = [home, laptop].map(({ chats }) => chats.messages(conversationId).map(({ body, id }) => [body, id]));
+  const [here, there] = [home, laptop].map(({ chats }) =>
+    chats.messages(conversationId).map(({ body, id }) => [body, id]),
+  );
   expect(here?.map(([body]) => body?.replace('Message deleted', '-')).join('')).toBe('a---e--h');
   expect(there).toEqual(here);
 });
