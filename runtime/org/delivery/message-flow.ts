@@ -86,8 +86,8 @@ export class MessageFlow {
     }
   }
 
-  /** A changed line names others than before: it is news for them alone. */
-  namedAnew(line: Message, before: Message): void {
+  /** A changed line names others than before: it is news for them alone. `isTold`: by the PC where it was changed. */
+  namedAnew(line: Message, before: Message, isTold = false): void {
     const mentions = line.mentions.filter((id) => !before.mentions.includes(id));
     if (mentions.length === 0 || line.kind !== 'text' || line.state !== 'final') return;
     const { services } = this;
@@ -96,6 +96,7 @@ export class MessageFlow {
       const call = { ...line, mentions, priority: 'normal' } as const;
       for (const agentId of agentIdsOf(chat.members).filter((id) => mentions.includes(id)))
         if (!unreadTest(services, agentId, chat.id)(line)) markUnread(services, agentId, chat.id, line);
+      if (isTold) return;
       this.#router.route(call, chat, false, []);
       for (const { person, notice } of lineNotices(services, call, chat, false))
         if (mentions.includes(person)) services.notifications.notify({ person }, notice);

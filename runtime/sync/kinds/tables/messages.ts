@@ -66,8 +66,7 @@ export function messageRules(services: Services): TableRules {
       db.afterCommit(() => deliverFinished(id, arrival));
     if (before.state !== 'final' || before.body === line.body) return;
     tellTurns(before, authorId);
-    // Whoever changed it on a PC of the company has told them there.
-    if (arrival.personId) db.afterCommit(() => services.delivery.namedAnew(line, before));
+    db.afterCommit(() => services.delivery.namedAnew(line, before, !arrival.personId));
   }
 
   function deliverFinished(id: string, arrival: Arrival): void {

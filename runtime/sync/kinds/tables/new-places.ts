@@ -59,8 +59,10 @@ export class NewPlaces {
 
   /** Where the line stood here of which this says that it was deleted. */
   #placeOfDeleted({ conversationId, meta: { status } }: Message): number | undefined {
+    const deletedId = asText(status?.details?.tombstone);
+    if (!deletedId) return undefined;
     const { db, chats } = this.services;
-    const seq = chats.deletedPlaces.seqOf(asText(status?.details?.tombstone));
+    const seq = chats.deletedPlaces.seqOf(deletedId);
     const sql = 'SELECT 1 FROM messages WHERE conversation_id = ? AND seq = ?';
     return seq === undefined || db.get(sql, [conversationId, seq]) ? undefined : seq;
   }
