@@ -65,6 +65,15 @@ const runOf = (command: string): Step => ({
   none: undefined,
 });
 
+/** Meanwhile the person writes into the folder on which it works. */
+const lossOf = (command: string): Step => ({
+  step: ({ home }) => ['shell.exec', { command, cwd: home }],
+  change: ({ put }) => ['thesis', 'plan'].forEach((name) => put(`shown/${name}.txt`, 'Years')),
+  effect: ({ home }) => [read(home, 'shown/plan.txt'), read(home, 'shown/thesis.txt')].includes('Years'),
+  done: false,
+  none: true,
+});
+
 const steps: Record<string, Step> = {
   'a file that is read': {
     step: ({ link }) => ['files.read', { path: join(link, 'plan.txt') }],
@@ -87,6 +96,31 @@ const steps: Record<string, Step> = {
     done: ['The shown plan'],
     none: [],
   },
+  'a file that is written over': {
+    step: ({ home }) => ['files.write', { path: join(home, 'shown/plan.txt'), content: 'New' }],
+    change: ({ put }) => put('shown/plan.txt', 'A letter'),
+    effect: ({ home }) => read(home, 'shown/plan.txt'),
+    done: 'New',
+    none: 'A letter',
+  },
+  'a place where nothing was': {
+    step: ({ home }) => ['files.write', { path: join(home, 'shown/new.txt'), content: 'New' }],
+    change: ({ put }) => put('shown/new.txt', 'A letter'),
+    effect: ({ home }) => read(home, 'shown/new.txt'),
+    done: 'New',
+    none: 'A letter',
+  },
+  'a folder that is deleted': {
+    step: ({ home }) => ['files.delete', { path: join(home, 'shown') }],
+    change: ({ put }) => put('shown/thesis.txt', 'Years'),
+    effect: ({ home }) => [read(home, 'shown/plan.txt'), read(home, 'shown/thesis.txt')],
+    done: [undefined, undefined],
+    none: ['The shown plan', 'Years'],
+  },
+  'a folder that a command deletes': lossOf('rm -r shown'),
+  'a file that a command replaces': lossOf('mv other/plan.txt shown/plan.txt'),
+  'what a command moves there': lossOf('mv other/plan.txt shown/thesis.txt'),
+  'what a script writes over': lossOf('node -p 7 | tr 7 8 > shown/thesis.txt'),
   'a script that is run': runOf('cd . && bash -e build.sh now'),
   'a script that a shell runs in a shell': runOf("bash -lc 'cd . && bash build.sh'"),
 };
