@@ -77,7 +77,7 @@ export async function measureTree(
 }
 
 /** What stands at a path, with all that is in a folder; empty for nothing. */
-export async function stateAt(path: string, signal: AbortSignal): Promise<string> {
+export async function stateAt(path: string, signal = new AbortController().signal): Promise<string> {
   const stats = await lstat(path).catch((error) => {
     if (!['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '')) throw error;
   });

@@ -5,6 +5,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { gateStep } from '../../security/gate/gate-step.ts';
 import { addProbe } from '../tools.test-support.ts';
 
 /** An agent in Secure mode, with a folder of the person's that is not open to it. */
@@ -68,7 +69,10 @@ const runOf = (command: string): Step => ({
 /** Meanwhile the person writes into the folder on which it works. */
 const lossOf = (command: string): Step => ({
   step: ({ home }) => ['shell.exec', { command, cwd: home }],
-  change: ({ put }) => ['thesis', 'plan'].forEach((name) => put(`shown/${name}.txt`, 'Years')),
+  change({ put }) {
+    put('shown/plan.txt', 'Years');
+    put('shown/thesis.txt', 'Years');
+  },
   effect: ({ home }) => [read(home, 'shown/plan.txt'), read(home, 'shown/thesis.txt')].includes('Years'),
   done: false,
   none: true,
@@ -147,4 +151,24 @@ test.each(cases)('the yes to $kind, given $when, changed meanwhile: $isChanged',
   if (when === 'late' && isChanged) services.security.answer(await question(), 'decline');
   const { text, isError } = await answer;
   expect([isError, effect(made, text)]).toEqual(isChanged ? [true, none] : [false, done]);
+});
+
+test.each([
+  ['at once', 'rm -r shown'],
+  ['late', 'rm -r shown'],
+  ['at once', 'mv other/plan.txt shown/thesis.txt'],
+])("nor does the yes, given %s, to a coding agent's own %s cover what came later", async (when, given) => {
+  const { services, call, home, put, question } = await asking();
+  const { runId, agent } = call.turn;
+  const step = { capability: 'commands', summary: given, given, cwd: home, fingerprint: given } as const;
+  const run = () => gateStep(services.security, { ...step, agentId: agent.id, runId });
+  let answer = run();
+  const id = await question();
+  if (when === 'late') services.security.endWaits(runId);
+  if (when === 'late') expect((await answer).ok).toBe(false);
+  put('shown/thesis.txt', 'Years');
+  services.security.answer(id, 'once');
+  if (when === 'late') answer = run();
+  if (when === 'late') services.security.answer(await question(), 'decline');
+  expect((await answer).ok).toBe(false);
 });

@@ -8,8 +8,19 @@ import type { ToolContext } from '../tool-context.ts';
 import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
 import { fileSteps } from './words/file-steps.ts';
 
+interface LostPath {
+  path: string;
+  /** Or it is written over. */
+  isRemoved: boolean;
+}
+
+export interface Loss extends LostPath {
+  /** As a question names it. */
+  state: string;
+}
+
 /** The files and folders that a command removes or writes over, as far as its text tells. */
-export function pathsLost({ outside }: Pick<Services, 'outside'>, command: string, cwd: string): string[] {
+export function pathsLost({ outside }: Pick<Services, 'outside'>, command: string, cwd: string): LostPath[] {
   const { home, env } = outside;
   const facts = { platform: process.platform, cwd, home, env };
   const steps = shellDialect(process.platform) === 'sh' ? attempt(() => fileSteps(command, facts)) : undefined;
@@ -18,15 +29,21 @@ export function pathsLost({ outside }: Pick<Services, 'outside'>, command: strin
         verb === 'delete' ? { path: from, isRemoved: true } : to && !keeps ? { path: to, isRemoved: false } : [],
       )
     : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
-  // What goes into a folder leaves the rest of it alone.
-  const isInto = (path: string) => attempt(() => statSync(path).isDirectory()) === true;
-  return [...new Set(lost.flatMap(({ path, isRemoved }) => (isRemoved || !isInto(path) ? path : [])))];
+  return [...new Map(lost.map((one) => [one.path, one])).values()];
 }
 
-/** Of these, what the agent has not read or left as it is now: a question names it, and the yes is for no other. */
+export async function statesLost(paths: readonly LostPath[], signal?: AbortSignal): Promise<Loss[]> {
+  const lost: Loss[] = [];
+  for (const one of paths) {
+    // What goes into a folder leaves the rest of it alone.
+    const isInto = !one.isRemoved && attempt(() => statSync(one.path).isDirectory()) === true;
+    if (!isInto) lost.push({ ...one, state: lostAt(one.path, await stateAt(one.path, signal)) });
+  }
+  return lost;
+}
+
+/** What of it the agent has not read or left as it is now: the person's yes is for no other. */
 export async function filesLost(context: ToolContext, command: string, cwd: string): Promise<string[]> {
-  const lost = pathsLost(context.services, command, cwd).filter((path) => !isKnown(context, path));
-  const states: string[] = [];
-  for (const path of lost) states.push(lostAt(path, await stateAt(path, context.signal)));
-  return states;
+  const news = pathsLost(context.services, command, cwd).filter(({ path }) => !isKnown(context, path));
+  return (await statesLost(news, context.signal)).map(({ state }) => state);
 }

@@ -134,7 +134,7 @@ export const shellTool = defineTool({
     const outputNow = () =>
       job.output.text((text) => maskText(services, secrets.mask(text))).trimEnd() || '(no output)';
     const ending = resultOf(job, timeoutSeconds, outputNow, context).then((result) => {
-      for (const path of written) noteLeft(context, path);
+      for (const { path } of written) noteLeft(context, path);
       return withLine(result, masksNote(command));
     });
     const spokenTo = personWaits(context).then(() => 'A person has written meanwhile, and I read it now');
