@@ -196,7 +196,7 @@ test('a meeting is made with a link, answered and cancelled', async () => {
 });
 
 test('of agents that want the same free hour at once one gets it, and the others hear what is there', async () => {
-  const { services, google, entries } = await connected();
+  const { services, entries } = await connected();
   services.settings.update({ security: { mode: 'trust' } });
   const book = (name: string, start: string, id?: CalendarEntry) => {
     const agent = services.agents.create({ name, createdBy: 'human' });
@@ -207,7 +207,7 @@ test('of agents that want the same free hour at once one gets it, and the others
   expect(answers.filter(({ isError }) => !isError)).toHaveLength(1);
   for (const { isError, text } of answers)
     if (isError) expect(text).toContain('busy then: Wed 4 Mar 2026, 10:00–11:00');
-  expect(google.requests.filter(({ line }) => line.startsWith('POST'))).toHaveLength(1);
+  expect(entries()).toHaveLength(1);
 
   await book('Eve', '2026-03-05 10:00');
   const moved = await book('Fay', '2026-03-04 10:30', entries()[1]);

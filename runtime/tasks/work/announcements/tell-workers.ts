@@ -34,7 +34,8 @@ export function tellWorkers(services: Services, before: Task, after: Task, by: s
 function knows(services: Services, { agentId, runId }: { agentId: string; runId: string }, task: Task): boolean {
   const reader = new TurnReader(services, agentId, runId);
   const work = services.tasks.repo.get(services.runs.get(runId)?.taskId ?? '');
-  const isOfWork = work !== undefined && (work.id === task.id || work.parentId === task.id || task.parentId === work.id);
+  const isOfWork =
+    work !== undefined && (work.id === task.id || work.parentId === task.id || task.parentId === work.id);
   const isHolders = agentOwnerOf(task) === agentId;
   if (!isHolders && (!isOfWork || isPrivateWork(services, task))) return false;
   return (isOfWork || reader.isOwner) && reader.seesTask(task);
