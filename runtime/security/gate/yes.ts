@@ -33,6 +33,8 @@ export interface NamedFacts extends AgreedFacts {
    * id of the letter that it answers.
    */
   reply?: { to: string; only?: string; text: string; letter?: string };
+  /** How far the thread had come to which a letter goes. Its mailbox says so, and sends nothing if another was added since. */
+  thread?: string;
   /** The ids of the stored secrets that it uses. */
   secrets?: readonly string[];
 }
