@@ -42,6 +42,8 @@ export interface TaskResult {
   followUps?: { label: string; taskId?: string; scheduleId?: string }[];
   /** The answer that closed an ask: any JSON value. */
   answer?: unknown;
+  /** The line that says it in the chat: the one that it made there, or the person's own words. */
+  said?: string;
   /** The turn that finished it. */
   runId?: string;
   /** No finish lines and no notices to the givers. */

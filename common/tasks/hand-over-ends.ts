@@ -1,7 +1,8 @@
 import type { NoticeKind } from '../notices.ts';
 
 /** Every way in which work that somebody gave can end for them, and for whoever had it. */
-export type HandOverEnd = 'done' | 'doneBefore' | 'dropped' | 'declined' | 'holderGone' | 'takenBack' | 'givenOn';
+export type HandOverEnd =
+  'done' | 'reopened' | 'doneBefore' | 'dropped' | 'declined' | 'holderGone' | 'takenBack' | 'givenOn';
 
 /** Those in which somebody other than the holder has to see to the work again. */
 export type ReturnEnd = 'declined' | 'holderGone';
@@ -18,6 +19,8 @@ interface Ending {
 /** What a person is told of each end, together with its reason. An agent is woken with the same news. */
 export const handOverEnds: Readonly<Record<HandOverEnd, Ending>> = {
   done: { tells: 'giver', notice: 'done', listed: true, title: (task) => `Done: ${task}` },
+  // Whoever ended it, or somebody else, took that back.
+  reopened: { tells: 'giver', notice: 'done', title: (task, by) => `${by} opened again: ${task}` },
   // By whoever had it, on a PC that was yet to hear that it had changed hands.
   doneBefore: { tells: 'holder', notice: 'todo', title: (task, by) => `${by} has done already: ${task}` },
   dropped: { tells: 'giver', notice: 'done', title: (task) => `Dropped: ${task}` },

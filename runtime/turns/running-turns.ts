@@ -213,6 +213,13 @@ export class RunningTurns {
     return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
   }
 
+  /** The turn, or the one that split it off, has the line before it or in what it remembers. */
+  hasLine(runId: string, line: Message): boolean {
+    const turn = this.runner.find((live) => live.runId === runId);
+    const origin = turn?.work.split?.parentRunId;
+    return turn?.steering.hasLine(line) === true || (origin !== undefined && this.hasLine(origin, line));
+  }
+
   /** A running turn has said this line, which answers what it had `read` there. */
   noteReply({ runId, conversationId }: Message, read?: ReadSoFar): void {
     const turn = runId && this.runner.find((live) => live.runId === runId);

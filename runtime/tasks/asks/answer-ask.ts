@@ -19,7 +19,7 @@ import type { Services } from '../../services.ts';
 import { type AnswerPhotos, answerEvidence, answerFiles, namingPhotos } from './answer-files.ts';
 import { type BlockRef, blockKeyOf, blockTodo } from './block-todo.ts';
 import { declineTodo } from './decline-todo.ts';
-import { type AnsweredAsk, answerPosted, askerOf, postAnswer } from './post-answer.ts';
+import { type AnsweredAsk, answerLineId, answerPosted, askerOf, postAnswer } from './post-answer.ts';
 import { countRepeat, isRepeating } from './repeating-todo.ts';
 import { hasThisAnswer } from './standing-answer.ts';
 
@@ -138,22 +138,21 @@ function takeAnswer(
   const text = ask.byApp ? appAnswerText(answer, nameOf) : answerText(widget, answer, nameOf);
   const summary = summaryLine(text);
 
+  const question = widget ? askTitle(widget) : task?.title;
   const count = repeats ? countRepeat(services, task, ask.by) : undefined;
+  const receiptKey = count ? `${blockKey}@${count}` : blockKey;
+  const posted = { ...ask, text, summary, question, receiptKey, files, wake: !count || count === 1 };
   if (task && !repeats) {
-    services.tasks.finish(
-      task.id,
-      { status: 'done', summary, evidence: answerEvidence(summary, files, answer), answer },
-      ask.by,
-    );
+    const evidence = answerEvidence(summary, files, answer);
+    const said = answerLineId(posted);
+    services.tasks.finish(task.id, { status: 'done', summary, evidence, answer, said }, ask.by);
   }
   if (!task && widget && message && blockIndex !== undefined) {
     // An ask that is no to-do has nothing else that remembers its answer.
     const receipt = { answered: true, summary };
     services.kv.set(blockStateNamespace, `${message.id}:${blockIndex}`, receipt, services.clock.now());
   }
-  const question = widget ? askTitle(widget) : task?.title;
-  const receiptKey = count ? `${blockKey}@${count}` : blockKey;
-  postAnswer(services, { ...ask, text, summary, question, receiptKey, files, wake: !count || count === 1 });
+  postAnswer(services, posted);
   const kept = attachmentFileIds(attachments);
   services.db.afterCommit(() => releaseBlockFiles(services, widget, kept));
 }

@@ -81,15 +81,17 @@ test("a line's ask and mini-app join the open quest of its task", async () => {
   expect(services.tasks.todos().map(({ parentId }) => parentId)).toEqual([quest.id, quest.id]);
 });
 
-test('an answer given after the first was taken back reaches the chat too', async () => {
+test('an answer stands in the chat until it is taken back, and so does the next one', async () => {
   const { services, ask, answers } = await askingCompany();
   const block = { messageId: ask([colour]).id, blockIndex: 0, by: humanId };
-  for (const answer of ['b', 'r', { declined: true }]) {
+  const stood = ['b', 'r', { declined: true }].map((answer) => {
     const todo = services.tasks.answer({ ...block, answer })!;
+    const now = answers();
     services.clock.advance(1);
     services.tasks.undo(todo.id, humanId);
-  }
-  expect(answers()).toEqual(['Blue', 'Red', "I can't do this."]);
+    return now;
+  });
+  expect([stood, answers()]).toEqual([[['Blue'], ['Red'], ["I can't do this."]], []]);
 });
 
 test.each(['b', { declined: true }])(
@@ -120,7 +122,7 @@ test('a repeating timer counts each answer once, moves on, and wakes its agent o
   expect(services.tasks.undo(id, humanId)).toMatchObject({ status: 'open', at: at + 2 * dayMs });
   services.tasks.answer({ taskId: id, answer: {}, by: humanId, clientId: 'd' });
   expect(services.tasks.get(id)).toMatchObject({ at: at + 3 * dayMs });
-  expect(answers()).toHaveLength(4);
+  expect(answers()).toHaveLength(3);
 
   expect(services.tasks.stopRepeating(id, humanId)).toMatchObject({
     status: 'done',
@@ -235,8 +237,12 @@ test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at
   const { services } = await askingCompany();
   services.settings.update({ profile: { timezone: 'UTC' } });
   const { id } = services.tasks.create({ title: 'Stretch', createdBy: humanId });
-  expect(services.tasks.changeWidget(id, 'timer', 'daily').at).toBe(Date.UTC(2026, 2, 3, 8));
-  expect(() => services.tasks.changeWidget(id, 'confirm', 'daily')).toThrow('Only a timer repeats.');
+  expect(services.tasks.changeWidget(id, { type: 'timer', repeat: 'daily', by: humanId }).at).toBe(
+    Date.UTC(2026, 2, 3, 8),
+  );
+  expect(() => services.tasks.changeWidget(id, { type: 'confirm', repeat: 'daily', by: humanId })).toThrow(
+    'Only a timer repeats.',
+  );
 
   const now = services.clock.now();
   for (const ahead of [minuteMs - 1, 30 * dayMs + 1, Number.NaN])

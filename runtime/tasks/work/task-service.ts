@@ -189,8 +189,8 @@ export class TaskService {
     return answerAsk(this.services, input);
   }
 
-  changeWidget(taskId: string, type: string, repeat?: RepeatPreset): TaskView {
-    return changeWidget(this.services, taskId, type, repeat);
+  changeWidget(taskId: string, change: { type: string; repeat?: RepeatPreset; by: string }): TaskView {
+    return changeWidget(this.services, taskId, change);
   }
 
   snooze(todo: TodoRef, at: number, now?: number): TaskView {

@@ -110,6 +110,10 @@ export class Steering {
     return Math.max(handed, this.readThrough(chatId));
   }
 
+  hasLine({ id, conversationId, seq }: Message): boolean {
+    return this.handedThrough(conversationId) >= seq || this.remembered.has(id);
+  }
+
   /** The model has answered what it had read by now. */
   noteAnswered(): void {
     const { reading } = this;
@@ -210,7 +214,10 @@ export class Steering {
     const handing = (taken: () => void) => {
       news.taken = taken;
     };
-    if (await this.send(text, { arrived, handing })) this.turn.note({ told: true });
+    const sent = this.send(text, { arrived, handing });
+    // A long command goes on by itself.
+    this.#endWaits();
+    if (await sent) this.turn.note({ told: true });
   }
 
   /** What the model has to read in place of the step that it asks for; empty when it knows all. */
@@ -255,13 +262,17 @@ export class Steering {
       if (!arrived || !finished) guarded(this.services.log, 'missed note not handed back', retry);
   }
 
-  /** Settles when a person's line has come in that the model reads after its step. */
+  /** Settles when a person's line or a change has come in that the model reads after its step. */
   nextWords(): Promise<void> {
     return new Promise((resolve) => this.#onWords.push(resolve));
   }
 
   #hearPerson(): void {
     this.personSpoke = true;
+    this.#endWaits();
+  }
+
+  #endWaits(): void {
     for (const tell of this.#onWords.splice(0)) tell();
   }
 

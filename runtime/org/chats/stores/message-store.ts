@@ -83,6 +83,13 @@ export class MessageStore {
     return this.#lines(sql, [ask.conversationId, ask.seq, beforeSeq, ask.id, orNull(blockKey)])[0];
   }
 
+  /** The line that the last answer to a to-do made in one of these chats. */
+  lastAnswerOf(taskId: string, chatIds: readonly string[]): Message | undefined {
+    const sql = `SELECT * FROM messages WHERE conversation_id IN (SELECT value FROM json_each(?)) AND kind = 'answer'
+      AND task_id = ? ORDER BY created_at DESC LIMIT 1`;
+    return this.#lines(sql, [toJson(chatIds), taskId])[0];
+  }
+
   insert(line: Message): void {
     this.addToIndex(insertRow(this.db, 'messages', { ...lineForm.store(line), seq: line.seq }), line);
   }

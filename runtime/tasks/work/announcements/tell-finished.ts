@@ -1,6 +1,6 @@
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, wasAnswered } from '../../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
@@ -24,7 +24,7 @@ export function tellFinished(services: Services, task: Task, by: string): void {
   const done = task.status === 'done';
   const droppedTodo = !done && task.assigneeKind === 'human';
   // The answer to an ask has a line and a wake of its own.
-  const answered = task.assigneeKind === 'human' && task.result?.answer !== undefined && (!!task.widget || !done);
+  const answered = wasAnswered(task);
   const withdrawn = droppedTodo && by === task.createdBy && isAgentId(by);
   let told = answered && isAgentId(task.createdBy) ? task.createdBy : undefined;
 

@@ -2,6 +2,7 @@ import { setFields } from '../../../../common/columns.ts';
 import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { recordFinalChange } from '../../../../common/tasks/changes.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, pausedWait, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -18,6 +19,7 @@ export function pauseTask(services: Services, before: Task, by: string): Task | 
   if (isClosedStatus(before.status) || isPaused(before)) return undefined;
   const task = services.tasks.mutate(before.id, (draft, now) => {
     setFields(draft, { status: 'waiting', waitingOn: pausedWait(by === systemId ? humanId : by, now) });
+    recordFinalChange(draft, by, now);
   });
   const owner = agentOwnerOf(task);
   if (owner) afterWrite(services, task, () => leaveWork(services, owner, task));
@@ -31,6 +33,7 @@ export function resumeTask(services: Services, before: Task, by: string): Task |
   const task = services.tasks.mutate(before.id, (draft, now) => {
     setFields(draft, { status: 'open', waitingOn: undefined });
     draft.ledger.movedAt = now;
+    recordFinalChange(draft, by, now);
   });
   services.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
   const owner = agentOwnerOf(task);
