@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { answerText, summaryLine } from '../../../../../common/blocks/answers/answer-text.ts';
+import { askWording } from '../../../../../common/blocks/answers/ask-wording.ts';
 import { hasSecretField } from '../../../../../common/blocks/ask-rules.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
 import { blockId } from '../../../../../common/blocks/block.ts';
@@ -81,8 +82,12 @@ export function mayAnswer({ kind }: AnswerTarget): boolean {
   return canCall(kind === 'task' ? 'tasks.finish' : 'blocks.answer');
 }
 
-export async function sendAnswer(target: AnswerTarget, answer: JsonObject): Promise<void> {
-  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todoOf(target, humanTodos.peek())) };
+/** `block` is the question as its line shows it; a to-do has it in its record. */
+export async function sendAnswer(target: AnswerTarget, answer: JsonObject, block?: AskBlock): Promise<void> {
+  const todo = todoOf(target, humanTodos.peek());
+  const asked = target.kind === 'task' ? todo?.widget : block;
+  const wording = asked && askWording(asked);
+  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todo), wording };
   if (target.kind === 'task') return putTask(await rpc.call('tasks.finish', { id: target.taskId, ...sent }));
   const { messageId, blockIndex } = target;
   try {

@@ -88,7 +88,7 @@ export function AskFrame({
 
   async function send(answer: JsonObject): Promise<true> {
     const to = await finalTarget();
-    await sendAnswer(to, answer);
+    await sendAnswer(to, answer, block);
     const words = answerSummary(block, answer);
     clearWidgetDrafts(latestDraftKey.current);
     setTyped(undefined);
