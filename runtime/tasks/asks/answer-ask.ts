@@ -1,4 +1,5 @@
 import { answerText, appAnswerText, summaryLine } from '../../../common/blocks/answers/answer-text.ts';
+import { askWording } from '../../../common/blocks/answers/ask-wording.ts';
 import { declineOf } from '../../../common/blocks/answers/decline.ts';
 import { appBlockHtml, uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
@@ -32,6 +33,8 @@ export interface AnswerInput extends Partial<BlockRef> {
   /** The count that the person saw on a repeating to-do. */
   doneCount?: number;
   decline?: boolean;
+  /** Of the question that was answered, by `askWording`. */
+  wording?: string;
   /** From `photosOfAnswer`, for an answer that may hand in files. */
   photos?: AnswerPhotos;
 }
@@ -55,6 +58,11 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
   const decline = declineOf(input, task);
   const stored = namingPhotos(input.answer ?? null, input.photos);
   if (hasThisAnswer(services, ask, widget, decline ?? stored)) return task && services.tasks.get(task.id);
+  if (widget && input.wording !== undefined && input.wording !== askWording(widget))
+    throw new OstrelError(
+      'conflict',
+      'The question was changed meanwhile, so the answer was not taken. Read it again.',
+    );
   const requestId = task && requestOfTodo(services.db, task.id);
   if (task && requestId)
     return answerRequestTodo(services, task, requestId, choiceOfAnswer(input.answer, decline !== undefined), input.by);

@@ -17,6 +17,8 @@ export interface SchedulerOptions extends LoopOptions {
   maxAgentSchedules: number;
 }
 
+const heldOpenMs = 5 * minuteMs;
+
 const defaults: SchedulerOptions = {
   graceMs: 2 * minuteMs,
   maxCatchUp: 50,
@@ -71,6 +73,11 @@ export class Scheduler extends SchedulerLoop {
     const shown = publishSchedule(this.services, this.store, schedule);
     this.arm();
     return shown;
+  }
+
+  /** While somebody changes it, it waits: for as long as their page says so now and then. */
+  holdOpen(id: string, isOpen: boolean): ShownSchedule {
+    return this.update(id, { payload: { openUntil: this.services.clock.now() + (isOpen ? heldOpenMs : 0) } });
   }
 
   /** To another agent. `left`: the archived ones that had it. */

@@ -25,7 +25,10 @@ async function ordering(engine: Partial<Engine> = {}) {
     services.tasks.update(task.id, { title: 'Order 4 chairs' }, humanId);
     await settled();
   };
-  return { ...played, task, turn, call, correct, ordered, read: () => handed.forEach((taken) => taken()) };
+  const read = () => {
+    for (const taken of handed) taken();
+  };
+  return { ...played, task, turn, call, correct, ordered, read };
 }
 
 const news = /What I work on has changed.*\n.*has changed "Order 10 chairs".*Title: "Order 4 chairs"/;

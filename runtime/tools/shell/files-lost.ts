@@ -1,0 +1,49 @@
+import { statSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
+import { lostAt } from '../../security/gate/yes.ts';
+import type { Services } from '../../services.ts';
+import { isKnown } from '../files/seen-files.ts';
+import { stateAt } from '../files/trees.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
+import { fileSteps } from './words/file-steps.ts';
+
+interface LostPath {
+  path: string;
+  /** Or it is written over. */
+  isRemoved: boolean;
+}
+
+export interface Loss extends LostPath {
+  /** As a question names it. */
+  state: string;
+}
+
+/** The files and folders that a command removes or writes over, as far as its text tells. */
+export function pathsLost({ outside }: Pick<Services, 'outside'>, command: string, cwd: string): LostPath[] {
+  const { home, env } = outside;
+  const facts = { platform: process.platform, cwd, home, env };
+  const steps = shellDialect(process.platform) === 'sh' ? attempt(() => fileSteps(command, facts)) : undefined;
+  const lost = steps
+    ? steps.flatMap(({ verb, from, to, keeps }) =>
+        verb === 'delete' ? { path: from, isRemoved: true } : to && !keeps ? { path: to, isRemoved: false } : [],
+      )
+    : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
+  return [...new Map(lost.map((one) => [one.path, one])).values()];
+}
+
+export async function statesLost(paths: readonly LostPath[], signal?: AbortSignal): Promise<Loss[]> {
+  const lost: Loss[] = [];
+  for (const one of paths) {
+    // What goes into a folder leaves the rest of it alone.
+    const isInto = !one.isRemoved && attempt(() => statSync(one.path).isDirectory()) === true;
+    if (!isInto) lost.push({ ...one, state: lostAt(one.path, await stateAt(one.path, signal)) });
+  }
+  return lost;
+}
+
+/** What of it the agent has not read or left as it is now: the person's yes is for no other. */
+export async function filesLost(context: ToolContext, command: string, cwd: string): Promise<string[]> {
+  const news = pathsLost(context.services, command, cwd).filter(({ path }) => !isKnown(context, path));
+  return (await statesLost(news, context.signal)).map(({ state }) => state);
+}
