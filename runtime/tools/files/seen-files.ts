@@ -35,7 +35,9 @@ export function noteLeft(context: ToolContext, path: string): void {
 
 /** Nothing goes there, or only what the agent has read or left. */
 export function isKnown(context: ToolContext, path: string): boolean {
-  return isEmpty(path) || seenState(context, path) === stateOfFile(path);
+  const state = stateOfFile(path);
+  // A folder has none: what is in it may be anybody's.
+  return isEmpty(path) || (state !== '' && seenState(context, path) === state);
 }
 
 /** Why the agent may not write over the file: it would replace what somebody has saved since it looked. */
