@@ -29,7 +29,8 @@ export function noteSeen(context: ToolContext, path: string): void {
 /** Its own step has written or removed it. */
 export function noteLeft(context: ToolContext, path: string): void {
   const [known, key] = [seenIn(context.services), keyOf(context, path)];
-  for (const one of known.keys()) if (one.startsWith(`${key}${sep}`) && !existsSync(path)) known.delete(one);
+  const isGone = !existsSync(path);
+  for (const one of known.keys()) if (isGone && one.startsWith(`${key}${sep}`)) known.delete(one);
   noteSeen(context, path);
 }
 
