@@ -10,7 +10,7 @@ import { fileSteps } from './words/file-steps.ts';
 
 interface LostPath {
   path: string;
-  /** Or it is written over. */
+  /** With all that is in it; else it is a file that is written over. */
   isRemoved: boolean;
 }
 
@@ -26,7 +26,12 @@ export function pathsLost({ outside }: Pick<Services, 'outside'>, command: strin
   const steps = shellDialect(process.platform) === 'sh' ? attempt(() => fileSteps(command, facts)) : undefined;
   const lost = steps
     ? steps.flatMap(({ verb, from, to, keeps }) =>
-        verb === 'delete' ? { path: from, isRemoved: true } : to && !keeps ? { path: to, isRemoved: false } : [],
+        // A folder's files go over those of the same names in the other one.
+        verb === 'delete'
+          ? { path: from, isRemoved: true }
+          : to && !keeps
+            ? { path: to, isRemoved: isFolder(from) }
+            : [],
       )
     : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
   return [...new Map(lost.map((one) => [one.path, one])).values()];
@@ -36,7 +41,7 @@ export async function statesLost(paths: readonly LostPath[], signal?: AbortSigna
   const lost: Loss[] = [];
   for (const one of paths) {
     // What goes into a folder leaves the rest of it alone.
-    const isInto = !one.isRemoved && attempt(() => statSync(one.path).isDirectory()) === true;
+    const isInto = !one.isRemoved && isFolder(one.path);
     if (!isInto) lost.push({ ...one, state: lostAt(one.path, await stateAt(one.path, signal)) });
   }
   return lost;
@@ -46,4 +51,8 @@ export async function statesLost(paths: readonly LostPath[], signal?: AbortSigna
 export async function filesLost(context: ToolContext, command: string, cwd: string): Promise<string[]> {
   const news = pathsLost(context.services, command, cwd).filter(({ path }) => !isKnown(context, path));
   return (await statesLost(news, context.signal)).map(({ state }) => state);
+}
+
+function isFolder(path: string): boolean {
+  return attempt(() => statSync(path).isDirectory()) === true;
 }
