@@ -21,6 +21,8 @@ export interface WaitingOn {
   /** The person put it off until `until`. */
   later?: boolean;
   followedUp?: boolean;
+  /** It was paused with all agent work. Once that goes on, the person is asked whether this does, too. */
+  byStop?: true;
   /** The turn with which its agent gave up: the person can have it tried again. */
   gaveUp?: string;
 }

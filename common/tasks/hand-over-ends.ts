@@ -2,7 +2,7 @@ import type { NoticeKind } from '../notices.ts';
 
 /** Every way in which work that somebody gave can end for them, and for whoever had it. */
 export type HandOverEnd =
-  'done' | 'reopened' | 'doneBefore' | 'dropped' | 'declined' | 'holderGone' | 'takenBack' | 'givenOn';
+  'done' | 'reopened' | 'doneBefore' | 'dropped' | 'declined' | 'holderGone' | 'takenBack' | 'calledOff' | 'givenOn';
 
 /** Those in which somebody other than the holder has to see to the work again. */
 export type ReturnEnd = 'declined' | 'holderGone';
@@ -27,5 +27,7 @@ export const handOverEnds: Readonly<Record<HandOverEnd, Ending>> = {
   declined: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} can't do: ${task}` },
   holderGone: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} has left: ${task}` },
   takenBack: { tells: 'holder', notice: 'done', title: (task, by) => `${by} took back: ${task}` },
+  // Dropped or deleted by somebody else, by itself or with its quest.
+  calledOff: { tells: 'holder', notice: 'todo', title: (task, by) => `No longer needed, says ${by}: ${task}` },
   givenOn: { tells: 'giver', notice: 'done', title: (task, by) => `${by} gave on: ${task}` },
 };

@@ -1,10 +1,13 @@
 import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { isRequest } from '../../../common/records/is-request.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { testWork } from '../../../tests/support/test-work.ts';
 import type { GateRequest } from '../../security/gate/gate-request.ts';
+import { twoOpenPcs } from '../../sync/kinds/tables/two-open-pcs.test-support.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';
 import { ingestBlockTodos } from '../chat-blocks/block-todos.ts';
@@ -139,3 +142,83 @@ test.each(['button', 'words'] as const)(
     }
   },
 );
+
+test('a task that was paused with all agent work says so, and goes on by one word', async () => {
+  const { services, tasks, next, attempts, ben } = await bookingCompany();
+  const { id } = tasks.create({ title: 'Count the stock', assigneeId: ben, createdBy: humanId });
+  await next();
+  await services.workStop.stop();
+  await services.workStop.resume();
+  await settled();
+  expect([tasks.require(id).waitingOn, attempts.length]).toMatchObject([{ on: 'paused', byStop: true }, 0]);
+  tasks.update(id, { status: 'open' }, humanId);
+  expect((await next()).text).toContain('Count the stock');
+});
+
+test('whoever has a to-do hears that somebody else has dropped, done or deleted it, also with its quest', async () => {
+  const { services, tasks, ann, ben, heard } = await testWork();
+  services.settings.update({ profile: { name: 'Dana', timezone: 'UTC' } });
+  services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all', assignAgents: true } });
+  const told = heard('person.notice');
+  const quest = tasks.create({ title: 'Roof', kind: 'quest', createdBy: humanId }).id;
+  const give = (title: string, more = {}) =>
+    tasks.create({ title, createdBy: humanId, assigneeKind: 'human', assigneeId: ann, ...more }).id;
+  const ends: [string, (id: string) => unknown, object?][] = [
+    [
+      'No longer needed, says Dana: Bring the ladder',
+      (id) => tasks.finish(id, { status: 'dropped', summary: 'Rain' }, humanId),
+    ],
+    ['Dana has done already: Bring the ladder', (id) => tasks.finish(id, { status: 'done', summary: 'Done' }, humanId)],
+    ['No longer needed, says Dana: Bring the ladder', (id) => tasks.remove(id, humanId)],
+    [
+      'No longer needed, says Dana: Bring the ladder',
+      () => tasks.finish(quest, { status: 'dropped', summary: 'Rain' }, humanId),
+      { parentId: quest },
+    ],
+  ];
+  for (const [title, end, more] of ends) {
+    const id = give('Bring the ladder', more);
+    told.length = 0;
+    end(id);
+    expect(told.map((notice) => [notice.personId, notice.title])).toEqual([[ann, title]]);
+  }
+  const silent = [give('Call', { createdBy: ben, widget: { type: 'confirm', instructions: 'Call' } }), give('Sing')];
+  told.length = 0;
+  tasks.finish(silent[0]!, { status: 'dropped', summary: 'Found out' }, ben);
+  tasks.finish(silent[1]!, { status: 'done', summary: 'Done' }, ann);
+  expect(told).toEqual([]);
+});
+
+test('what is taken back on one PC reaches the agent, the work and the permission on another', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  home.settings.update({ security: { mode: 'secure' } });
+  const [ben = '', ida = ''] = ['Ben', 'Ida'].map((name) => home.agents.create({ name, createdBy: humanId }).id);
+  const room = home.chats.create({ title: 'Launch', agentIds: [ben], createdBy: humanId }).id;
+  const ask = '```ui\n{"type":"approve","title":"Book the train?","todo":true}\n```';
+  const question = home.chats.send({ conversationId: room, authorId: ben, body: ask, deliver: false });
+  ingestBlockTodos(home, question);
+  const [todo] = home.tasks.todos();
+  const check = home.tasks.create({ title: 'Check the list', createdBy: humanId }).id;
+  const print = home.tasks.create({ title: 'Print', createdBy: humanId, assigneeId: ida, dependsOn: [check] }).id;
+  home.tasks.answer({ taskId: todo!.id, answer: { approved: true }, by: humanId });
+  home.tasks.finish(check, { status: 'done', summary: 'Checked' }, humanId);
+  void home.security.gate({ agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' });
+  const request = home.tasks.todos().find(isRequest)!.id;
+  home.tasks.answer({ taskId: request, answer: { choice: 'setting' }, by: humanId });
+  await meet();
+
+  const turns = [
+    { agentId: ben, runId: 'run_1', conversationId: room, startedAt: 1 },
+    { agentId: ida, runId: 'run_2', taskId: print, startedAt: 1 },
+  ];
+  vi.spyOn(home.turns, 'activity').mockReturnValue(turns);
+  vi.spyOn(home.turns, 'hasLine').mockReturnValue(true);
+  const [told, changed] = [vi.spyOn(home.turns, 'tellFirst'), vi.spyOn(home.turns, 'lineChanged')];
+  const cut = vi.spyOn(home.turns, 'cancelRun').mockResolvedValue(true);
+  for (const id of [todo!.id, check, request]) laptop.tasks.undo(id, humanId);
+  await meet();
+  // The deletion of the answer and the task that is open again come in any order.
+  expect([...told.mock.calls, ...changed.mock.calls]).not.toEqual([]);
+  expect(cut).toHaveBeenCalledWith('run_2', expect.any(String));
+  expect([home.security.current().commands, home.tasks.require(print).status]).toEqual(['ask', 'waiting']);
+});

@@ -56,7 +56,8 @@ export function tellAsker(services: Services, { before, by }: AnswerBack): void 
   const isUnheard = isThere
     ? line.kind === 'answer' && unreadTest(services, agentId, line.conversationId)(line)
     : wakes.cancelKey(agentId, answerKey(before));
-  if (!isUnheard) wake();
+  // A to-do that repeats comes again anyway.
+  if (!isUnheard && isClosedStatus(before.status)) wake();
 }
 
 /** The line that the answer made goes with it. What a person wrote into the chat by themselves stays. */

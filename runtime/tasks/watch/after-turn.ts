@@ -26,7 +26,7 @@ export function afterTaskTurn(services: Services, { agentId, taskId, runId, outc
   if (!task || isClosedStatus(task.status) || isPaused(task) || agentOwnerOf(task) !== agentId) return;
   if (wasCut && waitsOnTasks(task)) return;
   if (stopped) {
-    tasks.pause(taskId, humanId);
+    tasks.pause(taskId, humanId, services.workStop.stopped ? { byStop: true } : {});
     return;
   }
   if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => setFields(ledger, { movedAt: now })));

@@ -33,7 +33,7 @@ import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
 import { watchRefusedSteps } from './start-address-question.ts';
 import { strandedNotice } from './stranded-notice.ts';
-import { workStopNotice } from './work-stop-notice.ts';
+import { heldTasksNotice, workStopNotice } from './work-stop-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
@@ -44,6 +44,7 @@ export function startSetupNotices(): () => void {
   followQuestions();
   return together(
     addNoticeProvider(workStopNotice),
+    addNoticeProvider(heldTasksNotice),
     watchComputerActivity(),
     addNoticeProvider(computerUseNotice),
     addNoticeProvider(strandedNotice),

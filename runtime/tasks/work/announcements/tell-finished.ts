@@ -17,6 +17,7 @@ import { questClosedPrefix, quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import { resultText } from './result-text.ts';
 import { tellGiver } from './tell-giver.ts';
+import { tellHolder } from './tell-holder.ts';
 import { reopenWaitingQuest, tellQuestOwner } from './tell-quest-owner.ts';
 
 /** Everything that follows from the end of a task. */
@@ -42,6 +43,7 @@ export function tellFinished(services: Services, task: Task, by: string): void {
       else told = tellQuestOwner(services, task, by);
     },
     () => tellGiver(services, task, by, told),
+    () => tellHolder(services, task, by),
     () => releaseDependents(services, task, done ? 'done' : 'dropped', answered ? task.createdBy : undefined),
     () =>
       guarded(services.log, 'a handed-over checklist item was not updated', () => followItemTask(services, task), {

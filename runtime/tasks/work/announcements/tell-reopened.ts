@@ -31,7 +31,7 @@ export function tellAgentsReopened(services: Services, reopened: Reopened): void
   const end = before.status === 'done' ? 'done' : 'dropped';
   const note = `${titleAndId(task, 120)} is not ${end} after all: ${memberDisplayName(services, by)} has opened it again. What I began because it was ${end} waits until it is.`;
   const told = toldOf([...giversOf(task), (quest && agentOwnerOf(quest)) ?? []].flat(), reopened);
-  for (const agentId of told.filter((id) => !isHumanId(id) && !pcs.agentElsewhere(id))) {
+  for (const agentId of told.filter((id) => !isHumanId(id) && id !== assigneeOf(task) && !pcs.agentElsewhere(id))) {
     const about = quest && agentOwnerOf(quest) === agentId ? quest : task;
     const news: WorkWake = { reason: 'child', taskId: about.id, note, wokenBy: wordsOfTasks(task) };
     // It may have ended for good before the turn had read this.
@@ -46,11 +46,11 @@ export function tellAgentsReopened(services: Services, reopened: Reopened): void
 
 export function tellPeopleReopened(services: Services, reopened: Reopened): void {
   const { task, by } = reopened;
-  for (const id of toldOf(giversOf(task), reopened).filter(isHumanId))
+  for (const id of toldOf([...giversOf(task), assigneeOf(task)], reopened).filter(isHumanId))
     notifyOfEnd(services, id, task, 'reopened', memberDisplayName(services, by));
 }
 
-function toldOf(ids: readonly string[], { task, before, endedBy, by }: Reopened): string[] {
-  const others = [endedBy, by, assigneeOf(task), systemId, wasAnswered(before) ? before.createdBy : endedBy];
+function toldOf(ids: readonly string[], { before, endedBy, by }: Reopened): string[] {
+  const others = [endedBy, by, systemId, wasAnswered(before) ? before.createdBy : endedBy];
   return before.result?.quiet ? [] : [...new Set(ids)].filter((id) => id && !others.includes(id));
 }
