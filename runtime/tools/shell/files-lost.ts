@@ -1,4 +1,5 @@
-import { statSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { lostAt } from '../../security/gate/yes.ts';
 import type { Services } from '../../services.ts';
@@ -6,7 +7,7 @@ import { isKnown } from '../files/seen-files.ts';
 import { stateAt } from '../files/trees.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
-import { fileSteps } from './words/file-steps.ts';
+import { type FileStep, fileSteps } from './words/file-steps.ts';
 
 interface LostPath {
   path: string;
@@ -24,17 +25,17 @@ export function pathsLost({ outside }: Pick<Services, 'outside'>, command: strin
   const { home, env } = outside;
   const facts = { platform: process.platform, cwd, home, env };
   const steps = shellDialect(process.platform) === 'sh' ? attempt(() => fileSteps(command, facts)) : undefined;
-  const lost = steps
-    ? steps.flatMap(({ verb, from, to, keeps }) =>
-        // A folder's files go over those of the same names in the other one.
-        verb === 'delete'
-          ? { path: from, isRemoved: true }
-          : to && !keeps
-            ? { path: to, isRemoved: isFolder(from) }
-            : [],
-      )
-    : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
+  const lost = steps ? steps.flatMap(lostBy) : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
   return [...new Map(lost.map((one) => [one.path, one])).values()];
+}
+
+function lostBy({ verb, from, to, keeps }: FileStep): LostPath[] {
+  if (verb === 'delete') return [{ path: from, isRemoved: true }];
+  if (!to || keeps) return [];
+  if (!isFolder(from)) return [{ path: to, isRemoved: false }];
+  // Its files go over those of the same names in the other folder, which `cp -r new/. old` names itself.
+  const names = attempt(() => readdirSync(from)) ?? [];
+  return [to, ...names.map((name) => join(dirname(to), name))].map((path) => ({ path, isRemoved: true }));
 }
 
 export async function statesLost(paths: readonly LostPath[], signal?: AbortSignal): Promise<Loss[]> {
