@@ -32,7 +32,10 @@ test('the person’s pause holds against the agent and a new rule; an ended sche
 });
 
 test('a planned message waits while somebody changes it, and goes out once', async () => {
-  const { call, post, clock, timers, posted } = await setUp();
+  const { call, agent, post, clock, timers, posted } = await setUp();
+  const mine = post(hourly, { ownerId: 'human' });
+  await expect(call('update', { id: mine.id, open: true }, agent)).rejects.toThrow('Only the author');
+  await call('delete', { id: mine.id });
   const planned = async (more: object = {}) => {
     const { id, runs } = post({ at: clock.now() + hourMs, catchUp: 'skip', ...more });
     await timers.pass(hourMs - minuteMs);

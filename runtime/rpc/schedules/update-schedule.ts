@@ -15,7 +15,13 @@ type UpdateParams = ParamsOf<'schedules.update'>;
 export const updateSchedule: Handler<'schedules.update'> = (params, context) => {
   const { services, scope } = context;
   const schedule = services.scheduler.require(params.id);
-  if (params.open !== undefined) return services.scheduler.holdOpen(schedule.id, params.open);
+  // An agent acts as itself here as in its tools, or it could lift the person's pause.
+  const agentId = callingAgentId(scope);
+  const by = agentId ?? personOfCall(context);
+  if (params.open !== undefined) {
+    refuseOthersWords(schedule, { payload: {} }, by);
+    return services.scheduler.holdOpen(schedule.id, params.open);
+  }
   if (params.spec && isOnceSpec(schedule.spec) && schedule.runs > (params.runs ?? schedule.runs))
     throw new OstrelError('conflict', 'It went out meanwhile, so nothing was changed.');
   const patch: SchedulePatch = {
@@ -26,9 +32,7 @@ export const updateSchedule: Handler<'schedules.update'> = (params, context) => 
   };
   patch.title = params.title ?? patch.title;
 
-  // An agent acts as itself here as in its tools, or it could lift the person's pause.
-  const agentId = callingAgentId(scope);
-  refuseOthersWords(schedule, patch, agentId ?? personOfCall(context));
+  refuseOthersWords(schedule, patch, by);
   return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
 };
 

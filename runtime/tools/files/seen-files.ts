@@ -29,13 +29,16 @@ export function noteSeen(context: ToolContext, path: string): void {
 /** Its own step has written or removed it. */
 export function noteLeft(context: ToolContext, path: string): void {
   const [known, key] = [seenIn(context.services), keyOf(context, path)];
-  for (const one of known.keys()) if (one.startsWith(`${key}${sep}`) && !existsSync(path)) known.delete(one);
+  const isGone = !existsSync(path);
+  for (const one of known.keys()) if (isGone && one.startsWith(`${key}${sep}`)) known.delete(one);
   noteSeen(context, path);
 }
 
 /** Nothing goes there, or only what the agent has read or left. */
 export function isKnown(context: ToolContext, path: string): boolean {
-  return isEmpty(path) || seenState(context, path) === stateOfFile(path);
+  const state = stateOfFile(path);
+  // A folder has none: what is in it may be anybody's.
+  return isEmpty(path) || (state !== '' && seenState(context, path) === state);
 }
 
 /** Why the agent may not write over the file: it would replace what somebody has saved since it looked. */

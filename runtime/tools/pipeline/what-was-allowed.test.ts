@@ -124,6 +124,7 @@ const steps: Record<string, Step> = {
   'a folder that a command deletes': lossOf('rm -r shown'),
   'a file that a command replaces': lossOf('mv other/plan.txt shown/plan.txt'),
   'what a command moves there': lossOf('mv other/plan.txt shown/thesis.txt'),
+  'what a copied folder brings': lossOf('cp -r other/. shown'),
   'what a script writes over': lossOf('node -p 7 | tr 7 8 > shown/thesis.txt'),
   'a script that is run': runOf('cd . && bash -e build.sh now'),
   'a script that a shell runs in a shell': runOf("bash -lc 'cd . && bash build.sh'"),

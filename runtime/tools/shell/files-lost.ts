@@ -1,4 +1,5 @@
-import { statSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { lostAt } from '../../security/gate/yes.ts';
 import type { Services } from '../../services.ts';
@@ -6,11 +7,11 @@ import { isKnown } from '../files/seen-files.ts';
 import { stateAt } from '../files/trees.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
-import { fileSteps } from './words/file-steps.ts';
+import { type FileStep, fileSteps } from './words/file-steps.ts';
 
 interface LostPath {
   path: string;
-  /** Or it is written over. */
+  /** With all that is in it; else it is a file that is written over. */
   isRemoved: boolean;
 }
 
@@ -24,19 +25,24 @@ export function pathsLost({ outside }: Pick<Services, 'outside'>, command: strin
   const { home, env } = outside;
   const facts = { platform: process.platform, cwd, home, env };
   const steps = shellDialect(process.platform) === 'sh' ? attempt(() => fileSteps(command, facts)) : undefined;
-  const lost = steps
-    ? steps.flatMap(({ verb, from, to, keeps }) =>
-        verb === 'delete' ? { path: from, isRemoved: true } : to && !keeps ? { path: to, isRemoved: false } : [],
-      )
-    : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
+  const lost = steps ? steps.flatMap(lostBy) : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
   return [...new Map(lost.map((one) => [one.path, one])).values()];
+}
+
+function lostBy({ verb, from, to, keeps }: FileStep): LostPath[] {
+  if (verb === 'delete') return [{ path: from, isRemoved: true }];
+  if (!to || keeps) return [];
+  if (!isFolder(from)) return [{ path: to, isRemoved: false }];
+  // Its files go over those of the same names in the other folder, which `cp -r new/. old` names itself.
+  const names = attempt(() => readdirSync(from)) ?? [];
+  return [to, ...names.map((name) => join(dirname(to), name))].map((path) => ({ path, isRemoved: true }));
 }
 
 export async function statesLost(paths: readonly LostPath[], signal?: AbortSignal): Promise<Loss[]> {
   const lost: Loss[] = [];
   for (const one of paths) {
     // What goes into a folder leaves the rest of it alone.
-    const isInto = !one.isRemoved && attempt(() => statSync(one.path).isDirectory()) === true;
+    const isInto = !one.isRemoved && isFolder(one.path);
     if (!isInto) lost.push({ ...one, state: lostAt(one.path, await stateAt(one.path, signal)) });
   }
   return lost;
@@ -46,4 +52,8 @@ export async function statesLost(paths: readonly LostPath[], signal?: AbortSigna
 export async function filesLost(context: ToolContext, command: string, cwd: string): Promise<string[]> {
   const news = pathsLost(context.services, command, cwd).filter(({ path }) => !isKnown(context, path));
   return (await statesLost(news, context.signal)).map(({ state }) => state);
+}
+
+function isFolder(path: string): boolean {
+  return attempt(() => statSync(path).isDirectory()) === true;
 }

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
@@ -19,7 +19,7 @@ import { scratchNames } from '../../storage/scratch-names.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { defineTool } from '../define-tool.ts';
 import { existingPath, pathField } from '../files/existing-path.ts';
-import { noteLeft } from '../files/seen-files.ts';
+import { noteLeft, stateOfFile } from '../files/seen-files.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { maskedStepRefusal, masksNote } from '../pipeline/masks-in-step.ts';
@@ -129,12 +129,14 @@ export const shellTool = defineTool({
     if (context.yes.named?.lost) context.yes.require({ lost: await filesLost(context, command, cwd) });
     signal.throwIfAborted();
 
-    const written = pathsLost(services, command, cwd);
+    const stateOf = (path: string) => stateOfFile(path) || existsSync(path);
+    const before = new Map(pathsLost(services, command, cwd).map(({ path }) => [path, stateOf(path)]));
     const job = new ShellJob(services, command, { cwd, env });
     const outputNow = () =>
       job.output.text((text) => maskText(services, secrets.mask(text))).trimEnd() || '(no output)';
     const ending = resultOf(job, timeoutSeconds, outputNow, context).then((result) => {
-      for (const { path } of written) noteLeft(context, path);
+      // What a failed one has left alone, the agent knows no better than before.
+      for (const [path, state] of before) if (stateOf(path) !== state) noteLeft(context, path);
       return withLine(result, masksNote(command));
     });
     const spokenTo = personWaits(context).then(() => 'A person has written meanwhile, and I read it now');

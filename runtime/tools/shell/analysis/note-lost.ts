@@ -33,7 +33,7 @@ export function noteLost(
   else if (writers.test(program)) for (const { text } of named) note(text);
   else if (movers.test(program) && named.length > 1) {
     const target = named.pop()?.text;
-    note(target);
+    note(target, program === 'rsync');
     const { join } = pathsOf(state.facts.platform);
     for (const { text = '' } of named) note(target && join(target, basename(text)));
   }
