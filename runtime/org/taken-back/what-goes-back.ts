@@ -16,8 +16,8 @@ export interface TakenBack {
   answer: AnswerBack;
   /** What an answer under "Needs you" has opened to agents for good. */
   permission: { todoId: string };
-  /** A task, from whoever had it. */
-  work: { before: Task; after: Task };
+  /** A task, from whoever had it. Without `after`, it is gone. */
+  work: { before: Task; after?: Task };
   /** To work with agents, from a colleague. */
   right: { personId: string };
 }
@@ -28,6 +28,8 @@ const own = [
   'woken',
   /** Steps, sign-ins and programs that go on here by its leave. */
   'letIn',
+  /** Whoever sees other records because of it. Two PCs may each have taken back a part of that. */
+  'shown',
 ] as const;
 
 /** The PCs have these in common: the one where it was taken back sees to them, and no other. */
@@ -36,8 +38,6 @@ const shared = [
   'released',
   /** People who have heard or read of it. */
   'told',
-  /** Whoever sees other records because of it. */
-  'shown',
 ] as const;
 
 type Reached = (typeof own)[number] | (typeof shared)[number];

@@ -53,11 +53,15 @@ export function syncTaskRoomMembers(
   if (add.length > 0 || newLead) services.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
 }
 
-/** A person no longer has the task. They stay only where they have another part in its quest, or were added by hand. */
-export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after: Task }): void {
+/**
+ * A person no longer has the task, or not in this quest. They stay only where they have another part in that, or were added by
+ * hand.
+ */
+export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after?: Task }): void {
   const { chats, tasks } = services;
-  const [holder, roomId] = [assigneeOf(before), rootTaskId(after)];
-  if (!isPersonId(holder) || holder === assigneeOf(after)) return;
+  const [holder, roomId] = [assigneeOf(before), rootTaskId(before)];
+  const isStill = after && holder === assigneeOf(after) && roomId === rootTaskId(after);
+  if (!isPersonId(holder) || isStill) return;
   const member = chats.conversationStore.member(roomId, holder);
   if (!member || member.leftAt !== undefined || companyPcOf(services, roomId)) return;
   const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();
