@@ -11,6 +11,7 @@ import { emitArrived } from '../../../storage/arrived.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { workReasons } from '../../../tasks/wakes/wake.ts';
+import { afterWrite } from '../../../tasks/work/after-write.ts';
 import { tellWorkers } from '../../../tasks/work/announcements/tell-workers.ts';
 import { lastWorkerOf, leaveWork, takeUpComments } from '../../../tasks/work/giving/leave-work.ts';
 import { hasToWaitAgain } from '../../../tasks/work/structure/release-dependents.ts';
@@ -49,10 +50,14 @@ export function taskRules(services: Services): TableRules {
       db.beforeCommit(() => repo.index(taskFromRow({ ...state, id })));
       const after = repo.get(id);
       if (!stored || !after) return;
-      endTaskWork(services, stored, after);
-      followUndoElsewhere(services, stored, after);
-      // Whoever changed its words there could not tell the turns here.
-      tellWorkers(services, stored, after, after.ledger.changes?.at(-1)?.by ?? humanId);
+      afterWrite(
+        services,
+        after,
+        () => endTaskWork(services, stored, after),
+        () => followUndoElsewhere(services, stored, after),
+        // Whoever changed its words there could not tell the turns here.
+        () => tellWorkers(services, stored, after, after.ledger.changes?.at(-1)?.by ?? humanId),
+      );
     },
     drop: (id) => {
       const task = repo.get(id);
