@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
+import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import type { Services } from '../../../services.ts';
@@ -301,4 +302,19 @@ test('a deleted line leaves its word in the same place on each PC', async () => 
   );
   expect(here?.map(([body]) => body?.replace('Message deleted', '-')).join('')).toBe('a---e--h');
   expect(there).toEqual(here);
+});
+
+test('an agent at work hears of a task that was corrected on another PC', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const ben = home.agents.create({ name: 'Ben', createdBy: humanId }).id;
+  const { id: taskId } = home.tasks.create({ title: 'Order 10 chairs', assigneeId: ben, createdBy: humanId });
+  await meet();
+  const { id: runId } = home.runs.start({ agentId: ben, trigger: 'task', taskId });
+  vi.spyOn(home.turns, 'activity').mockReturnValue([{ agentId: ben, runId, taskId, startedAt: 0 } as LiveActivity]);
+  const told = vi.spyOn(home.turns, 'tellFirst');
+  laptop.tasks.update(taskId, { title: 'Order 4 chairs' }, humanId);
+  await meet();
+  expect(told.mock.calls.map(([run, text]) => [run, text.includes('Title: "Order 4 chairs"')])).toEqual([
+    [runId, true],
+  ]);
 });
