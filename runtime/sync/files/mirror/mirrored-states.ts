@@ -6,8 +6,8 @@ import { addEdit, type FileVersion, readVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
 
 /** A file as a record of company sync. */
-export function stateOf({ sha, size, mtime, vv, by, run, asked }: FileVersion): JsonObject {
-  return dropUndefined({ sha, size, mtime, vv, by, run, asked });
+export function stateOf({ sha, size, mtime, vv, by, run, asked, lines }: FileVersion): JsonObject {
+  return dropUndefined({ sha, size, mtime, vv, by, run, asked, lines });
 }
 
 export function isRemoval({ sha }: JsonObject): boolean {

@@ -3,6 +3,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import type { Services } from '../../../services.ts';
+import { readChatNotes, writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 /** A task that was made from a line of the chat. */
@@ -42,6 +43,22 @@ test('of each member of a chat the last joining or leaving counts, whatever else
   change(laptop, { add: [ben!], remove: [ida!] });
   await meet();
   for (const pc of [home, laptop]) expect(membersOn(pc)).toEqual([humanId, mara, ben].sort());
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+test('notes that were edited apart have the lines and ticks of both, and none that one took out', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const chat = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
+  const write = (pc: Services, text: string) => writeChatNotes(pc, chat, text, humanId);
+  write(home, '- [ ] Cake\n- [ ] Tea\n- [ ] Milk');
+  await meet();
+  write(home, '- [x] Cake\n- [ ] Tea\n- [ ] Milk\n- [ ] Salt');
+  write(laptop, '- [ ] Cake\n- [x] Milk');
+  write(laptop, '- [ ] Bread\n- [ ] Cake\n- [x] Milk');
+  const rounds = await meet();
+  const joined = '- [ ] Bread\n- [x] Cake\n- [x] Milk\n- [ ] Salt';
+  expect([home, laptop].map((pc) => readChatNotes(pc, chat).text)).toEqual([joined, joined]);
+  expect(rounds.length).toBeLessThan(8);
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });
 
