@@ -7,6 +7,7 @@ import {
   type MarkedText,
   markedText,
   marksAfterEdit,
+  marksOf,
   readMarks,
 } from '../../../common/text/joined-texts.ts';
 import type { Clock } from '../../../common/time/clock.ts';

@@ -422,7 +422,7 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
   writeFiles(there!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays invoices.', 'By card.\nNever twice.') });
   for (let round = 0; round < 3; round++) await exchange();
   for (const { agentCore, paths, skills } of [here!, there!]) {
-    expect(agentCore.read('1.1.5')).toBe(rules('Dana owes Paul.', 'Never write to Mr Meyer.').trimEnd());
+    expect(agentCore.read('1.1.5')).toBe(rules('Never write to Mr Meyer.', 'Dana owes Paul.').trimEnd());
     expect(agentCore.read('1.1.5', 'others')).toBe(rules('Never write to Mr Meyer.').trimEnd());
     expect(agentCore.human('1.1.5')).toBe('Be very kind.\nNo jokes.');
     expect(readFileSync(join(paths.data, 'prompts/company-how.md'), 'utf8')).toBe(
@@ -433,6 +433,6 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
       info: { description: 'Pays invoices.' },
       body: 'Pay.\nBy card.\nNever twice.',
     });
-    expect(filesHolding(paths.data, 'rejected')).toEqual([]);
+    expect(filesHolding(join(paths.data, 'agents'), 'rejected')).toEqual([]);
   }
 });

@@ -27,9 +27,11 @@ export function chatNotesRules({ db }: Services): TableRules {
 /** Whatever two PCs wrote apart, and the same on both. */
 function joinedNotes(here: JsonObject, came: JsonObject): JsonObject {
   const joined = joinTexts(markedNotes(here), markedNotes(came));
-  const text = textOfLines(joined);
-  const later = Number(here.updated_at) > Number(came.updated_at) ? here : came;
-  const version = Math.max(Number(here.version), Number(came.version));
-  const isNew = text !== here.text && text !== came.text;
-  return { ...came, ...later, text, lines: toJson(marksOf(joined)), version: isNew ? version + 1 : version };
+  const [text, lines] = [textOfLines(joined), toJson(marksOf(joined))];
+  if (text === came.text) return { ...came, lines };
+  if (text === here.text) return { ...here, lines };
+  const [, last] = [here, came].sort(
+    (a, b) => Number(a.updated_at) - Number(b.updated_at) || (String(a.updated_by) < String(b.updated_by) ? -1 : 1),
+  );
+  return { ...came, ...last, text, lines, version: Math.max(Number(here.version), Number(came.version)) + 1 };
 }
