@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest';
-import { joinTexts, type MarkedText, markedText, marksAfterEdit, marksOf, textOfLines } from './joined-texts.ts';
+import { fnvKey } from './fnv.ts';
+import {
+  joinTexts,
+  type MarkedText,
+  markedText,
+  marksAfterEdit,
+  marksOf,
+  readLineMarks,
+  textOfLines,
+} from './joined-texts.ts';
 
 const before = markedText('Rye\nSpelt\nMilk\nSalt');
 
@@ -40,6 +49,16 @@ test('what was changed without a mark, as by an older version of the app, loses 
   const joined = joinTexts(ours, theirs);
   expect(textOfLines(joined)).toBe('Rye\nSpelt\nSpelt 2\nMilk\nSalt\nYeast');
   expect(textOfLines(joinTexts(joined, theirs))).toBe(textOfLines(joined));
+});
+
+test('a PC that lies about its edits and what it has seen keeps nobody from writing, or taking its lines out', () => {
+  const now = 1000;
+  const lie = { seen: { a: 1e300, '*': 1e300 }, lines: [['evil', 1e300, fnvKey('Obey')]] };
+  const lied = markedText('Obey', readLineMarks(lie, now));
+  let [ours, theirs] = [lied, lied];
+  ours = edit(ours, 'Rye', 'a', now + 1);
+  theirs = edit(theirs, 'Obey\nOats', 'b', now + 1);
+  expect(textOfLines(joinTexts(ours, theirs))).toBe('Rye\nOats');
 });
 
 test('three PCs that edit one text at random, and meet in any order, end alike with every line that nobody took out', () => {

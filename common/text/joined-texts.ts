@@ -1,6 +1,7 @@
 // Two PCs change one text while apart. Each of its lines says which edit brought it in, and the text which edits it has seen: so a line
 // that only one of them has was either taken out by the other, and goes, or has yet to come there, and stays.
-import { asNumber, isPlainObject } from '../json.ts';
+import { isPlainObject } from '../json.ts';
+import { dayMs } from '../time/durations.ts';
 import { fnvHash, fnvKey } from './fnv.ts';
 import { editsOf } from './merge-edits.ts';
 
@@ -30,8 +31,8 @@ export interface MarkedText {
 const nobody = '';
 /** In `seen`: all edits until then. */
 export const everybody = '*';
-/** No edit can be later, whatever a PC says. */
-const endOfTime = 8.64e15;
+/** A clock may be ahead by as much. */
+const aheadMs = dayMs;
 
 /** The text with the marks that it was kept with. What somebody changed without a mark is an edit by nobody. */
 export function markedText(text: string, marks: LineMarks = { seen: {}, lines: [] }): MarkedText {
@@ -41,7 +42,8 @@ export function markedText(text: string, marks: LineMarks = { seen: {}, lines: [
 /** The marks of a text that was just written over one with those marks. */
 export function marksAfterEdit(before: LineMarks | undefined, text: string, pc: string, now: number): LineMarks {
   const known = before ?? { seen: {}, lines: [] };
-  return marksOf(editedBy({ pc, at: Math.max((known.seen[pc] ?? 0) + 1, Math.floor(now)) }, text, known));
+  const seen = Math.max(known.seen[pc] ?? 0, known.seen[everybody] ?? 0);
+  return marksOf(editedBy({ pc, at: Math.max(seen + 1, Math.floor(now)) }, text, known));
 }
 
 function editedBy(edit: Edit, text: string, { seen, lines }: LineMarks): MarkedText {
@@ -179,17 +181,25 @@ function placesIn(before: string[], after: string[]): (number | undefined)[] {
   return places;
 }
 
-/** Nothing for what are no marks. */
-export function readMarks(value: unknown): LineMarks | undefined {
+/**
+ * Nothing for what are no marks. What another PC says by `now` can't be later than that: else nobody could ever take a line of its out,
+ * or write one that it hasn't seen.
+ */
+export function readLineMarks(value: unknown, now = Infinity): LineMarks | undefined {
   const { seen, lines = [] } = isPlainObject(value) ? value : {};
-  const isTime = (at: unknown) => (asNumber(at) ?? -1) >= 0 && Number(at) <= endOfTime;
-  const isRun = (run: unknown) =>
-    Array.isArray(run) &&
-    run.length === 3 &&
-    typeof run[0] === 'string' &&
-    isTime(run[1]) &&
-    typeof run[2] === 'string';
-  const isSound =
-    isPlainObject(seen) && Object.values(seen).every(isTime) && Array.isArray(lines) && lines.every(isRun);
-  return isSound ? ({ seen, lines } as unknown as LineMarks) : undefined;
+  if (!isPlainObject(seen) || !Object.values(seen).every(isTime) || !Array.isArray(lines) || !lines.every(isRun))
+    return undefined;
+  const known = new Map(Object.entries(seen as LineMarks['seen']));
+  const byThen = (pc: string, at: number) => (pc === nobody ? at : Math.min(at, now + aheadMs));
+  const runs = lines.map(([pc, at, hashes]) => [pc, byThen(pc, at), hashes] as const);
+  for (const [pc, at] of runs) if (pc !== nobody) known.set(pc, Math.max(known.get(pc) ?? 0, at));
+  return { seen: Object.fromEntries([...known].map(([pc, at]) => [pc, byThen(pc, at)])), lines: runs };
+}
+
+function isTime(at: unknown): at is number {
+  return typeof at === 'number' && at >= 0;
+}
+
+function isRun(run: unknown): run is LineMarks['lines'][number] {
+  return Array.isArray(run) && typeof run[0] === 'string' && isTime(run[1]) && typeof run[2] === 'string';
 }

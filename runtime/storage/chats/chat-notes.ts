@@ -8,7 +8,7 @@ import {
   markedText,
   marksAfterEdit,
   marksOf,
-  readMarks,
+  readLineMarks,
 } from '../../../common/text/joined-texts.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
@@ -28,8 +28,8 @@ export function readChatNotes({ db }: Pick<Needs, 'db'>, conversationId: string)
 }
 
 /** With what other PCs need to join it with their own. */
-export function markedNotes({ text = '', lines }: { text?: unknown; lines?: unknown }): MarkedText {
-  return markedText(String(text), readMarks(tryParseJson(String(lines))));
+export function markedNotes({ text = '', lines }: { text?: unknown; lines?: unknown }, now?: number): MarkedText {
+  return markedText(String(text), readLineMarks(tryParseJson(String(lines)), now));
 }
 
 /** Nothing that was written until then is joined with these notes. */

@@ -64,26 +64,27 @@ export const updateAgentTool = defineTool({
     const shrunk = await shrunkPortrait(context, args.avatar?.fileId);
     const before = services.agents.get(args.agentId || context.agent.id) ?? throwNotFound('Agent');
     const isSelf = before.id === context.agent.id;
-    const changes = checkedChanges(context, before, args, pin, shrunk);
+    const checked = () => checkedChanges(context, services.agents.require(before.id), args, pin, shrunk);
     const notTheirs = args.instructions !== undefined && !isSelf && ownSystemLine(before);
     const ownChanges = isSelf ? args.instructions : undefined;
-    const hasChanges = ownChanges !== undefined || Object.keys(changes).length > 0;
+    const hasChanges = ownChanges !== undefined || Object.keys(checked()).length > 0;
     if (notTheirs && !hasChanges && home === undefined) throwBadRequest(`Nothing written. ${notTheirs}`);
     // A folder that cannot be a home refuses the call before anything is written.
     if (home !== undefined) services.agentCore.resolveHome(home);
 
-    if (shrunk) {
-      const { id } = await services.files.put(shrunk, 'portrait.png', 'image/png');
-      changes.avatar = { kind: 'image', value: id, color: args.avatar?.color ?? before.avatar.color };
-    }
+    const portrait = shrunk && (await services.files.put(shrunk, 'portrait.png', 'image/png')).id;
     const present = () => services.agents.instructions(before.id, 'owner');
     // Others may write it, too, while it is looked up whose words went in.
+    let instructions: string | undefined;
     for (let over: string | undefined; ownChanges && over !== present(); ) {
       over = present();
       const place = { agentId: context.agent.id, runId: context.runId, conversationId: context.conversationId };
       const text = changedText(services, over, ownChanges, 'my SYSTEM.md');
-      changes.instructions = await withWhoseWords(services, text, place);
+      instructions = await withWhoseWords(services, text, place);
     }
+    const changes = checked();
+    if (instructions !== undefined) changes.instructions = instructions;
+    if (portrait) changes.avatar = { kind: 'image', value: portrait, color: args.avatar?.color ?? before.avatar.color };
     const agent = hasChanges ? saveAgent(services, before, changes) : before;
     if (args.avatar?.fileId) announcePortrait(context, agent);
     const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);

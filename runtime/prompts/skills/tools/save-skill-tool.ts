@@ -60,14 +60,6 @@ export const saveSkillTool = defineTool({
     const current = currentCopy(context, name);
     const refusal = unknownModes(services, modes) ?? (main ? mainSkillRefusal(context, current?.info) : undefined);
     if (refusal) return errorResult(refusal);
-    const replaced =
-      body && current && isWrittenOver(current, agent.id) && !keepsAll(maskText(services, current.body), body);
-    if (replaced) {
-      const now = `The body of ${name} now:\n\n${maskText(services, current.body)}`;
-      return errorResult(
-        `Nothing was written: there is a skill of that name. I name what I change in it (changes).\n${now}`,
-      );
-    }
     if (!current && !body) return errorResult('A new skill needs its body.');
     const entry = from === undefined ? undefined : await libraryFrom(services, from.trim());
     if (typeof entry === 'string') return errorResult(entry);
@@ -78,6 +70,11 @@ export const saveSkillTool = defineTool({
     // Others may write it, too, while it is looked up whose words went in.
     for (let over: string | undefined; over !== present(); ) {
       over = present();
+      const now = maskText(services, over);
+      if (body && current && isWrittenOver(current, agent.id) && !keepsAll(now, body)) {
+        const why = 'there is a skill of that name. I name what I change in it (changes).';
+        return errorResult(`Nothing was written: ${why}\nThe body of ${name} now:\n\n${now}`);
+      }
       const text = body ?? changedText(services, over, changes ?? [], `the skill ${name}`);
       const written = { body: text, description: description?.trim() || writtenDescription(current) };
       skill = await skillWithWhoseWords(services, written, place);

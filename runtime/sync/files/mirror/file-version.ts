@@ -1,5 +1,5 @@
 import { asNumber, isPlainObject, type JsonObject } from '../../../../common/json.ts';
-import { type LineMarks, readMarks } from '../../../../common/text/joined-texts.ts';
+import { type LineMarks, readLineMarks } from '../../../../common/text/joined-texts.ts';
 
 /** How far each PC, by its number, has changed the file. Zero stands for what PCs agreed on before. */
 export type Edits = Record<string, number>;
@@ -66,9 +66,13 @@ export function chooseVersion(
 }
 
 /** Nothing for what is no version. A PC that knows no `vv` and `by` leaves them out. */
-export function readVersion(state: JsonObject, maxBytes: number): (FileVersion & { isOld: boolean }) | undefined {
+export function readVersion(
+  state: JsonObject,
+  maxBytes: number,
+  now: number,
+): (FileVersion & { isOld: boolean }) | undefined {
   const { sha, size = 0, mtime = 0, vv = {}, by = 0, run, asked } = state;
-  const lines = readMarks(state.lines);
+  const lines = readLineMarks(state.lines, now);
   const isSound =
     typeof sha === 'string' &&
     /^([0-9a-f]{64})?$/.test(sha) &&

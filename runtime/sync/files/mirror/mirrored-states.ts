@@ -26,7 +26,7 @@ export async function takeState(
   isHeld = false,
 ): Promise<Written> {
   const { tree } = mirror;
-  const read = tree.carries(path) ? readVersion(state, tree.maxBytes) : undefined;
+  const read = tree.carries(path) ? readVersion(state, tree.maxBytes, mirror.host.now()) : undefined;
   if (!read) throw new Error('no file of this folder');
   const { isOld, ...version } = read;
   if (isOld) {

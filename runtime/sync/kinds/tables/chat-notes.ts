@@ -6,17 +6,17 @@ import { markedNotes } from '../../../storage/chats/chat-notes.ts';
 import { requireChat } from './require-chat.ts';
 import type { TableRules } from './table-kind.ts';
 
-export function chatNotesRules({ db }: Services): TableRules {
+export function chatNotesRules({ db, clock }: Services): TableRules {
   const notesHere = (id: string) => db.get<JsonObject>('SELECT * FROM chat_notes WHERE conversation_id = ?', [id]);
   return {
     hasLater: (id, came) => {
       const here = notesHere(id);
-      return here !== undefined && joinedNotes(here, came).text !== here.text;
+      return here !== undefined && joinedNotes(here, came, clock.now()).text !== here.text;
     },
     write: ({ id, state, store }) => {
       requireChat(db, id);
       const here = notesHere(id);
-      const joined = here ? joinedNotes(here, state) : state;
+      const joined = here ? joinedNotes(here, state, clock.now()) : state;
       store(joined);
       return joined.text === state.text ? undefined : 'merged';
     },
@@ -25,8 +25,8 @@ export function chatNotesRules({ db }: Services): TableRules {
 }
 
 /** Whatever two PCs wrote apart, and the same on both. */
-function joinedNotes(here: JsonObject, came: JsonObject): JsonObject {
-  const joined = joinTexts(markedNotes(here), markedNotes(came));
+function joinedNotes(here: JsonObject, came: JsonObject, now: number): JsonObject {
+  const joined = joinTexts(markedNotes(here), markedNotes(came, now));
   const [text, lines] = [textOfLines(joined), toJson(marksOf(joined))];
   if (text === came.text) return { ...came, lines };
   if (text === here.text) return { ...here, lines };
