@@ -10,6 +10,12 @@ const noSecrets = { secrets: { redact: (text: string) => text } } as never;
 test.each([
   ['one word', [{ old: 'Oats', new: 'Rye' }], '- Rye\n- Salt'],
   ['a line that goes', [{ old: '- Oats', new: '' }], '- Salt'],
+  [
+    'a line that is a part of another, too',
+    [{ old: '- Oats', new: '- Rye' }],
+    '- Rye\n- Oats, fine',
+    '- Oats\n- Oats, fine',
+  ],
   ['one more point', [{ new: '- Milk' }], '- Oats\n- Salt\n- Milk'],
   ['a paragraph', [{ new: 'By Monday.' }], '- Oats\n- Salt\n\nBy Monday.'],
   [
@@ -20,8 +26,8 @@ test.each([
     ],
     '- Corn\n- Salt',
   ],
-])('a text with %s', (_, changes, text) => {
-  expect(changedText(noSecrets, '- Oats\n- Salt', changes, 'it')).toBe(text);
+])('a text with %s', (_, changes, text, before = '- Oats\n- Salt') => {
+  expect(changedText(noSecrets, before, changes, 'it')).toBe(text);
 });
 
 test.each(['Milk', '- '])('words that do not stand there once are refused with the text as it is: "%s"', (old) => {

@@ -33,17 +33,28 @@ export function changedText(
       text = added(text, change.new);
       continue;
     }
-    const at = text.indexOf(old);
-    const why = at < 0 ? 'does not hold' : text.includes(old, at + 1) ? 'holds more than once' : undefined;
-    if (why) {
-      const now = `It says now:\n\n${maskText(services, present)}`;
-      throw new OstrelError('conflict', `Nothing was written: ${what} ${why} ${quoted(old, 200)}. ${now}`);
+    const places = placesOf(text, old);
+    const [at] = places;
+    if (at === undefined || places.length > 1) {
+      const why = `${what} ${at === undefined ? 'does not hold' : 'holds more than once'} ${quoted(old, 200)}`;
+      throw new OstrelError('conflict', `Nothing was written: ${why}. It says now:\n\n${maskText(services, present)}`);
     }
     const [before, after] = [text.slice(0, at), text.slice(at + old.length)];
-    const isLine = /(^|\n)$/.test(before) && /^(\n|$)/.test(after);
-    text = before + (change.new || !isLine ? change.new + after : after.slice(1));
+    text = before + (change.new || !isLine(text, old, at) ? change.new + after : after.slice(1));
   }
   return text;
+}
+
+/** A whole line is meant before a part of another one. */
+function placesOf(text: string, old: string): number[] {
+  const places: number[] = [];
+  for (let at = text.indexOf(old); at >= 0; at = text.indexOf(old, at + 1)) places.push(at);
+  const lines = places.filter((at) => isLine(text, old, at));
+  return lines.length > 0 ? lines : places;
+}
+
+function isLine(text: string, old: string, at: number): boolean {
+  return /(^|\n)$/.test(text.slice(0, at)) && /^(\n|$)/.test(text.slice(at + old.length));
 }
 
 function added(text: string, more: string): string {

@@ -139,7 +139,8 @@ export class Mirror {
     return {
       sha: sha256Hex(text),
       size: Buffer.byteLength(text),
-      mtime: Math.max(here.mtime, given.mtime),
+      // Whoever has read either of them sees that this is another one.
+      mtime: Math.max(here.mtime, given.mtime) + 1,
       vv: addEdit(mergeEdits(here.vv, given.vv), by, now),
       by,
       lines: marksOf(both),
