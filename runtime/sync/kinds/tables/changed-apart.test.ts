@@ -60,6 +60,14 @@ test('notes that were edited apart have the lines and ticks of both, and none th
   expect([home, laptop].map((pc) => readChatNotes(pc, chat).text)).toEqual([joined, joined]);
   expect(rounds.length).toBeLessThan(8);
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+
+  // An older version of the app keeps what it doesn't know of them as it was.
+  laptop.db.run("UPDATE chat_notes SET text = replace(text, '- [ ] Bread\n', '') || '\nBy noon', version = version + 1");
+  write(home, `${joined}\n- [ ] Rice`);
+  await meet();
+  const texts = [home, laptop].map((pc) => readChatNotes(pc, chat).text.split('\n').sort());
+  const lines = ['- [ ] Rice', '- [ ] Salt', '- [x] Cake', '- [x] Milk', 'By noon'];
+  expect(texts).toEqual([lines, lines]);
 });
 
 test('of one record each PC’s change stays, whichever part was changed later', async () => {
