@@ -62,7 +62,9 @@ test('notes that were edited apart have the lines and ticks of both, and none th
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 
   // An older version of the app keeps what it doesn't know of them as it was.
-  laptop.db.run("UPDATE chat_notes SET text = replace(text, '- [ ] Bread\n', '') || '\nBy noon', version = version + 1");
+  laptop.db.run(
+    "UPDATE chat_notes SET text = replace(text, '- [ ] Bread\n', '') || '\nBy noon', version = version + 1",
+  );
   write(home, `${joined}\n- [ ] Rice`);
   await meet();
   const texts = [home, laptop].map((pc) => readChatNotes(pc, chat).text.split('\n').sort());
