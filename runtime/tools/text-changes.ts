@@ -71,6 +71,6 @@ export function changedList(present: readonly string[], more?: readonly string[]
 
 /** Whether a whole text only adds to the one that it replaces. */
 export function keepsAll(present: string, text: string): boolean {
-  const [before, after] = [present, text].map((each) => each.trimEnd().split('\n'));
+  const [before, after] = [present, text].map((each) => each.trimEnd().split(/[ \t]*\n/));
   return editsOf(before ?? [], after ?? []).every(({ from, to }) => from === to);
 }

@@ -142,6 +142,7 @@ class People {
   /** Words that another step than an edit may have brought back, or taken away, for good. */
   readonly #excused = new Set<string>();
   readonly #lost = new Set<string>();
+  readonly #removed = new Set<string>();
   readonly #saves: { pc: PlayedPc; path: string; word: string; left: number }[] = [];
   readonly #backups = new Map<PlayedPc, Saved>();
 
@@ -189,8 +190,6 @@ class People {
         const text = disk.read(full);
         if (text === undefined || isBeingSaved(path)) break;
         this.#dismiss(text, path);
-        // What another PC has meanwhile joined with its own text stays with that.
-        if (this.script.joins) for (const word of wordsIn(text)) this.#excused.add(word);
         this.#remove(pc, path);
         this.tell(`${pc.n} deletes ${path} (${text})`);
         break;
@@ -277,6 +276,8 @@ class People {
     if (new Set(views).size > 1) return 'apart';
     for (const word of pcs.flatMap((pc) => [...pc.unnoted].flatMap(wordsIn))) this.#excused.add(word);
     for (const [word, path] of this.#dismissed) {
+      // With the file goes what was known of its lines: it stays as another PC has joined it.
+      if (this.script.joins && this.#removed.has(path)) continue;
       if (!this.#excused.has(word) && pcs.some((pc) => wordsIn(pc.disk.read(`${root}/${path}`)).includes(word)))
         return 'came back';
     }
@@ -303,6 +304,7 @@ class People {
   }
 
   #remove(pc: PlayedPc, path: string, isSeen = false): void {
+    this.#removed.add(path);
     const text = pc.disk.read(`${root}/${path}`);
     if (text !== undefined && isSeen) this.#dismiss(text, path);
     pc.disk.removeFile(`${root}/${path}`);
