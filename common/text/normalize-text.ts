@@ -5,3 +5,9 @@ export function normalizeText(text: string): string {
     .replace(/\r\n?/g, '\n')
     .trimEnd();
 }
+
+/** Whether saving `next`, edited from `base`, would write over a change that somebody else made meanwhile. */
+export function isConflict(current: string, base: string, next: string): boolean {
+  const now = normalizeText(current);
+  return now !== normalizeText(base) && now !== normalizeText(next);
+}

@@ -71,9 +71,6 @@ test('instructions that changed since the edit began are not written over', asyn
   await save('Old.', 'Theirs.');
   await save('Theirs.\r\n', 'Mine.');
   expect(await call('agents.instructions', { id })).toEqual({ text: 'Mine.' });
-  await update(id, { instructions: 'Mine.\nTheirs.' });
-  await save('Mine.', 'Mine!');
-  expect(await call('agents.instructions', { id })).toEqual({ text: 'Mine!\nTheirs.' });
 });
 
 test('picture, PC and status are checked against what there is', async () => {

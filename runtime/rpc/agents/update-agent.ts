@@ -5,7 +5,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import { type AgentPatch, agentPatchKeys } from '../../../common/methods/agents.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
-import { normalizeText } from '../../../common/text/normalize-text.ts';
+import { isConflict } from '../../../common/text/normalize-text.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
 import type { Writer } from '../../prompts/agent-core/others-text.ts';
@@ -13,7 +13,6 @@ import type { Services } from '../../services.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { besideOthers } from '../prompts/text-entry.ts';
 import type { Handler } from '../registrar.ts';
 import { agentForCaller } from './agents.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
@@ -49,9 +48,13 @@ function applyAgentUpdate(
 ): Agent {
   const { agents } = services;
   const before = agents.require(id);
-  if (base !== undefined && typeof patch.instructions === 'string') {
-    const stored = normalizeText(agents.instructions(id, by === 'others' ? by : 'owner'));
-    patch.instructions = besideOthers(normalizeText(patch.instructions), normalizeText(base), stored);
+  const { instructions } = patch;
+  const current = () => agents.instructions(id, by === 'others' ? by : 'owner');
+  if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
+    throw new OstrelError(
+      'conflict',
+      'The instructions changed while you were editing (in SYSTEM.md or another edit). Load the new text and save again.',
+    );
   }
   checkAvatarImage(services, patch.avatar);
   const place = typeof patch.deviceId === 'string' ? { deviceId: checkHomePc(services, before, patch.deviceId) } : {};

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { isConflict } from '../../../common/text/normalize-text.ts';
 import { moveIntoPlace } from '../../../machine/files/move-into-place.ts';
 import { readTextFile, readTextFileAsync } from '../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -48,6 +49,11 @@ describe('reading', () => {
     const status = statSync(file);
     writeFileSync(file, ' '.repeat(21));
     expect(readTextFile(file, limits, status)).toMatchObject({ problem: 'too-large' });
+  });
+
+  it('sees a conflict only where a third text stands', () => {
+    const conflicts = ['base\r\n', 'next ', 'other'].map((current) => isConflict(current, 'base', 'next'));
+    expect(conflicts).toEqual([false, false, true]);
   });
 
   it.each([
