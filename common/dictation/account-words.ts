@@ -1,6 +1,6 @@
 import { cleanLine, firstChars } from '../text/cut-text.ts';
 import { escapeRegExp } from '../text/escape.ts';
-import { foldedWords } from '../text/fold-text.ts';
+import { foldedWords } from '../text/unparted-words.ts';
 
 // Given silence, a transcriber may answer with the name of the account that it runs under, or a name from its prompt.
 

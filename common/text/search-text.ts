@@ -1,9 +1,12 @@
 import { oneLine } from './cut-text.ts';
-import { foldedWords } from './fold-text.ts';
+import { matchRanges } from './match-ranges.ts';
+import { foldedWords, indexText, isUnparted, unpartedSign } from './unparted-words.ts';
 
 const minStem = 4;
 /** A shorter word stands inside too many others. */
 export const minInside = 4;
+/** Where no blanks part them, a few signs. */
+const snippetWords = new RegExp(String.raw`(?:${unpartedSign}{1,4}|(?:(?!${unpartedSign})\S)+) ?`, 'gu');
 const suffixes = 'ierungen ierung ieren iert ationen ation ungen ing ies en er es ed e s n'.split(' ');
 
 /** A light German and English stem of a folded word. */
@@ -23,7 +26,9 @@ export function stemForms(word: string): string[] {
 export function ftsQuery(text: string, maxWords = 12, furtherWords: (form: string) => string[] = () => []): string {
   return foldedWords(text)
     .slice(0, maxWords)
-    .map((word) => stemForms(word).flatMap((form) => [`"${form}"*`, ...furtherWords(form).map((term) => `"${term}"`)]))
+    .map((word) =>
+      stemForms(word).flatMap((form) => [`"${indexText(form)}"*`, ...furtherWords(form).map((term) => `"${term}"`)]),
+    )
     .map((terms) => (terms.length > 1 ? `(${terms.join(' OR ')})` : terms.join('')))
     .join(' AND ');
 }
@@ -38,13 +43,14 @@ export function matchesQuery(text: string, query: string): boolean {
 }
 
 export function searchSnippet(text: string, query: string, contextWords = 8): string {
-  const words = oneLine(text).split(' ');
-  const wanted = foldedWords(query);
-  const first = words.findIndex((word) => beginsAny(foldedWords(word), wanted));
-  const found = first < 0 ? words.findIndex((word) => isInAny(foldedWords(word), wanted)) : first;
+  const line = oneLine(text);
+  const words = [...line.matchAll(snippetWords)];
+  const at = matchRanges(line, query)[0]?.[0] ?? 0;
+  const found = words.findLastIndex(({ index }) => index <= at);
   const start = Math.max(0, found - contextWords);
-  const end = Math.max(0, found) + contextWords + 1;
-  return `${start > 0 ? '…' : ''}${words.slice(start, end).join(' ')}${end < words.length ? '…' : ''}`;
+  const end = found + contextWords + 1;
+  const shown = words.slice(start, end).join('').trim();
+  return `${start > 0 ? '…' : ''}${shown}${end < words.length ? '…' : ''}`;
 }
 
 function beginsAny(words: string[], beginnings: string[]): boolean {
@@ -52,5 +58,7 @@ function beginsAny(words: string[], beginnings: string[]): boolean {
 }
 
 function isInAny(words: string[], parts: string[]): boolean {
-  return words.some((word) => parts.some((part) => part.length >= minInside && word.includes(part)));
+  return words.some((word) =>
+    parts.some((part) => (part.length >= minInside || isUnparted(part)) && word.includes(part)),
+  );
 }

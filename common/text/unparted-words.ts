@@ -1,0 +1,24 @@
+// Chinese, Japanese, Thai and some others put no blanks between words, so no word is known there by where it ends.
+import { foldText } from './fold-text.ts';
+
+/** Matches one sign of such a script, in an expression with the flag `u`. */
+export const unpartedSign = String.raw`[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmr}\p{sc=Mymr}]`;
+
+const anySign = new RegExp(unpartedSign, 'u');
+const betweenSigns = new RegExp(String.raw`(?<=\S)(?=${unpartedSign})|(?<=${unpartedSign})(?=\S)`, 'gu');
+const words = new RegExp(String.raw`(?:(?=[\p{L}\p{N}])${unpartedSign})+|(?:(?!${unpartedSign})[\p{L}\p{N}])+`, 'gu');
+
+/** The folded words of a text. A run of such signs is one. */
+export function foldedWords(text: string): string[] {
+  return foldText(text).match(words) ?? [];
+}
+
+/** Whether the word may stand anywhere in a text. */
+export function isUnparted(word: string): boolean {
+  return anySign.test(word);
+}
+
+/** Folded as full-text indexes hold it: they find whole words alone, so there each of these signs is one. Done again, it changes nothing. */
+export function indexText(text: string): string {
+  return foldText(text).replace(betweenSigns, ' ').trim();
+}
