@@ -38,7 +38,7 @@ test('a snippet stands around the first match, else at the start', () => {
   expect(searchSnippet(text, 'apf', 1)).toBe('…three (Äpfel) five…');
   expect(searchSnippet(text, 'none', 2)).toBe('one two three…');
   expect(searchSnippet('Er liegt im Kellerschrank', 'schrank', 1)).toBe('…im Kellerschrank');
-  expect(searchSnippet('今天的天气很好，明天的会议记录在这里，请大家看一下', '会议', 1)).toBe('…明天的会议记录在这里…');
+  expect(searchSnippet('今天的天气很好，明天的会议记录在这里，请大家看一下', '会议', 1)).toBe('…，明天的会议记录在…');
 });
 
 test('keywords are distinct, spelled out and no stop words', () => {

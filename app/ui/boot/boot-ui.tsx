@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import type { DesktopApi } from '../../../common/desktop/desktop-api.ts';
+import { keepComposedKeys } from '../../../common/in-page/composed-keys.ts';
 import { linkedPicture } from '../controls/avatars/avatar.tsx';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
@@ -26,6 +27,7 @@ import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss 
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
 export function bootUi(): void {
+  keepComposedKeys();
   applyDocumentAttributes();
   watchThemeShade();
   syncThemeColor();

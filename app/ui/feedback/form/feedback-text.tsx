@@ -16,7 +16,7 @@ export function FeedbackText({ text, disabled, onSend }: FeedbackTextProps) {
   useLayoutEffect(() => field.current?.setSelectionRange(text.length, text.length), []);
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     onSend();
   }

@@ -54,7 +54,7 @@ function Search() {
 
   function onKeyDown(event: KeyboardEvent): void {
     const step = { ArrowDown: 1, ArrowUp: rows.length - 1, Enter: 0 }[event.key];
-    if (step === undefined || event.isComposing) return;
+    if (step === undefined) return;
     event.preventDefault();
     if (event.key === 'Enter') choose(rows[selected]);
     else setSelected((selected + step) % rows.length || 0);

@@ -69,7 +69,7 @@ export function Composer({ chat }: { chat: Chat }) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (!event.isComposing && (suggestions.takesKey(event) || takesKey(event))) event.preventDefault();
+    if (suggestions.takesKey(event) || takesKey(event)) event.preventDefault();
   }
 
   function takesKey(event: KeyboardEvent): boolean {

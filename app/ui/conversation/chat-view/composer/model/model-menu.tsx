@@ -53,7 +53,7 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
   }
 
   function onSearchKey(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.isComposing || !query || !models[0]) return;
+    if (event.key !== 'Enter' || !query || !models[0]) return;
     event.preventDefault();
     pick(models[0].id);
   }
