@@ -1,27 +1,31 @@
 import { foldText } from '../text/fold-text.ts';
+import { unpartedSign } from '../text/unparted-sign.ts';
 
 interface MentionCandidate {
   id: string;
   name: string;
 }
 
-// An "@" inside an e-mail address names nobody.
-const atSign = /(?<![\p{L}\p{N}._%+-])@/gu;
-const wordStart = /^[\p{L}\p{N}_]/u;
+/** An "@" inside an e-mail address names nobody. Chinese keyboards have a wide one, and put no blank before it. */
+export const mentionSign = /(?<![\p{Lu}\p{Ll}\p{N}._%+-])[@＠]/u;
+const atSigns = new RegExp(mentionSign, 'gu');
+/** By a name's last letter and what follows. Chinese goes on without a blank, and Korean with the next whole syllable. */
+const nameEnd = new RegExp(String.raw`^${unpartedSign}|^.(?:${unpartedSign}|[\u1100-\u115f]|[^\p{L}\p{N}_]|$)`, 'su');
 
 /** The ids whose names follow an "@" in the text, in the order found. The longest name wins. */
 export function mentionsIn(text: string, candidates: readonly MentionCandidate[]): string[] {
-  if (!text.includes('@')) return [];
+  if (!/[@＠]/.test(text)) return [];
   const folded = foldText(text);
   const names = candidates
     .map(({ id, name }) => ({ id, name: foldText(name.trim()) }))
     .filter(({ name }) => name)
     .sort((a, b) => b.name.length - a.name.length);
   const found = new Set<string>();
-  for (const { index } of folded.matchAll(atSign)) {
+  for (const { index } of folded.matchAll(atSigns)) {
     const named = names.find(({ name }) => {
       const end = index + 1 + name.length;
-      return folded.startsWith(name, index + 1) && !wordStart.test(folded.slice(end, end + 2));
+      const lastLetter = [...name].at(-1) ?? '';
+      return folded.startsWith(name, index + 1) && nameEnd.test(lastLetter + folded.slice(end, end + 2));
     });
     if (named) found.add(named.id);
   }

@@ -1,6 +1,7 @@
 import { oneLine } from './cut-text.ts';
 import { matchRanges } from './match-ranges.ts';
-import { foldedWords, indexText, isUnparted, unpartedSign } from './unparted-words.ts';
+import { unpartedSign } from './unparted-sign.ts';
+import { foldedWords, indexText, isUnparted } from './unparted-words.ts';
 
 const minStem = 4;
 /** A shorter word stands inside too many others. */

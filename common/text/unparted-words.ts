@@ -1,8 +1,6 @@
-// Chinese, Japanese, Thai and some others put no blanks between words, so no word is known there by where it ends.
+// Where no blanks stand between words, none is known by where it ends.
 import { foldText } from './fold-text.ts';
-
-/** Matches one sign of such a script, in an expression with the flag `u`. */
-export const unpartedSign = String.raw`[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmr}\p{sc=Mymr}]`;
+import { unpartedSign } from './unparted-sign.ts';
 
 const anySign = new RegExp(unpartedSign, 'u');
 const betweenSigns = new RegExp(String.raw`(?<=\S)(?=${unpartedSign})|(?<=${unpartedSign})(?=\S)`, 'gu');

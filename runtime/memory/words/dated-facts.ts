@@ -1,7 +1,7 @@
 // A note that grows, such as one about a person: facts below each other, and before those that came later stands when they
 // were said: "2026-03-02 10:05, chat:1.1.5: She lives in Graz."
 import { foldForMatch } from '../../../common/text/keywords.ts';
-import { unpartedSign } from '../../../common/text/unparted-words.ts';
+import { unpartedSign } from '../../../common/text/unparted-sign.ts';
 
 /** Not after a short word, a day's number or a title, and not inside "z.B.". */
 const sentenceEnd =

@@ -1,6 +1,7 @@
 import { foldText, splitWords } from '../../../common/text/fold-text.ts';
 import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
-import { isUnparted, unpartedSign } from '../../../common/text/unparted-words.ts';
+import { unpartedSign } from '../../../common/text/unparted-sign.ts';
+import { isUnparted } from '../../../common/text/unparted-words.ts';
 
 const longWords = new RegExp(String.raw`(?:(?!${unpartedSign})\p{L}){5,}`, 'gu');
 const fewestLongWords = 5;

@@ -1,4 +1,4 @@
-import { unpartedSign } from '../../../../common/text/unparted-words.ts';
+import { unpartedSign } from '../../../../common/text/unparted-sign.ts';
 import { maxCondensedChars } from '../item-marks.ts';
 
 const maxShare = 0.6;

@@ -1,3 +1,5 @@
+import { mentionSign } from '../../../../../common/chats/mentions.ts';
+
 export interface CaretQuery {
   kind: 'slash' | 'mention';
   query: string;
@@ -5,13 +7,12 @@ export interface CaretQuery {
 }
 
 const longestName = 80;
+const typedName = new RegExp(`${mentionSign.source}([\\p{L}\\p{N}\\p{M}._-]*)$`, 'u');
 
 /** The command or the name that is being typed at the caret. */
 export function caretQuery(text: string, caret: number): CaretQuery | undefined {
   const before = text.slice(Math.max(0, caret - longestName), caret);
   if (caret <= longestName && /^\/[a-z]*$/.test(before)) return { kind: 'slash', query: before.slice(1), start: 0 };
-  const word = /(?:^|\s)@([\p{L}\p{N}._-]*)$/u.exec(before)?.[1];
-  return word === undefined
-    ? undefined
-    : { kind: 'mention', query: word.toLowerCase(), start: caret - word.length - 1 };
+  const word = typedName.exec(before)?.[1];
+  return word === undefined ? undefined : { kind: 'mention', query: word, start: caret - word.length - 1 };
 }
