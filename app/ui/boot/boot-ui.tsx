@@ -24,10 +24,12 @@ import { recordingActive } from '../voice/voice-state.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
 import { takeUpLeft } from './take-up-left.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
+import { followWrittenDirection } from './written-direction.ts';
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
 export function bootUi(): void {
   keepComposedKeys();
+  followWrittenDirection();
   applyDocumentAttributes();
   watchThemeShade();
   syncThemeColor();

@@ -27,7 +27,6 @@ export function FeedbackText({ text, disabled, onSend }: FeedbackTextProps) {
       class="input"
       rows={1}
       autofocus={!compactLayout.value}
-      dir="auto"
       maxLength={reportLimits.textChars}
       aria-label="Your feedback"
       placeholder="What happened, or what would you like?"

@@ -93,7 +93,6 @@ export function Composer({ chat }: { chat: Chat }) {
           ref={field}
           data-draft={chat.id}
           rows={1}
-          dir="auto"
           value={draft.text}
           placeholder={label}
           aria-label={label}

@@ -56,7 +56,6 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
       <textarea
         ref={field}
         rows={1}
-        dir="auto"
         aria-label="Edit message"
         value={text}
         readOnly={saving}
