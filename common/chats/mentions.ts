@@ -10,7 +10,7 @@ interface MentionCandidate {
 export const mentionSign = /(?<![\p{Lu}\p{Ll}\p{N}._%+-])[@＠]/u;
 const atSigns = new RegExp(mentionSign, 'gu');
 /** By a name's last letter and what follows. Chinese goes on without a blank, and Korean with the next whole syllable. */
-const nameEnd = new RegExp(String.raw`^${unpartedSign}|^.(?:${unpartedSign}|[\u1100-\u115f]|[^\p{L}\p{N}_]|$)`, 'su');
+const nameEnd = new RegExp(`^.?${unpartedSign}|^.(?![\\p{L}\\p{N}_])|^.[\u1100-\u115f]`, 'su');
 
 /** The ids whose names follow an "@" in the text, in the order found. The longest name wins. */
 export function mentionsIn(text: string, candidates: readonly MentionCandidate[]): string[] {

@@ -35,8 +35,7 @@ const pathInText: TokenizerAndRendererExtension = {
 /** Letters of scripts that may put no blank beside a sign, and their own signs: "**注意：**请看", "“서울”은". */
 const eastern = /[\p{Lo}\p{Lm}\u3000-\u303f\uff01-\uff65]/u;
 /** Of an address in running text, as far as no such sign ends it. */
-const webAddress =
-  /^(?:(?:https?|ftp):\/\/|www\.)[^\s<“”„«»…\u3000-\u3004\u3008-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65]*/i;
+const webAddress = /^(?:\w+:\/\/|www\.)[^\s<“-„«»…\u3000-\u3004\u3008-\u303f\uff01-\uff65]+/i;
 
 export const messageMarkdown = new Marked({
   gfm: true,
@@ -51,8 +50,8 @@ export const messageMarkdown = new Marked({
       return address ? Tokenizer.prototype.url.call(this, address) : false;
     },
     emStrong(text, masked, before = '') {
-      const after = /^\*+([^*])/u.exec(text)?.[1];
-      const opens = after !== undefined && before !== '*' && eastern.test(before + after);
+      const [, after] = /^\*+([^*])/u.exec(text) ?? [];
+      const opens = after && before !== '*' && eastern.test(before + after);
       return opens ? Tokenizer.prototype.emStrong.call(this, text, masked, '') : false;
     },
   },
@@ -84,15 +83,12 @@ export const messageMarkdown = new Marked({
  * every second one does: their sign is taken for a letter.
  */
 function letStarsClose(masked: string): string {
-  const met: Record<number, number> = {};
-  return masked.replace(
-    /((?!\*)[\p{P}\p{S}])?(\*+)(?=(.?))/gsu,
-    (whole, sign: string | undefined, stars: string, next: string) => {
-      const count = (met[stars.length] ?? 0) + 1;
-      met[stars.length] = count;
-      return sign && count % 2 === 0 && eastern.test(sign + next) ? 'a'.repeat(sign.length) + stars : whole;
-    },
-  );
+  const open: Record<string, boolean> = {};
+  return masked.replace(/([^*\s])?(\*+)(?=(.?))/gsu, (whole, sign = '', stars: string, next: string) => {
+    const closes = open[stars] && eastern.test(sign + next);
+    open[stars] = !open[stars];
+    return closes ? 'a'.repeat(sign.length) + stars : whole;
+  });
 }
 
 function found(index: number): number | undefined {

@@ -16,14 +16,6 @@ export function isFoundIn(query: string, ...texts: (string | undefined)[]): bool
   return foldText(texts.join(' ')).includes(foldText(query.trim()));
 }
 
-/** Whether the texts hold each word of the query somewhere. */
-export function holdsWords(query: string, ...texts: (string | undefined)[]): boolean {
-  const text = foldText(texts.join(' '));
-  return foldText(query)
-    .split(/\s+/)
-    .every((word) => text.includes(word));
-}
-
 /** The runs of letters and digits, of any script. */
 export function splitWords(text: string): string[] {
   return text.match(/[\p{L}\p{N}]+/gu) ?? [];

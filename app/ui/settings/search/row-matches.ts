@@ -1,5 +1,5 @@
 // Marks the rows of the open settings page that hold the query's words.
-import { holdsWords } from '../../../../common/text/fold-text.ts';
+import { holdsWords } from '../../../../common/text/holds-words.ts';
 import './row-matches.css';
 import { signal } from '@preact/signals';
 import { matchRanges } from '../../../../common/text/match-ranges.ts';

@@ -1,5 +1,5 @@
 import { useEffect } from 'preact/hooks';
-import { holdsWords } from '../../../../common/text/fold-text.ts';
+import { holdsWords } from '../../../../common/text/holds-words.ts';
 import { together } from '../../controls/listen.ts';
 import { allowedPages, type SettingsPage } from '../settings-pages.ts';
 import { searchedWords } from './searched-words.ts';

@@ -1,5 +1,5 @@
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
-import { holdsWords } from '../../../../common/text/fold-text.ts';
+import { holdsWords } from '../../../../common/text/holds-words.ts';
 import { useAnswerAtRest } from '../../controls/hooks/use-answer-at-rest.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { putTasks, taskRecords } from '../../data/tasks/task-store.ts';
