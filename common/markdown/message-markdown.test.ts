@@ -15,6 +15,7 @@ test.each([
   ['a * b ** c, 2*3*4 **Note:**text', 'a * b ** c, 2<em>3</em>4 **Note:**text'],
   ['请看https://a.example/x，然后回复', `请看${link('https://a.example/x')}，然后回复`],
   ['（https://a.example/b?c=d）。', `（${link('https://a.example/b?c=d')}）。`],
+  ['الرابط https://a.example/x، شكرًا', `الرابط ${link('https://a.example/x')}، شكرًا`],
   ['„https://a.example“', `„${link('https://a.example')}“`],
   [
     'https://zh.a.example/wiki/中国 https://müller.example.',

@@ -35,7 +35,7 @@ const pathInText: TokenizerAndRendererExtension = {
 /** Letters of scripts that may put no blank beside a sign, and their own signs: "**注意：**请看", "“서울”은". */
 const eastern = /[\p{Lo}\p{Lm}\u3000-\u303f\uff01-\uff65]/u;
 /** Of an address in running text, as far as no such sign ends it. */
-const webAddress = /^(?:\w+:\/\/|www\.)[^\s<“-„«»…\u3000-\u3004\u3008-\u303f\uff01-\uff65]+/i;
+const webAddress = /^(?:\w+:\/\/|www\.)[^\s<“-„«»…،؛؟\u3000-\u3004\u3008-\u303f\uff01-\uff65]+/i;
 
 export const messageMarkdown = new Marked({
   gfm: true,
