@@ -6,14 +6,14 @@ interface MentionCandidate {
   name: string;
 }
 
-/** An "@" inside an e-mail address names nobody. Chinese keyboards have a wide one, and put no blank before it. */
-export const mentionSign = /(?<![\p{Lu}\p{Ll}\p{N}._%+-])[@＠]/u;
-const atSigns = new RegExp(mentionSign, 'gu');
+/** An "@" inside an e-mail address names nobody. Chinese needs no blank before it. */
+const atSign = /(?<![\p{Lu}\p{Ll}\p{N}._%+-])@/gu;
 /** By a name's last letter and what follows. Chinese goes on without a blank, and Korean with the next whole syllable. */
 const nameEnd = new RegExp(`^.?${unpartedSign}|^.(?![\\p{L}\\p{N}_])|^.[\u1100-\u115f]`, 'su');
 
 /** The ids whose names follow an "@" in the text, in the order found. The longest name wins. */
 export function mentionsIn(text: string, candidates: readonly MentionCandidate[]): string[] {
+  // Folding makes the usual sign of the wide one, which Chinese keyboards have.
   if (!/[@＠]/.test(text)) return [];
   const folded = foldText(text);
   const names = candidates
@@ -21,7 +21,7 @@ export function mentionsIn(text: string, candidates: readonly MentionCandidate[]
     .filter(({ name }) => name)
     .sort((a, b) => b.name.length - a.name.length);
   const found = new Set<string>();
-  for (const { index } of folded.matchAll(atSigns)) {
+  for (const { index } of folded.matchAll(atSign)) {
     const named = names.find(({ name }) => {
       const end = index + 1 + name.length;
       const lastLetter = [...name].at(-1) ?? '';

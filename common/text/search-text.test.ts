@@ -38,6 +38,9 @@ test('a snippet stands around the first match, else at the start', () => {
   expect(searchSnippet(text, 'apf', 1)).toBe('…three (Äpfel) five…');
   expect(searchSnippet(text, 'none', 2)).toBe('one two three…');
   expect(searchSnippet('Er liegt im Kellerschrank', 'schrank', 1)).toBe('…im Kellerschrank');
+  expect(
+    searchSnippet(`${'Wo ist er? '.repeat(2000)}Im Schrank liegt er. ${'Ja! '.repeat(2000)}`, '"schrank*', 1),
+  ).toBe('…Im Schrank liegt…');
   expect(searchSnippet('今天的天气很好，明天的会议记录在这里，请大家看一下', '会议', 1)).toBe('…，明天的会议记录在…');
 });
 

@@ -1,4 +1,5 @@
 import { oneLine } from './cut-text.ts';
+import { foldText } from './fold-text.ts';
 import { matchRanges } from './match-ranges.ts';
 import { unpartedSign } from './unparted-sign.ts';
 import { foldedWords, indexText, isUnparted } from './unparted-words.ts';
@@ -6,6 +7,8 @@ import { foldedWords, indexText, isUnparted } from './unparted-words.ts';
 const minStem = 4;
 /** A shorter word stands inside too many others. */
 export const minInside = 4;
+const sliceChars = 2000;
+const longestWord = 100;
 /** Where no blanks part them, a few signs. */
 const snippetWords = new RegExp(String.raw`(?:${unpartedSign}{1,4}|(?:(?!${unpartedSign})\S)+) ?`, 'gu');
 const suffixes = 'ierungen ierung ieren iert ationen ation ungen ing ies en er es ed e s n'.split(' ');
@@ -45,13 +48,25 @@ export function matchesQuery(text: string, query: string): boolean {
 
 export function searchSnippet(text: string, query: string, contextWords = 8): string {
   const line = oneLine(text);
-  const words = [...line.matchAll(snippetWords)];
-  const at = matchRanges(line, query)[0]?.[0] ?? 0;
-  const found = words.findLastIndex(({ index }) => index <= at);
+  const at = firstFind(line, foldedWords(query));
+  const from = Math.max(0, at - sliceChars);
+  const words = [...line.slice(from, at + sliceChars).matchAll(snippetWords)];
+  const found = words.findLastIndex(({ index }) => from + index <= at);
   const start = Math.max(0, found - contextWords);
   const end = found + contextWords + 1;
   const shown = words.slice(start, end).join('').trim();
-  return `${start > 0 ? '…' : ''}${shown}${end < words.length ? '…' : ''}`;
+  return `${from + start > 0 ? '…' : ''}${shown}${end < words.length ? '…' : ''}`;
+}
+
+/** Only the slice that holds a word is gone through sign by sign. */
+function firstFind(line: string, wanted: string[]): number {
+  for (let from = 0; from < line.length; from += sliceChars) {
+    const slice = line.slice(from, from + sliceChars + longestWord);
+    const folded = foldText(slice);
+    const [find] = wanted.some((word) => folded.includes(word)) ? matchRanges(slice, wanted.join(' ')) : [];
+    if (find) return from + find[0];
+  }
+  return 0;
 }
 
 function beginsAny(words: string[], beginnings: string[]): boolean {

@@ -2,6 +2,8 @@
 
 export type TextEncoding = string;
 
+import { attempt } from '../attempt.ts';
+
 const sampleBytes = 16 * 1024;
 
 /**
@@ -52,15 +54,16 @@ export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
   const head = bytes.subarray(0, 8192);
   if (head.includes(0)) return undefined;
+  if (attempt(() => new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })) !== undefined)
+    return 'utf-8';
   const first = bytes.findIndex((byte) => byte > 0x7f);
-  if (first < 0) return 'utf-8';
   const sample = bytes.subarray(first, first + sampleBytes);
-  if (isUtf8(sample)) return 'utf-8';
+  if (isBrokenUtf8(sample)) return 'utf-8';
   return head.some(isControl) ? undefined : oldEncodingOf(sample);
 }
 
-/** Also a text that is broken in places, or cut at its end: most of its letters read well. */
-function isUtf8(sample: Uint8Array): boolean {
+/** Most of its letters read well. */
+function isBrokenUtf8(sample: Uint8Array): boolean {
   const foreign = decode(sample, 'utf-8').match(/[^\0-\x7f]/gu) ?? [];
   return 2 * foreign.filter((char) => char === '\uFFFD').length <= foreign.length;
 }

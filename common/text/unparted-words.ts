@@ -3,7 +3,7 @@ import { foldText } from './fold-text.ts';
 import { unpartedSign } from './unparted-sign.ts';
 
 const anySign = new RegExp(unpartedSign, 'u');
-const betweenSigns = new RegExp(String.raw`(?<=\S)(?=${unpartedSign})|(?<=${unpartedSign})(?=\S)`, 'gu');
+const beforeNext = new RegExp(String.raw`${unpartedSign}(?=\S)|\S(?=${unpartedSign})`, 'gu');
 const words = new RegExp(String.raw`(?:(?=[\p{L}\p{N}])${unpartedSign})+|(?:(?!${unpartedSign})[\p{L}\p{N}])+`, 'gu');
 
 /** The folded words of a text. A run of such signs is one. */
@@ -18,5 +18,5 @@ export function isUnparted(word: string): boolean {
 
 /** Folded as full-text indexes hold it: they find whole words alone, so there each of these signs is one. Done again, it changes nothing. */
 export function indexText(text: string): string {
-  return foldText(text).replace(betweenSigns, ' ').trim();
+  return foldText(text).replace(beforeNext, '$& ').trim();
 }

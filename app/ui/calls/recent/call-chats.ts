@@ -1,5 +1,4 @@
 // The chats that can be called, as the calls page sorts them.
-
 import { humanId } from '../../../../common/ids.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';

@@ -1,5 +1,4 @@
 // Who can be called.
-
 import { humanId } from '../../../../common/ids.ts';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { liveRunText } from '../../conversation/live-run-text.ts';

@@ -1,5 +1,3 @@
-import { mentionSign } from '../../../../../common/chats/mentions.ts';
-
 export interface CaretQuery {
   kind: 'slash' | 'mention';
   query: string;
@@ -7,7 +5,8 @@ export interface CaretQuery {
 }
 
 const longestName = 80;
-const typedName = new RegExp(`${mentionSign.source}([\\p{L}\\p{N}\\p{M}._-]*)$`, 'u');
+/** Behind a blank or a bracket, and in scripts that put no blank there. */
+const typedName = /(?:^|[\s(\p{Lo}\u3000-\u303f\uff01-\uff65])[@＠]([\p{L}\p{N}\p{M}._-]*)$/u;
 
 /** The command or the name that is being typed at the caret. */
 export function caretQuery(text: string, caret: number): CaretQuery | undefined {
