@@ -1,8 +1,7 @@
 import { options, type VNode } from 'preact';
 
 /** What shows people's words or takes them, by its tag and classes. Of the tags that also hold whole rows, those with one text. */
-const texts =
-  /^(?:(?:b|p|small|td|dd|label|blockquote|input|textarea) |(?:span|h\d) (?:.* )?(?:ellipsis|title)(?: |$))/;
+const texts = /^(b|p|small|td|dd|label|blockquote|input|textarea) |^(span|h\d) (.* )?(ellipsis|title)( |$)/;
 
 /** People write from the left and from the right: each text and each field runs in the direction of its own first letter. */
 export function followWrittenDirection(): void {
