@@ -114,4 +114,5 @@ export const mainMigrations: Migration[] = [
   { version: 144, name: 'wake-idle-returns', sql: addColumns('wakes', 'idle_returns INTEGER') },
   { version: 145, name: 'account-own-server', sql: addColumns('accounts', 'own_server INTEGER') },
   { version: 147, name: 'member-moves', sql: memberMoves },
+  { version: 148, name: 'chat-notes-lines', sql: addColumns('chat_notes', "lines TEXT NOT NULL DEFAULT '{}'") },
 ];
