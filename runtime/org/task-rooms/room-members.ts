@@ -62,7 +62,8 @@ export function leaveTaskRoom(services: Services, { before, after }: { before: T
   const [holder, roomId] = [assigneeOf(before), rootTaskId(before)];
   const isStill = after && holder === assigneeOf(after) && roomId === rootTaskId(after);
   if (!isPersonId(holder) || isStill) return;
-  if (!chats.isMember(roomId, holder) || companyPcOf(services, roomId) || belongsInRoom(services, roomId, holder)) return;
+  if (!chats.isMember(roomId, holder) || companyPcOf(services, roomId) || belongsInRoom(services, roomId, holder))
+    return;
   chats.setMembers(roomId, { remove: [holder] }, systemId, { quiet: true });
   tasks.emitStored(roomId, ...tasks.repo.children(roomId).map(({ id }) => id));
 }

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import { databaseAt } from '../../../../tests/support/database-at.ts';
+import { insertRows, lookUp } from '../../../../tests/support/insert-rows.ts';
 import { randomNumbers } from '../../../../tests/support/random-numbers.ts';
-import { allMoves, type Moves } from './merge-members.ts';
+import { currentSchema } from '../../../storage/data-file/schema-version.ts';
+import { allMoves, type Moves, mergeMembers } from './merge-members.ts';
 
 interface Pc extends Moves {
   moves: number[];
@@ -12,7 +15,7 @@ function move({ moves, joined_at, left_at }: Pc, at: number): Pc {
   return { moves: [...moves, joined_at, -left_at], joined_at: at, left_at: null };
 }
 
-// More of them with RUNS=100000.
+// More of them with RUNS=20000.
 test('of three PCs that meet in any order each knows who was in a chat when, by the last move on any of them', () => {
   for (let seed = 1; seed <= Number(process.env.RUNS ?? 2000); seed++) {
     const random = randomNumbers(seed);
@@ -46,4 +49,17 @@ test('of three PCs that meet in any order each knows who was in a chat when, by 
       ).toEqual(story);
     }
   }
+});
+
+test('a PC with an older version of the app takes nobody their former times in a chat', () => {
+  const db = databaseAt(currentSchema);
+  insertRows(db, 'conversations', { id: 'top' });
+  const ann = { member_id: 'per_ann', kind: 'human', role: 'member', joined_at: 20, left_at: null };
+  insertRows(db, 'members', { ...ann, conversation_id: 'top', moves: [5, -10] });
+  expect(mergeMembers(db, 'top', [ann])).toBe(false);
+  expect(mergeMembers(db, 'top', [{ ...ann, left_at: 30 }])).toBe(false);
+  expect(mergeMembers(db, 'top', [{ ...ann, joined_at: 40 }])).toBe(false);
+  expect(lookUp(db, 'SELECT member_id, joined_at, left_at, moves FROM members')).toEqual({
+    per_ann: [40, null, [5, -10, 20, -30]],
+  });
 });
