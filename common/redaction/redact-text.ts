@@ -30,7 +30,7 @@ export function redactText(text: string): string {
     .replace(digitRun, (run) => (passesLuhn(run) ? '[card]' : run));
 }
 
-function passesLuhn(run: string): boolean {
+export function passesLuhn(run: string): boolean {
   const fromRight = Array.from(run.replace(/\D/g, ''), Number).reverse();
   const weighted = fromRight.map((digit, place) => (place % 2 === 0 ? digit : digit * 2 - (digit > 4 ? 9 : 0)));
   return weighted.reduce((sum, value) => sum + value) % 10 === 0;
