@@ -140,8 +140,8 @@ function actOf(facts: StepFacts): Act {
   }
 }
 
-function withPay({ kind, reason }: StepVerdict, pays?: boolean): Act {
-  return { kind, reason, pays };
+function withPay(verdict: StepVerdict, pays?: boolean): Act {
+  return { ...verdict, pays };
 }
 
 function pressed(facts: StepFacts): Act {
@@ -152,8 +152,8 @@ function pressed(facts: StepFacts): Act {
 function pressedBy(key: string, facts: StepFacts): Act | undefined {
   const isFrame = facts.role === frameRole;
   if (!isFrame && !isPressed(facts)) return undefined;
-  const { kind, reason, pays } = pressed(facts);
-  return { kind, reason: `${key} presses it: ${reason}`, pays: pays || isFrame };
+  const act = pressed(facts);
+  return { ...act, reason: `${key} presses it: ${act.reason}`, pays: act.pays || isFrame };
 }
 
 function classifyEnter(facts: StepFacts): Act {
@@ -168,8 +168,8 @@ function classifyEnter(facts: StepFacts): Act {
     if (focusEditable) return byField ?? unclear('Enter in a multi-line field of unknown purpose');
     if (!inForm || (byField && facts.defaultSubmitName === undefined))
       return byField ?? none('Enter in a single-line field');
-    const { kind, reason } = classifyPress({ ...facts, role: 'button', inputType: 'submit', name: button });
-    return { kind, reason: `Enter submits the form: ${reason}` };
+    const sent = classifyPress({ ...facts, role: 'button', inputType: 'submit', name: button });
+    return { ...sent, reason: `Enter submits the form: ${sent.reason}` };
   };
   return withPay(verdict(), role !== 'searchbox' && !focusEditable && !(inForm && isPlainLabel(button)));
 }
@@ -183,8 +183,8 @@ function classifyChoice(facts: StepFacts): StepVerdict {
   for (const name of labels) {
     const label = normalizeLabel(name);
     const commands = isCommand(label) || (hasText(facts) && terms.send.test(label));
-    const { kind, reason } = commands ? classifyPress({ ...facts, role: 'button', name }) : none('');
-    if (kind !== 'none') return { kind, reason: `choosing ${reason}` };
+    const press = commands ? classifyPress({ ...facts, role: 'button', name }) : none('');
+    if (press.kind !== 'none') return { ...press, reason: `choosing ${press.reason}` };
   }
   const actsAtOnce = careful && hasText(facts) && defaultSubmitName === undefined;
   return actsAtOnce ? unclear('a choice that no button sends, beside a text') : none('a choice does not submit');

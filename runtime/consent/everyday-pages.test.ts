@@ -27,6 +27,7 @@ test.each<[page: string, button: string, Decision, more?: Partial<StepFacts>]>([
   [total, 'Place order', 'pays'],
   [total, 'Continue', 'may pay', ends],
   ['', 'Jetzt kaufen', 'pays'],
+  ['', 'Zur Kasse', 'may pay'],
 
   // Beside a way to pay, no list has to know the price or the button.
   ['12 euros in all, charged to your Visa •••• 4242', 'Get my tickets', 'may pay'],

@@ -26,7 +26,7 @@ export function questionSummary(facts: StepFacts, verdict: StepVerdict, capabili
   const isPlain = isSure(verdict) && !facts.asks;
   const effect = `${isSure(verdict) ? 'would' : 'may'} ${verbs[capability]}`;
   const total = capability === 'money' && totalOf(facts);
-  const more = [!isPlain && `(${verdict.reason})`, total && `– ${total}`];
+  const more = [total && `– ${total}`, !isPlain && `(${verdict.reason})`];
   return [`${place}:`, pressOf(facts), effect, ...more].filter(Boolean).join(' ');
 }
 
