@@ -32,7 +32,8 @@ export interface ElementFacts {
   options?: { value: string; label: string }[];
   /** In a form, a dialog, or a composer without either. */
   inForm: boolean;
-  formHasPayment: boolean;
+  /** Fields for a card are there, on the page or in the dialog around the element, or a payment service's frame with them. */
+  takesCard: boolean;
   /** It takes several lines of text. */
   focusEditable: boolean;
   /** The name of the form's default button. */
@@ -67,6 +68,8 @@ export interface FrameWords {
   address: string;
   /** Null when nobody could read it: it is still loading, or hangs. */
   text: string | null;
+  /** It has fields for a card. */
+  takesCard?: true;
 }
 
 /** The facts of a web page. Only with those of its frames they say what is not there, such as a total. */

@@ -40,17 +40,21 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     (element.getRootNode() instanceof ShadowRoot ? (element.getRootNode() as ShadowRoot).host : null);
 
   const roleOf = (element: Element) => parts.roleOf(element, editorIn);
-  const takesPayments = (scope: ParentNode) => {
-    if (scope.querySelector(cardField)) return true;
+  const takesCard = (scope: ParentNode) => {
+    // Shops load frames that nobody sees on every page, and keep forms for later.
+    const isSeen = (one: Element) => one.checkVisibility() && one.getBoundingClientRect().width > 2;
+    if ([...scope.querySelectorAll(cardField)].some(isSeen)) return true;
     if (window !== window.top && new RegExp(rules.paymentHosts).test(location.hostname)) return true;
-    // An address that is none stays as it was written. Most shops have the card's fields from elsewhere.
-    const takesCard =
+    const card =
       /(?:credit|debit)? ?card (?:number|payment|details)|payment (?:details|input|form)|security code|cvc|kartennummer/i;
-    return [...scope.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some(
-      ({ src, title, name }) =>
-        takesCard.test(`${title} ${name}`) ||
-        (URL.canParse(src) && new RegExp(rules.paymentHosts).test(new URL(src).hostname)),
-    );
+    return [...scope.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some((frame) => {
+      const called = `${frame.title} ${frame.name}`;
+      // A wallet's button pays by itself alone.
+      if (!isSeen(frame) || /button/i.test(called)) return false;
+      // An address that is none stays as it was written.
+      const host = URL.canParse(frame.src) ? new URL(frame.src).hostname : '';
+      return card.test(called) || new RegExp(rules.paymentHosts).test(host);
+    });
   };
 
   if (!start || start.nodeType !== Node.ELEMENT_NODE) return null;
@@ -135,7 +139,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     ...(buttonType && { inputType: buttonType }),
     ...(options && { options }),
     inForm: scope !== null || writes,
-    formHasPayment: takesPayments(scope ?? document),
+    takesCard: takesCard(dialog ?? document),
     focusEditable: element.matches('textarea') || isEditable(element),
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),

@@ -7,16 +7,7 @@ import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { isOutsider } from '../visibility/colleague-ids.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
-import {
-  endCheckout,
-  isInCheckout,
-  isPaidThere,
-  isWayOut,
-  leadsOn,
-  noteCheckout,
-  notePaid,
-  noteTyping,
-} from './checkouts.ts';
+import { endCheckout, isInCheckout, isPaidThere, isWayOut, noteCheckout, notePaid, noteTyping } from './checkouts.ts';
 import { replacesChoice } from './classify-press.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
@@ -120,9 +111,10 @@ export async function approveStep(
       chosen: step.values ?? (step.action === 'select' ? [step.value ?? ''] : []),
       files: step.files?.map((path) => basename(path)),
       careful: found?.careful || before !== undefined || isCareful(context),
+      paysFreely,
     };
     judged.isPaidThere ??= isPaidThere(context, judged);
-    return { facts: judged, verdict: classifyStep(paysFreely ? { ...judged, page: undefined } : judged, step.submit) };
+    return { facts: judged, verdict: classifyStep(judged, step.submit) };
   };
   const lookWhole = async () => {
     const until = performance.now() + patienceMs;
@@ -159,7 +151,7 @@ export async function approveStep(
   if (pays) notePayingLink(services.security, facts);
   if (pays && level === 'ask' && isInCheckout(services.security, runId, facts)) {
     noteCheckout(services.security, runId, facts);
-    if (!leadsOn(facts)) notePaid(context, facts);
+    notePaid(context, facts, verdict);
     return Yes.to(agent.id, agreed);
   }
   const answer = await services.security.gate({
@@ -188,7 +180,7 @@ export async function approveStep(
     signal,
   });
   // What is closed to the agent, the person may press themselves.
-  if (pays && !leadsOn(facts) && (answer.ok || level === 'closed')) notePaid(context, facts);
+  if (pays && (answer.ok || level === 'closed' || facts.isPaidThere)) notePaid(context, facts, verdict);
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
   if (pays) noteCheckout(services.security, runId, facts);
   return answer.yes;

@@ -4,7 +4,7 @@ import { siteOf } from '../net/sites.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { normalizeLabel, terms } from './label-words.ts';
 import { money } from './money-words.ts';
-import { pageWords, type StepFacts, shownFields } from './step-facts.ts';
+import { pageWords, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { amountField, paymentSight } from './way-to-pay.ts';
 
 // A checkout is one question: the person's yes to an amount for a payee holds on its page and on those to which it leads, until
@@ -83,8 +83,9 @@ export function noteTyping(gate: object, runId: string): void {
   if (known) known.isTyped = true;
 }
 
-/** The site knows a way to pay by now, whatever its next pages show. */
-export function notePaid({ services, agent }: Turn, facts: StepFacts): void {
+/** After a step that may have paid, the site knows a way to, whatever its next pages show. */
+export function notePaid({ services, agent }: Turn, facts: StepFacts, { unsure }: StepVerdict): void {
+  if (!facts.isPaidThere && (leadsOn(facts) || (unsure && paymentSight(facts) !== 'shown'))) return;
   const places = paid.get(services.security) ?? new Map<string, string>();
   paid.set(services.security, places.set(agent.id, payeeOf(facts)));
 }
@@ -104,7 +105,7 @@ export function isWayOut({ role, name = '' }: StepFacts): boolean {
 }
 
 /** "Continue" leads to the next page of a checkout. */
-export function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: StepFacts): boolean {
+function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: StepFacts): boolean {
   if (code === 'own' && action !== 'press') return true;
   const label = normalizeLabel(action.endsWith('click') ? `${name} ${shown}` : (defaultSubmitName ?? name));
   return terms.navigate.test(label) || money.leadsOn.test(label);

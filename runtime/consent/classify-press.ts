@@ -18,7 +18,7 @@ const longestLabel = 12;
 
 /** By its own words. The first rule that applies decides. */
 export function classifyPress(facts: StepFacts): StepVerdict {
-  const { role = '', name = '', inputType, inForm, url, careful, nearbyText = '', around = '' } = facts;
+  const { role = '', name = '', inputType, inForm, url, careful, paysFreely, nearbyText = '', around = '' } = facts;
   const label = isShortName(name) ? normalizeLabel(name) : '';
   const quoted = label ? `"${label}"` : 'a button without a name';
   const says = (kind: StepVerdict['kind'], reason: string) => ({ kind, reason: quoted + reason });
@@ -36,8 +36,8 @@ export function classifyPress(facts: StepFacts): StepVerdict {
   if (isLink || (isQuiet && !inputType)) return none(`a ${role} does not submit`);
 
   if (money.pays.test(label)) return says('money', ' pays or orders');
-  if (money.checkout.test(label)) return mayCost(`${quoted} may complete an order`);
-  if (isPriced && money.orders.test(label)) return mayCost(`${quoted} beside a price`);
+  if (!paysFreely && money.checkout.test(label)) return mayCost(`${quoted} may complete an order`);
+  if (!paysFreely && isPriced && money.orders.test(label)) return mayCost(`${quoted} beside a price`);
 
   if (terms.publish.test(label) || (writes && terms.comment.test(label))) return says('publish', ' publishes');
   if (!writes && [terms.comment, terms.reply].some((one) => one.test(label))) {

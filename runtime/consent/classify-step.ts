@@ -58,13 +58,14 @@ function classifyNamed(facts: StepFacts, submit: boolean): StepVerdict {
   const verdict = act.kind === 'none' ? (questionVerdict(facts.asks) ?? filesVerdict(facts) ?? act) : act;
   const { kind, reason, unsure } = verdict;
   if (kind === 'money' && !unsure) return { kind, reason };
-  const { why, isShown, ...rest } = pays ? seenPayment(facts) : {};
+  const { why, isShown, ...rest } = pays && !facts.paysFreely ? seenPayment(facts) : {};
   if (why) {
     const isSure = isShown && money.ends.test(normalizeLabel(nameOf(facts))) && showsAmount(facts);
     return { ...(isSure ? { kind: 'money' as const, reason } : mayCost(`${reason}; ${why}`)), ...rest };
   }
   if (kind === 'money') return verdict;
-  if (kind === 'unclear' && pricePattern.test(facts.nearbyText ?? '')) return mayCost(`${reason}; payment nearby`);
+  if (kind === 'unclear' && !facts.paysFreely && pricePattern.test(facts.nearbyText ?? ''))
+    return mayCost(`${reason}; payment nearby`);
   if (kind === 'none' && submit && !isSignIn(facts)) {
     return { ...unclear(`the agent marks it as submit; ${reason}`), ...rest };
   }

@@ -6,7 +6,7 @@ import type { StepFacts } from './step-facts.ts';
 // both ask, if the person wants to be asked about money. Nobody can lift a wrong "pays", and a wrong "free" costs money.
 
 const ends = { inForm: true, inputType: 'submit' };
-const cardFields = { ...ends, formHasPayment: true };
+const cardFields = { ...ends, takesCard: true };
 const written = { ...ends, fields: [{ label: '', value: 'مرحبا، أرسل لك الملف غدا.', long: true as const }] };
 const total = 'Blue cup 45.00 € Total 45.00 €';
 const known = `${total} Visa •••• 4242`;

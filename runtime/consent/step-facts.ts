@@ -51,6 +51,8 @@ export interface StepFacts extends Partial<WebFacts>, OutOfSight {
   files?: readonly string[];
   /** What is unknown counts as sending, where something could go out with it. */
   careful?: boolean;
+  /** Money needs no question: what only may cost some is judged by what it sends. */
+  paysFreely?: boolean;
   /** A step of the agent's led here from a payment: the site knows by now how it is paid. */
   isPaidThere?: boolean;
 }

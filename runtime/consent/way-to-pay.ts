@@ -63,7 +63,7 @@ type PaymentSight = 'shown' | 'hidden' | 'loading' | 'unread' | 'absent';
 
 export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
   const { page, frames = [], title, nearbyText, url, isPaidThere } = facts;
-  if (facts.formHasPayment) return 'shown';
+  if (facts.takesCard || frames.some(({ takesCard }) => takesCard)) return 'shown';
   if (page === undefined) return 'absent';
   const isLetter = isOfLetter(facts);
   const said = isLetter ? '' : wordsFor(facts);

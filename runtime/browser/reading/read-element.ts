@@ -1,7 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
 import type { AgreedFacts, FrameWords, WebFacts } from '../../../common/browser/element-facts.ts';
-import { mostInFrame, readFrames } from '../../../common/browser/read-frames.ts';
+import { frameReading, readFrames } from '../../../common/browser/read-frames.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
@@ -60,7 +60,7 @@ function wordsInFrames(page: Page, address: string): Promise<FrameWords[]> {
   return readFrames(
     others.map((frame) => ({
       address: frame.url(),
-      words: () => frame.evaluate(frameWords, mostInFrame),
+      words: () => frame.evaluate(frameWords, frameReading),
       isSeen: () => isSeen(frame),
     })),
   );
