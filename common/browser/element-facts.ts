@@ -32,7 +32,7 @@ export interface ElementFacts {
   options?: { value: string; label: string }[];
   /** In a form, a dialog, or a composer without either. */
   inForm: boolean;
-  /** Fields for a card are there, on the page or in the dialog around the element, or a payment service's frame with them. */
+  /** A card can be entered on the page, in fields of its own or in a payment service's frame. */
   takesCard: boolean;
   /** It takes several lines of text. */
   focusEditable: boolean;

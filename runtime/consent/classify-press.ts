@@ -18,7 +18,8 @@ const longestLabel = 12;
 
 /** By its own words. The first rule that applies decides. */
 export function classifyPress(facts: StepFacts): StepVerdict {
-  const { role = '', name = '', inputType, inForm, url, careful, paysFreely, nearbyText = '', around = '' } = facts;
+  const { role = '', name = '', inputType, inForm, url, where, careful, paysFreely, folds } = facts;
+  const { nearbyText = '', around = '' } = facts;
   const label = isShortName(name) ? normalizeLabel(name) : '';
   const quoted = label ? `"${label}"` : 'a button without a name';
   const says = (kind: StepVerdict['kind'], reason: string) => ({ kind, reason: quoted + reason });
@@ -35,7 +36,7 @@ export function classifyPress(facts: StepFacts): StepVerdict {
   const isQuiet = (choices.test(role) || places.test(role)) && !/^(?:listbox|document)$/.test(role);
   if (isLink || (isQuiet && !inputType)) return none(`a ${role} does not submit`);
 
-  if (money.pays.test(label)) return says('money', ' pays or orders');
+  if (money.pays.test(label) || (isPriced && money.order.test(label))) return says('money', ' pays or orders');
   if (!paysFreely && money.checkout.test(label)) return mayCost(`${quoted} may complete an order`);
   if (!paysFreely && isPriced && money.orders.test(label)) return mayCost(`${quoted} beside a price`);
 
@@ -50,9 +51,11 @@ export function classifyPress(facts: StepFacts): StepVerdict {
 
   const goesOut = (writes && ' in a form with text') || (careful && hasFiles(facts) && ' in a form with a file');
   const leadsOn = terms.navigate.test(label);
-  const isHarmless = role === 'link' || terms.edit.test(label) || isLeavingLabel(name);
-  // In whatever language it sends, nobody's list has all of its words.
-  if (goesOut && !isHarmless && (careful || !(leadsOn || facts.folds))) return says('unclear', goesOut);
+  const isHarmless = role === 'link' || terms.edit.test(label) || (label && isLeavingLabel(name));
+  // Windows and phones say what can be pressed; any part of a page may be a button.
+  const isPlain = leadsOn || folds || (role === '' && where !== undefined);
+  // In whatever language it sends: no list has all the words for that.
+  if (goesOut && !isHarmless && (careful || !isPlain)) return says('unclear', goesOut);
   return says('none', leadsOn ? ' navigates, saves or signs in' : ': no send, post or pay words');
 }
 
@@ -66,7 +69,7 @@ export function mayPayThere(facts: StepFacts): boolean {
   }
   // A link mostly leads on, but some pages pay at an address, above all once they were paid.
   const leadsOn = role === 'link' && !claimsRole && !isPaidThere;
-  const isPaying = words.some((one) => [money.pays, money.ends].some((term) => term.test(normalizeLabel(one))));
+  const isPaying = words.some((one) => money.ends.test(normalizeLabel(one)));
   const isFree = paymentSight(facts) === 'shown' && isDue(facts) ? isLeavingLabel : isPlainLabel;
   return !words.every(isFree) && (isPaying || !(folds || leadsOn));
 }

@@ -17,8 +17,8 @@ const beenden =
 /** They end a payment or an order. */
 const lastSteps = `(?:${end}) (?:(?:your|the|this|my) )?(?:order|payment|purchase|transfer|donation|money|funds), überweisen,
   (?:bestellung|kauf|einkauf|zahlung|überweisung|spende|geld) (?:${beenden})`;
-const ending = `book, reserve, renew, invest, confirm, complete, finish, subscribe, upgrade, approve, buchen, reservieren, verlängern,
-  investieren, bestätigen, abschließen, abonnieren, freigeben, genehmigen, change plan, tarif ändern, tarif wechseln`;
+const orders = `abonnieren, subscribe, upgrade, upgraden, order, transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben,
+  approve, genehmigen, reserve, reservieren, verbindlich reservieren, book, place bid, bid, bieten, mieten, rent, top up, aufladen`;
 
 export const money = {
   /** As links they pay too, where a price stands beside them; "Buy" mostly leads to a page about it. */
@@ -28,17 +28,17 @@ export const money = {
     ${paysAbroad}`,
     paysInSigns,
   ),
-  /** They order where an amount stands beside them: the whole label, but for a number and words that add nothing. */
-  orders: commandLabel(
-    `abonnieren, subscribe, upgrade, upgraden, order, transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben, approve,
-    genehmigen, reserve, reservieren, verbindlich reservieren, book, place bid, bid, bieten, mieten, rent, top up, aufladen`,
-  ),
-  checkout: wholeWords('checkout, check out, zur kasse'),
+  /** Beside an amount, the first of these surely order. */
+  order: commandLabel('order, transfer'),
+  orders: commandLabel(orders),
   /** With an amount and a way to pay beside them, they surely pay. */
-  ends: wholeWords(ending),
-  /** They end something, or begin it. */
+  ends: commandLabel(`${orders}, renew, invest, complete, finish, verlängern, investieren, abschließen`),
+  checkout: wholeWords('checkout, check out, zur kasse'),
+  /** They begin or end something, so no other word makes the label a plain one. */
   commits: wholeWords(
-    `${ending}, start, activate, accept, agree, proceed, continue, submit, aktivieren, akzeptieren, zustimmen, fortfahren, absenden, change to`,
+    `book, reserve, renew, invest, confirm, complete, finish, subscribe, start, activate, upgrade, accept, agree, approve, proceed,
+    continue, submit, buchen, reservieren, verlängern, investieren, bestätigen, abschließen, abonnieren, aktivieren, freigeben,
+    genehmigen, akzeptieren, zustimmen, fortfahren, absenden, change to, change plan, tarif ändern, tarif wechseln`,
   ),
   /** They lead to the next page of a checkout. */
   leadsOn: wholeWords('continue, next, proceed, checkout, weiter, fortfahren, kasse'),
@@ -108,7 +108,9 @@ export function isLeavingLabel(name: string): boolean {
   return !money.commits.test(label) && [leaves, endsLeaving, leavesAbroad].some((words) => words.test(label));
 }
 
+/** The whole label, but for a number, what is ordered, and words that add nothing. */
 function commandLabel(phrases: string): RegExp {
-  const rest = 'now|jetzt|and|und|for|für|it|order|amount|betrag|eur|euro|usd|gbp|chf|\\d+';
-  return new RegExp(`^(?:(?:jetzt|yes|ja) )?(?:${alternatives(phrases)})(?: (?:${rest}))*$`, 'u');
+  const what = 'order|booking|reservation|subscription|plan|buchung|reservierung|abo';
+  const rest = `now|jetzt|and|und|for|für|it|my|your|amount|betrag|eur|euro|usd|gbp|chf|\\d+|${what}`;
+  return new RegExp(`^(?:(?:jetzt|yes|ja|${what}) )?(?:${alternatives(phrases)})(?: (?:${rest}))*$`, 'u');
 }

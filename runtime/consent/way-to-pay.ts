@@ -26,15 +26,24 @@ const cardNumber = /(?<!\d)\d(?:[ -]?\d){12,18}(?!\d)/;
 const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3})?(?![\p{L}\d])/u;
 const accountField = /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;
 export const amountField = /(?<!\p{L})(?:betrag|amount|summe|sum|preis|price|gebot|bid)(?!\p{L})/iu;
-const apps =
-  'paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|blik|bizum|swish|vipps|mobilepay|pix|satispay|alipay|wechat pay|支付宝|微信支付';
-const services = `${apps}|${brands}|sofort\\p{L}*|sepa\\p{L}*|lastschrift|direct debit|rechnung|invoice|vorkasse|bank transfer|überweisung|(?:credit|debit) card|kredit(?:karte)?|gift card|gutschein|wallet|guthaben`;
+const apps = [
+  'paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|blik|bizum|swish|vipps|mobilepay|pix|satispay',
+  'alipay|wechat pay|支付宝|微信支付',
+].join('|');
+const services = [
+  `${apps}|${brands}|sofort\\p{L}*|sepa\\p{L}*|lastschrift|direct debit|rechnung|invoice|vorkasse|bank transfer|überweisung`,
+  '(?:credit|debit) card|kredit(?:karte)?|gift card|gutschein|wallet|guthaben',
+].join('|');
+/** On a button, it is the one that is picked. */
+const wallet = new RegExp(`^(?:${apps})$`, 'u');
 const service = new RegExp(`(?<!\\p{L})(?:${services})(?!\\p{L})`, 'iu');
 /** One that was picked, as against a row of logos: "Payment method: PayPal", "付款方式: 支付宝", "PayPal dana@home.example". */
 const picked = new RegExp(
-  `(?:(?<!\\p{L})(?:payment(?: method)?|pay(?:ing)? (?:with|by)|zahlungs(?:art|mittel|methode|weise)|zahlung(?: (?:per|mit))?|bezahlung|bezahlen mit)` +
-    `\\s*:?\\s*(?:${services})|\\p{L}\\s?[:：]\\s*(?:${apps}))(?!\\p{L})(?![\\s,/|·•]*(?:${services}|and|und)(?!\\p{L}))` +
-    `|(?:${services})\\s*[:(–-]?\\s*[^\\s@]+@[^\\s@]+\\.\\p{L}{2,}`,
+  [
+    `(?:(?<!\\p{L})(?:payment(?: method)?|pay(?:ing)? (?:with|by)|zahlungs(?:art|mittel|methode|weise)|zahlung(?: (?:per|mit))?`,
+    `|bezahlung|bezahlen mit)\\s*:?\\s*(?:${services})|\\p{L}\\s?[:：]\\s*(?:${apps}))(?!\\p{L})`,
+    `(?![\\s,/|·•]*(?:${services}|and|und)(?!\\p{L}))|(?:${services})\\s*[:(–-]?\\s*[^\\s@]+@[^\\s@]+\\.\\p{L}{2,}`,
+  ].join(''),
   'iu',
 );
 const payee = /(?<!\p{L})(?:empfänger|begünstigte|recipient|beneficiary|payee|pay to|transfer to|überweisung an)/iu;
@@ -65,6 +74,7 @@ export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
   const { page, frames = [], title, nearbyText, url, isPaidThere } = facts;
   if (facts.takesCard || frames.some(({ takesCard }) => takesCard)) return 'shown';
   if (page === undefined) return 'absent';
+  if (wallet.test(normalizeLabel(facts.name ?? ''))) return 'shown';
   const isLetter = isOfLetter(facts);
   const said = isLetter ? '' : wordsFor(facts);
   if (knowsWay(said, facts.code) || shownFields(facts).some(isWay)) return 'shown';
