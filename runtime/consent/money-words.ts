@@ -83,7 +83,7 @@ const looks = wholeWords(
 );
 /** Parts of a program, and what any window has. */
 const places = new Set(
-  `home, start, startseite, orders, my orders, all orders, bestellungen, meine bestellungen, alle bestellungen, invoices, rechnungen,
+  `home, startseite, orders, my orders, all orders, bestellungen, meine bestellungen, alle bestellungen, invoices, rechnungen,
   receipts, belege, account, my account, konto, mein konto, profile, profil, inbox, posteingang, overview, übersicht, dashboard,
   history, verlauf, file, datei, tools, extras, window, fenster, refresh, reload, aktualisieren, neu laden, minimize, minimieren,
   maximize, maximieren, restore, navigate up, nach oben`.split(/,\s+/),

@@ -14,7 +14,7 @@ const pages: Record<string, string> = {
   '/saved': `<p>12 euros in all, charged to your Visa •••• 4242</p> <button ${order}>Get my tickets</button> <button ${order}>Pay now</button>`,
   '/arabic': `<div dir="rtl">المجموع ٤٥ ر.س، البطاقة •••• ٤٢٤٢ <button ${order}>ادفع الآن</button> <button>إلغاء</button></div>`,
   '/framed-card': `<p>Total 45.00 €</p> ${frame('/card')} <button ${order}>Looks good</button>`,
-  '/framed-fields': `<p>Seven days free</p> ${frame('/fields')} <button ${order}>Begin</button>`,
+  '/framed-fields': `<h1>Payment</h1> <p>Seven days free</p> ${frame('/fields')} <button ${order}>Start</button>`,
   '/wallet': `<p>Shoes 45.00 €</p> <iframe title="PayPal button" src="/logo"></iframe> <button ${order}>Size 42</button>`,
   '/hidden': `<p>Shoes 45.00 €</p> <div hidden><input autocomplete="cc-number"></div> <button ${order}>Size 42</button>`,
   '/card': 'Visa •••• 4242',
@@ -56,6 +56,8 @@ test.each<['trust' | 'secure', surely: Outcome]>([
     };
     const press = async (path: string, name: string, role = 'button') => {
       if (path) await call('browser.open', { url: at('1', path) });
+      // With its frames.
+      await services.browsers.openPage(ownBrowser(mara))?.waitForLoadState();
       return does('browser.act', { action: 'click', role, name });
     };
 
@@ -67,7 +69,7 @@ test.each<['trust' | 'secure', surely: Outcome]>([
     expect(await press('/saved', 'Pay now')).toBe(surely);
     expect(await press('/arabic', 'ادفع الآن')).toBe('asked');
     expect(await press('/framed-card', 'Looks good')).toBe('asked');
-    expect(await press('/framed-fields', 'Begin')).toBe('asked');
+    expect(await press('/framed-fields', 'Start')).toBe('asked');
     expect(await press('/wallet', 'Size 42')).toBe('free');
     expect(await press('/hidden', 'Size 42')).toBe('free');
 
