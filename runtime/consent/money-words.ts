@@ -17,7 +17,7 @@ const beenden =
 /** They end a payment or an order. */
 const lastSteps = `(?:${end}) (?:(?:your|the|this|my) )?(?:order|payment|purchase|transfer|donation|money|funds), überweisen,
   (?:bestellung|kauf|einkauf|zahlung|überweisung|spende|geld) (?:${beenden})`;
-const orders = `abonnieren, subscribe, upgrade, upgraden, order, transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben,
+const orders = `abonnieren, subscribe, upgrade, upgraden, order(?! \\d), transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben,
   approve, genehmigen, reserve, reservieren, verbindlich reservieren, book, place bid, bid, bieten, mieten, rent, top up, aufladen`;
 
 export const money = {
@@ -29,7 +29,7 @@ export const money = {
     paysInSigns,
   ),
   /** Beside an amount, the first of these surely order. */
-  order: commandLabel('order, transfer'),
+  order: commandLabel(String.raw`order(?! \d), transfer`),
   orders: commandLabel(orders),
   /** With an amount and a way to pay beside them, they surely pay. */
   ends: commandLabel(`${orders}, renew, invest, complete, finish, verlängern, investieren, abschließen`),

@@ -201,8 +201,9 @@ export class SecurityGate {
     const answer = await askPerson(this.services, asked, waiting);
     if (!answer.ok) return answer;
     const changed = this.#movedMeanwhile(requests) ?? (await this.#changedMeanwhile(given));
-    // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
+    // The person may have switched to Secure mode while the step waited. There a tool runs only if it costs nothing.
+    const answered = requests.map((request) => (request.tool ? { ...request, unsure: undefined } : request));
+    return this.#refuseClosed(answered) ?? changed ?? { ...answer, yes };
   }
 
   /** Whoever lets a command run lets it run in its folder: "reading files" would say less than it does. */

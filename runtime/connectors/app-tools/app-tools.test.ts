@@ -436,6 +436,19 @@ test.each<[string, RequestChoice, runs: [boolean, boolean], questions: number]>(
   );
 });
 
+test('a yes to money that a tool may cost ends with the switch to Secure mode', async () => {
+  const { played, call, services } = await playedCompany({ mcp: { Tasks: server } });
+  played.tools = [{ name: 'charge_card', inputSchema: { type: 'object' } }];
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  await services.apps.idle();
+  const called = call('app.tasks.charge_card');
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  services.settings.update({ security: { mode: 'secure', message: 'yes' } });
+  services.security.answer(services.security.requests()[0]!.id, 'once');
+  expect((await called).text).toContain('BLOCKED');
+  expect(played.calls).toEqual([]);
+});
+
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {
   const { played, call, services, mara } = await withTasks({
     tools: { add: { cost: { usdPerCall: 0.05 } }, listItems: { cost: 'free' } },
