@@ -62,6 +62,13 @@ export interface ElementFacts {
   cart: string[];
 }
 
+/** What a frame says of itself. */
+export interface FrameText {
+  text: string;
+  /** It has fields for a card. */
+  takesCard: boolean;
+}
+
 /** What a person reads in a frame: a shop's bill, the card, or a mail that is open there. */
 export interface FrameWords {
   /** Of its page; empty while it has none. */

@@ -1,7 +1,5 @@
-import { cardField } from '../in-page/filled-fields.ts';
-import type { FrameText } from '../in-page/frame-words.ts';
 import { waitAtMost } from '../time/wait-at-most.ts';
-import type { FrameWords } from './element-facts.ts';
+import type { FrameText, FrameWords } from './element-facts.ts';
 
 /** A frame, as whoever drives the browser reaches it. */
 export interface ReachedFrame {
@@ -12,8 +10,6 @@ export interface ReachedFrame {
   isSeen(): Promise<boolean>;
 }
 
-/** For `frameWords`. */
-export const frameReading = { most: 2000, cardField };
 const answerMs = 500;
 
 /** Many shops have the bill, or the card, in a frame. One that tells nothing is named all the same, unless nobody sees it. */

@@ -1,11 +1,12 @@
-export interface FrameText {
-  text: string;
-  takesCard: boolean;
-}
+import type { FrameText } from '../browser/element-facts.ts';
+import { cardField } from './filled-fields.ts';
+
+/** What `frameWords` needs there. */
+export const frameReading = { most: 2000, cardField };
 
 /** What a person reads in this frame, and whether they could enter a card there; null while its page is still to come. */
-export function frameWords({ most, cardField }: { most: number; cardField: string }): FrameText | null {
-  const takesCard = [...document.querySelectorAll(cardField)].some((field) => field.checkVisibility());
+export function frameWords({ most, cardField: fields }: typeof frameReading): FrameText | null {
+  const takesCard = [...document.querySelectorAll(fields)].some((field) => field.checkVisibility());
   const { readyState, body } = document;
   // biome-ignore lint/performance/useDomNodeTextContent: what is hidden must not count as shown.
   const text = body?.innerText.trim().slice(0, most) ?? '';

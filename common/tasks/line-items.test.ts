@@ -23,6 +23,8 @@ test.each<[string, TimeChoice, LineItem[]]>([
   ['Elternabend morgen von 19 bis 21 Uhr', {}, [{ title: 'Elternabend', at: tuesday(19), minutes: 120 }]],
   ['Einkaufen morgen: Milch', { to: 'me' }, [{ title: 'Einkaufen: Milch', at: Date.UTC(2026, 2, 3) }]],
   ['Call tomorrow', { picked: 'tomorrow' }, [{ title: 'Call', at: tuesday(0) }]],
+  ['Catch the 9:15 train', { picked: '9:15' }, [{ title: 'Catch the 9:15 train', at: monday + 15 * minuteMs }]],
+  ['Tomorrow call Bo at 15:00', { picked: 'tomorrow … at 15:00' }, [{ title: 'call Bo', at: tuesday(15) }]],
   ['Backup tomorrow 00:00', {}, [{ title: 'Backup', at: tuesday(0), minutes: 30 }]],
   ['tomorrow 15:00', {}, [{ title: 'tomorrow 15:00', at: tuesday(15) }]],
   ['Call tomorrow 15:00', { slotAt: 5 }, [{ title: 'Call', at: 5, minutes: 30 }]],

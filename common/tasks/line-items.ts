@@ -2,8 +2,9 @@ import { isDayOnly, type Timed } from '../time/day-start.ts';
 import { minuteMs } from '../time/durations.ts';
 import { timeOrDayTime } from '../time/format-time.ts';
 import { findEarlyReminder } from '../time/phrases/early-reminder.ts';
-import { parseTimePhrases, type TimePhrase } from '../time/phrases/parse-time-phrases.ts';
+import { readTimes, type TimePhrase, type TimesRead, timesNamed } from '../time/phrases/read-times.ts';
 import { removeTimePhrase } from '../time/phrases/remove-time-phrase.ts';
+import type { Place } from '../time/phrases/token-groups.ts';
 import { findSecondOrder } from './second-order.ts';
 
 export interface LineItem extends Timed {
@@ -30,12 +31,12 @@ export const slotMinutes = 30;
  * most one time phrase of the whole text gives its line a time.
  */
 export function lineItems(text: string, now: number, zone: string | undefined, choice: TimeChoice = {}): LineItem[] {
-  const phrase = choosePhrase(parseTimePhrases(text, now, zone), choice);
+  const phrase = chosenTime(readTimes(text, now, zone, choice.to === 'me'), choice);
   return [...text.matchAll(/[^\n]+/g)]
     .filter(([line]) => line.trim())
     .flatMap(({ 0: line, index }) => {
       const isOwn = phrase && phrase.start >= index && phrase.end <= index + line.length;
-      const own = isOwn ? { ...phrase, start: phrase.start - index, end: phrase.end - index } : undefined;
+      const own = isOwn ? inLine(phrase, index) : undefined;
       const time = timeOf(own, zone, choice);
       // Without a time the whole line goes to the team.
       const order = time.at === undefined ? undefined : findSecondOrder(line);
@@ -53,7 +54,8 @@ function timedItems(
   zone: string | undefined,
 ): LineItem[] {
   const early = time.at === undefined || own?.allDay ? undefined : findEarlyReminder(line);
-  const read = [...(own ? [own] : []), ...(early?.minutes ? [early] : [])];
+  // "Book the 9:15 train" keeps its words, also when their time was picked.
+  const read = [...(own && !own.doubtful ? own.places : []), ...(early?.minutes ? [early] : [])];
   const title = (read.length > 0 && removeTimePhrase(line, ...read)) || line.trim();
   const item = { title, ...time };
   const remindAt = (time.at ?? 0) - (early?.minutes ?? 0) * minuteMs;
@@ -69,19 +71,18 @@ function timeOf(phrase: TimePhrase | undefined, zone: string | undefined, { slot
   return !phrase.allDay && isDayOnly(phrase, zone) ? { at, minutes: slotMinutes } : { at, minutes };
 }
 
+function inLine(phrase: TimePhrase, lineStart: number): TimePhrase {
+  const moved = ({ start, end }: Place) => ({ start: start - lineStart, end: end - lineStart });
+  return { ...phrase, ...moved(phrase), places: phrase.places.map(moved) };
+}
+
 /**
- * A bare day is too often no deadline, so it counts only when picked. So does a time that comes again, since a to-do
- * comes once, and one with a reminder that could not be read: without a time the line goes to the team, which can set either.
- * With `daysCount`, a day is meant; in a line that the person keeps it is.
+ * The time that a text's line gets: the one that the person picked, else the sure one. An offered one needs their word, or that
+ * of the team, to which a line without a time goes.
  */
-export function choosePhrase(
-  phrases: TimePhrase[],
-  { picked, dropped = [], to }: TimeChoice,
-  daysCount = to === 'me',
-): TimePhrase | undefined {
+export function chosenTime(times: TimesRead, { picked, dropped = [] }: TimeChoice): TimePhrase | undefined {
   const is = (phrase: TimePhrase, text: string) => phrase.text.trim().toLowerCase() === text.trim().toLowerCase();
-  if (picked !== undefined) return phrases.find((phrase) => is(phrase, picked));
-  const [only, second] = phrases;
-  const counts = only && !second && (daysCount || !only.allDay) && !only.repeats && !only.vagueReminder;
-  return counts && !dropped.some((text) => is(only, text)) ? only : undefined;
+  if (picked !== undefined) return timesNamed(times).find((phrase) => is(phrase, picked));
+  const { sure } = times;
+  return sure && !dropped.some((text) => is(sure, text)) ? sure : undefined;
 }

@@ -28,6 +28,8 @@ test.each<[unknown, string | undefined]>([
   ['2026-99-05T10:00Z', undefined],
   ['tomorrow at 9', '2026-03-03T08:00Z'],
   ['bis Freitag', '2026-03-05T23:00Z'],
+  ['tomorrow at 4', undefined],
+  ['tomorrow 04:00', '2026-03-03T03:00Z'],
   ['tomorrow at 9 call Max', undefined],
   ['tomorrow or Friday', undefined],
   [`${'0'.repeat(200)}1h`, undefined],

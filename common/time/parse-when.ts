@@ -1,6 +1,6 @@
 import { dayMs, hourMs, minuteMs, secondMs } from './durations.ts';
 import { localDate, localInstant } from './local-time.ts';
-import { parseTimePhrases, type TimePhrase } from './phrases/parse-time-phrases.ts';
+import { readTimes, type TimePhrase } from './phrases/read-times.ts';
 import { removeTimePhrase } from './phrases/remove-time-phrase.ts';
 
 const isoDuration = /^P(?!T?$)(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\d+)S)?)?$/i;
@@ -35,10 +35,13 @@ export function amountMs(amount = '', unit = ''): number {
   return Number(amount) * (unitLengths[unit.charAt(0).toLowerCase()] ?? Number.NaN);
 }
 
-/** The time phrase of a text that holds nothing else. */
+/**
+ * The time phrase of a text that holds nothing else. An hour that was only guessed to be after noon is none: nobody sees
+ * what becomes of it here, and it can be written so that it needs no guess.
+ */
 export function soleTimePhrase(text: string, now: number, zone: string): TimePhrase | undefined {
-  const [phrase, second] = parseTimePhrases(text, now, zone);
-  return phrase && !second && !removeTimePhrase(text, phrase) ? phrase : undefined;
+  const { sure } = readTimes(text, now, zone, true);
+  return sure && sure.half !== 'guessed' && !removeTimePhrase(text, ...sure.places) ? sure : undefined;
 }
 
 function readText(text: string, now: number, zone: string): number | undefined {

@@ -3,7 +3,7 @@
 
 import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
-import { passesLuhn } from '../../common/redaction/redact-text.ts';
+import { isPaymentNumber } from '../../common/secrets/payment-numbers.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeLabel, terms } from './label-words.ts';
 import { isPlainLabel, money } from './money-words.ts';
@@ -22,7 +22,6 @@ const savedCard = new RegExp(
     String.raw`|(?<!\p{L})(?:(?:card|account|payment method) on file|account credit|gespeicherte (?:karte|zahlungs\p{L}*)|carte (?:bancaire )?enregistrée)`,
   'iu',
 );
-const cardNumber = /(?<!\d)\d(?:[ -]?\d){12,18}(?!\d)/;
 const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3})?(?![\p{L}\d])/u;
 const accountField = /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;
 export const amountField = /(?<!\p{L})(?:betrag|amount|summe|sum|preis|price|gebot|bid)(?!\p{L})/iu;
@@ -115,8 +114,7 @@ function knowsWay(text: string, code?: StepFacts['code']): boolean {
 /** It is typed or chosen there. */
 function isWay({ label, value, long }: FilledField): boolean {
   if (long) return false;
-  const [number] = cardNumber.exec(value) ?? [];
-  if (accountField.test(label) || iban.test(value) || (number && passesLuhn(number))) return true;
+  if (accountField.test(label) || iban.test(value) || isPaymentNumber(value)) return true;
   return service.test(value) || (value === '✓' && service.test(label));
 }
 

@@ -1,8 +1,7 @@
 import type { TimeChoice } from '../../../common/tasks/line-items.ts';
-import { choosePhrase } from '../../../common/tasks/line-items.ts';
+import { chosenTime } from '../../../common/tasks/line-items.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
-import type { TimePhrase } from '../../../common/time/phrases/parse-time-phrases.ts';
-import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
+import { readTimes, type TimePhrase, timesNamed } from '../../../common/time/phrases/read-times.ts';
 import { pageTimeZone } from '../data/calendar/calendar-window.ts';
 import { pageNow } from './board/page-clock.ts';
 import { relativeDay } from './task-texts.ts';
@@ -21,10 +20,11 @@ export function withDropped({ dropped = [] }: TimeChoice, phrase: TimePhrase): T
   return { dropped: [...dropped, phraseKey(phrase)] };
 }
 
-/** The phrases of a text, and the one that the runtime will use. */
-export function readTimes(text: string, choice: TimeChoice, daysCount?: boolean) {
-  const phrases = parseTimePhrases(text, pageNow(), pageTimeZone.value);
-  return { phrases, chosen: choosePhrase(phrases, standingChoice(choice, phrases), daysCount) };
+/** The times of a text, and the one that the runtime will use. */
+export function timesToChoose(text: string, choice: TimeChoice, daysCount = choice.to === 'me') {
+  const times = readTimes(text, pageNow(), pageTimeZone.value, daysCount);
+  const phrases = timesNamed(times);
+  return { phrases, chosen: chosenTime(times, standingChoice(choice, phrases)) };
 }
 
 export function phraseText({ at, allDay }: TimePhrase): string {

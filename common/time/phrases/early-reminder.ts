@@ -21,7 +21,7 @@ const patterns = once(() => {
   const anyOf = (words: Iterable<string>) => `(?:${[...words].join('|')})`;
   const unit = raw`(?<unit>${anyOf([...unitsInMinutes.keys(), ...unitsInDays.keys()])}|m)(?![a-z])`;
   const amount = raw`(?:(?<half>(?:eine\s+)?halbe|half\s+an)\s+|(?<number>\d+(?:[.,]\d+)?)\s*|(?<word>the|${anyOf(amountWords.keys())})\s+)`;
-  const early = raw`${amount}${unit}\s+${before}`;
+  const early = raw`${amount}${unit}\.?\s+${before}`;
   const joined = raw`(?<![a-z])(?:(?:and|und|with|mit|please|bitte|mich)\s+)*`;
   const english = raw`(?:remind\s+me|(?:an?\s+)?reminder)`;
   const german = raw`(?:erinner[en]?(?:\s+mich)?|(?:eine[rn]?\s+)?erinnerung)`;

@@ -7,22 +7,33 @@ export interface FoldedText {
   ends: number[];
 }
 
-/** Web addresses are blanked out: nothing inside one is a time. */
+/**
+ * Web addresses are blanked out: nothing inside one is a time. White space is folded into one character, a line break where it
+ * holds one: over long runs of it, the rules would take minutes.
+ */
 export function foldForMatching(text: string): FoldedText {
   const starts: number[] = [];
   const ends: number[] = [];
-  let folded = '';
+  const pieces: string[] = [];
   let start = 0;
+  let isAfterSpace = false;
   for (const character of text) {
     const end = start + character.length;
-    const piece = foldText(character);
-    if (!piece && ends.length > 0) ends[ends.length - 1] = end;
-    for (let unit = 0; unit < piece.length; unit++) {
-      starts.push(start);
-      ends.push(end);
+    const isSpace = /\s/.test(character);
+    const piece = character === '\n' ? '\n' : isSpace ? ' ' : foldText(character);
+    const isMore = isSpace && isAfterSpace;
+    if (isMore && piece === '\n') pieces[pieces.length - 1] = piece;
+    if (isMore || (!piece && ends.length > 0)) ends[ends.length - 1] = end;
+    else {
+      for (let unit = 0; unit < piece.length; unit++) {
+        starts.push(start);
+        ends.push(end);
+      }
+      pieces.push(piece);
+      isAfterSpace = isSpace;
     }
-    folded += piece;
     start = end;
   }
-  return { folded: folded.replace(/https?:\/\/\S+/g, (address) => ' '.repeat(address.length)), starts, ends };
+  const folded = pieces.join('').replace(/https?:\/\/\S+/g, (address) => '_'.repeat(address.length));
+  return { folded, starts, ends };
 }

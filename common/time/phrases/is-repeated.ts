@@ -1,3 +1,5 @@
+import { severalWeekdays } from './words.ts';
+
 // Whether the words around a time say that it comes again: "every Monday at 9", "um 9 Uhr täglich".
 
 const each = String.raw`(?:every|each|jede[nrsm]?)\s+(?:(?:other|second|third|zweite[nrsm]?|dritte[nrsm]?|\d+)\s+)?`;
@@ -5,7 +7,7 @@ const unit =
   '(?:hour|(?:week|work)?day|week|month|year|morning|afternoon|evening|night|stunde|(?:werk)?tag|woche|monat|jahr|morgen|nachmittag|abend)[ens]{0,2}';
 const spans = String.raw`${each}${unit}|alle\s+(?:zwei|drei|vier|\d+)\s+${unit}`;
 const adverbs =
-  'daily|weekly|monthly|yearly|täglich|wöchentlich|monatlich|jährlich|(?:mon|tues|wednes|thurs|fri|satur|sun|week)days|(?:mon|diens|donners|frei|sams|sonn|werk|wochen)tags|mittwochs';
+  'daily|weekly|monthly|yearly|täglich|wöchentlich|monatlich|jährlich|(?:mon|tues|wednes|thurs|fri|satur|sun|week)days|weekends|(?:mon|diens|donners|frei|sams|sonn|werk|wochen)tags|mittwochs';
 
 /** "The daily" is a meeting. */
 const before = new RegExp(
@@ -20,11 +22,13 @@ const anywhere = new RegExp(
   String.raw`(?<!\p{L}|\b(?:the|our|my|das|zum|im)\s)(?:${each}(?:${days})|${spans}|(?:${adverbs})(?!\s+(?!(?:on|at|am|um)\s)\p{L}))(?!\p{L})`,
   'iu',
 );
+/** "Mo-Fr 9:15" */
+const severalDays = new RegExp(String.raw`(?<!\p{L})${severalWeekdays}(?=,?\s+(?:(?:um|at|ab)\s+)?\d)`, 'iu');
 const charsAround = 40;
 
 /** Whether a line asks for something that comes again. */
 export function asksForRepeat(text: string): boolean {
-  return anywhere.test(text);
+  return anywhere.test(text) || severalDays.test(text);
 }
 
 export function isRepeated(text: string, start: number, end: number): boolean {

@@ -1,10 +1,9 @@
-import type { TimePhrase } from './parse-time-phrases.ts';
+import type { Place } from './token-groups.ts';
 
-const leadingWord = /(?<![\p{L}\p{N}])(?:am|um|at|on|gegen|bis|ab|by|until|für|fuer|fur|for)\s+$/iu;
+const leadingWord =
+  /(?<![\p{L}\p{N}])(?:am|um|at|on|gegen|bis(?:\s+spätestens)?|ab|by|until|für|fuer|fur|for|den|around)\s+$/iu;
 
-type Place = Pick<TimePhrase, 'start' | 'end'>;
-
-/** The text without the phrases, the words that led up to them and the punctuation this leaves dangling. */
+/** The text without these places, the words that led up to them and the punctuation this leaves dangling. */
 export function removeTimePhrase(text: string, ...places: Place[]): string {
   return places
     .sort((a, b) => b.start - a.start)

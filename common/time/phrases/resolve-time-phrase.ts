@@ -1,65 +1,157 @@
 import { splitWords } from '../../text/fold-text.ts';
 import { addDays, localInstant } from '../local-time.ts';
+import { aroundOf, isDoubtful, type Said } from './doubts.ts';
+import { hourEnding, hourLeads } from './other-languages.ts';
 import { hourAndMinutes } from './rules.ts';
-import { isDated, type TokenGroup } from './token-groups.ts';
-import { type ClockToken, type DayToken, type Reading, readClockTime, type WeekdayToken } from './tokens.ts';
-import { eveningWords } from './words.ts';
+import { isDated, isForeign, type Place, type TokenGroup } from './token-groups.ts';
+import {
+  type ClockToken,
+  type DayToken,
+  type Groups,
+  type Reading,
+  readClockTime,
+  readSpan,
+  type WeekdayToken,
+} from './tokens.ts';
+import { earlyMatters, eveningEvents, eveningMeals, eveningWords, partOfDayWords } from './words.ts';
 
-/** `end` is an offset in the folded text. */
-type Resolved = { end: number; at: number; minutes?: number; allDay?: true; fromNow?: true };
+/** What a phrase means. */
+export interface Moment {
+  at: number;
+  /** How long it lasts, when its end was said too. */
+  minutes?: number;
+  /** A day without a clock time: `at` is its local midnight. */
+  allDay?: true;
+  /** Relative to now, as "in 20 minutes". */
+  fromNow?: true;
+  half?: Said['half'];
+  /** Its words may belong to something else, or lack a part that wasn't read. */
+  doubtful?: true;
+}
 
+const raw = String.raw;
 const noon = 12 * 60;
 const midnight = 24 * 60;
 const dawn = 5 * 60;
-/** "1 Uhr mittags" is 13:00, "11 Uhr mittags" is not 23:00. */
-const middayEnd = 4 * 60;
-/** On a dial, these are the hours of the afternoon. */
-const dialMorning = 6 * 60;
+/** The hours before it are those of the afternoon, when nothing else is said: "kids at 4". */
+const morning = 6 * 60;
+/** "Dinner at 9", but hardly "party at 10". */
+const eveningEnd = 10 * 60;
 const early = /fruh|morgens|vormittag|nacht|night|morning|heute\s+morgen/;
-const midday = /(?<!vor)mittag/;
-const bareHour = new RegExp(String.raw`^\s+${hourAndMinutes}`);
+const midday = /(?<!vor|nach)mittag|(?<!\p{L})(?:midday|noon)(?!\p{L})/u;
+const earlyMatter = new RegExp(raw`(?<!\p{L})(?:${earlyMatters})(?!\p{L})`, 'u');
+const eveningMatter = new RegExp(
+  raw`(?<!\p{L})(?:(?:${eveningMeals})(?!\p{L})|(?:${eveningEvents})(?:\s+(?:on|am))?\s*•|(?<=•\s*)(?:${eveningEvents})(?!\p{L}))`,
+  'u',
+);
+const partOfDay = new RegExp(
+  raw`^\s+(?:(?:in\s+(?:the|der)|am|at)\s+)?(?:${partOfDayWords.join('|')})(?![\p{L}\p{N}])`,
+  'u',
+);
+const bareSpan = /^\s+(?<hour>\d{1,2})\s*[-–]\s*(?<endHour>\d{1,2})(?![\d:]|\.\d)/;
+const bareHour = new RegExp(raw`^\s+${hourAndMinutes}`);
+/** "à 15h30", "o 10" */
+const foreignHour = new RegExp(
+  raw`^(?<lead>(?:\s*(?<!\p{L})(?:${[...hourLeads].join('|')})(?=[\s-]))*)[\s-]*` +
+    raw`(?<hour>\d{1,2})(?:[:.](?<minute>\d\d)|(?<sign>[h時时点點])(?<after>[0-5]\d)?)?(?![\d:])`,
+  'u',
+);
 const phraseEnd = /^(?:\s*(?:$|[,;:!?)\]–—-])|\.(?!\d))/;
 
 /** `limit` is where the next phrase begins. */
-export function resolveTimePhrase(group: TokenGroup, limit: number, reading: Reading): Resolved | undefined {
-  const { tokens } = group;
-  if (tokens[0]?.kind === 'exact') return { end: group.end, at: tokens[0].at, fromNow: true };
-  const days = tokens.filter((token) => token.kind === 'day' || token.kind === 'weekday');
-  const day = days.find(isDated) ?? days[0];
-  const needsClock = day?.kind === 'weekday' && day.short === true;
-  const ownClock = tokens.find((token) => token.kind === 'clock');
-  const { clock, end } = ownClock ? { clock: ownClock, end: group.end } : clockAfter(group, limit, needsClock, reading);
-  if (clock) {
-    const said = reading.folded.slice(group.start, end);
-    const isEvening = [clock, ...days].some(({ evening }) => evening) || namesEvening(said);
-    const isDialAfternoon = clock.dial && clock.minutes < dialMorning && !early.test(said);
-    const isMidday = midday.test(said) && clock.minutes < middayEnd;
-    // "heute um vier", said at ten, is no hour that has passed.
-    const isOver = day?.kind === 'day' && day.date === reading.today.date && clock.minutes <= reading.today.minutes;
-    const isLater = clock.open && (isEvening || isDialAfternoon || isMidday || (isOver && !early.test(said)));
-    const at =
-      afterMidnight(day, clock, said, reading) ?? instantAt(day, clock.minutes + (isLater ? noon : 0), reading);
-    return { end, at, ...(clock.lasts && { minutes: clock.lasts }) };
-  }
-  return day && !needsClock ? { end, at: midnightOf(day, reading), allDay: true } : undefined;
-}
-
-/** A bare number behind a day is its hour when nothing follows that it could count: "morgen 10", "Mo 9". */
-function clockAfter(
-  { end }: TokenGroup,
+export function resolveTimePhrase(
+  group: TokenGroup,
   limit: number,
-  needsClock: boolean,
-  { folded }: Reading,
-): { clock?: ClockToken; end: number } {
-  const match = bareHour.exec(folded.slice(end));
-  if (!match?.groups || end + match[0].length > limit) return { end };
-  const rest = folded.slice(end + match[0].length);
-  const clock = needsClock || phraseEnd.test(rest) ? readClockTime(match.groups, rest.startsWith('.')) : undefined;
-  return clock ? { clock, end: end + match[0].length } : { end };
+  reading: Reading,
+): (Moment & { places: Place[] }) | undefined {
+  const [first] = group.tokens;
+  if (first?.kind === 'exact') return { places: group.places, at: first.at, fromNow: true };
+  const said = readGroup(group, limit, reading);
+  const { places, words, day, clock } = said;
+  if (!clock) {
+    if (!day || isShort(day)) return undefined;
+    const moment = { places, at: midnightOf(day, reading), allDay: true } as const;
+    return isDoubtful(said, reading) ? { ...moment, doubtful: true } : moment;
+  }
+  const { minutes, half } = onTheDial(clock, said, reading);
+  const at = afterMidnight(day, clock, words, reading) ?? instantAt(day, minutes, reading);
+  return {
+    places,
+    at,
+    ...(clock.lasts && { minutes: clock.lasts }),
+    ...(half && { half }),
+    ...(isDoubtful({ ...said, half }, reading) && { doubtful: true }),
+  };
 }
 
-function namesEvening(text: string): boolean {
-  return splitWords(text).some((word) => eveningWords.includes(word));
+function readGroup(group: TokenGroup, limit: number, { folded }: Reading): Said {
+  const days = group.tokens.filter((token) => token.kind === 'day' || token.kind === 'weekday');
+  const day = days.find(isDated) ?? days[0];
+  const places = group.places.map((place) => ({ ...place, end: toItsEnd(place.end, limit, folded, day) }));
+  const textOf = () => places.map(({ start, end }) => folded.slice(start, end)).join(' ');
+  const clock = group.tokens.find((token) => token.kind === 'clock');
+  if (clock || !day) return { group, places, words: textOf(), day, clock };
+
+  const place = places[0] ?? group;
+  const after = hourAfter(day, folded.slice(place.end, limit), folded.slice(limit));
+  if (after) place.end += after.length;
+  const words = textOf();
+  const atNoon: ClockToken | undefined = midday.test(words)
+    ? { kind: 'clock', minutes: noon, open: false, evening: false }
+    : undefined;
+  return { group, places, words, day, clock: after?.clock ?? atNoon, mayCount: after?.mayCount };
+}
+
+/** "tomorrow morning", "at 8 in the evening" */
+function toItsEnd(end: number, limit: number, folded: string, day: Said['day']): number {
+  const ending = day && isForeign(day) ? hourEnding : partOfDay;
+  const length = ending.exec(folded.slice(end, end + 40))?.[0].length ?? 0;
+  return end + length <= limit ? end + length : end;
+}
+
+/** A bare number behind a day is its hour when nothing follows that it could count: "morgen 10", "Mo 9", "Freitag 10-12". */
+function hourAfter(day: DayToken | WeekdayToken, text: string, beyond: string) {
+  const read = (pattern: RegExp, reader: (groups: Groups, dotFollows: boolean) => ClockToken | undefined) => {
+    const match = pattern.exec(text);
+    if (!match?.groups) return undefined;
+    const length = match[0].length;
+    const rest = text.slice(length) + beyond.slice(0, 3);
+    const mayCount = !match.groups.sign && !phraseEnd.test(rest);
+    if (mayCount && !isShort(day) && !isForeign(day)) return undefined;
+    const clock = reader(match.groups, rest.startsWith('.'));
+    return clock && { clock, length, mayCount };
+  };
+  if (!isForeign(day)) return read(bareSpan, readSpan) ?? read(bareHour, readClockTime);
+  return read(foreignHour, ({ lead, sign, after, ...groups }) =>
+    lead || sign ? readClockTime({ ...groups, minute: groups.minute ?? after }, false) : undefined,
+  );
+}
+
+function isShort(day: DayToken | WeekdayToken): boolean {
+  return day.kind === 'weekday' && day.short === true;
+}
+
+/** Where on the day an hour is that people say of a dial, which has twelve. */
+function onTheDial(clock: ClockToken, { group, places, words, day }: Said, reading: Reading) {
+  const { minutes, open } = clock;
+  if (!open) return { minutes };
+  const isEvening =
+    [clock, ...group.tokens].some((token) => 'evening' in token && token.evening) ||
+    splitWords(words).some((word) => eveningWords.includes(word));
+  if (isEvening) return { minutes: minutes + noon };
+  if (early.test(words) || clock.padded) return { minutes };
+  if (midday.test(words)) return { minutes: minutes < morning ? minutes + noon : minutes };
+
+  const [before, after] = aroundOf(group, reading.folded);
+  const between = places.slice(1).map(({ start }, index) => reading.folded.slice(places[index]?.end, start));
+  const matter = [before, ...between, after].join('•');
+  // "heute um vier", said at ten, is no hour that has passed.
+  const isOver = day?.kind === 'day' && day.date === reading.today.date && minutes <= reading.today.minutes;
+  const isAfternoon = minutes < morning && !earlyMatter.test(matter);
+  const isDinner = minutes >= morning && minutes < eveningEnd && eveningMatter.test(matter);
+  return isOver || isAfternoon || isDinner
+    ? { minutes: minutes + noon, half: 'guessed' as const }
+    : { minutes, half: 'open' as const };
 }
 
 /**

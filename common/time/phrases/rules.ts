@@ -1,7 +1,8 @@
 import { once } from '../../once.ts';
+import { rulesForOtherLanguages, unspaced } from './other-languages.ts';
 import {
-  type Groups,
   type Placed,
+  type Read,
   type Reading,
   readBesideHour,
   readClockTime,
@@ -10,11 +11,8 @@ import {
   readNearDay,
   readRelative,
   readSpan,
-  type Token,
 } from './tokens.ts';
 import * as words from './words.ts';
-
-type Read = (groups: Groups, reading: Reading, place: { start: number; end: number }) => Token | undefined;
 
 const raw = String.raw;
 const anyOf = (...lists: Iterable<string>[]) => `(?:${lists.flatMap((list) => [...list]).join('|')})`;
@@ -34,14 +32,32 @@ const ordinal = '(?:st|nd|rd|th)';
 /** The German "am" means "on the" when a day follows it. */
 const germanAm = raw`am\s+(?:(?:${germanWeekday}${gluedPartOfDay}?|den|dem|ende|anfang|wochenende|morgen|${partOfDay}|\d)${end}|\d\d\.)`;
 const marker = raw`(?<marker>uhr\s+(?<late>[0-5]\d(?![\d.:])|funfzehn|dreissig|funfundvierzig)${end}|(?:uhr|o['’]?clock)${end}|(?!${germanAm})[ap]\.?m${end}\.?)`;
-const partOfDayAfter = raw`(?:\s+(?<partOfDay>${partOfDay})${end})?`;
+const partOfDayAfter = raw`(?:\s+(?:(?:in\s+(?:the|der)|am|at)\s+)?(?<partOfDay>${partOfDay})${end})?`;
 const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
 
 /** An hour with optional minutes, and no more digits. */
 export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:.]\d)`;
 
 const fullHour = raw`(?<hour>\d{1,2}(?![:.]?\d)|${anyOf(words.hourWords.keys())})`;
+/** "um 1 Jahr verlängern", "at 10 Downing Street" */
+const noCount =
+  raw`(?!\s*(?:[%€$°]|(?:${words.measures})${end})|` +
+  raw`\s+(?!(?:on|in|at|near|from|by|to|auf|an|bei|am)\s)(?:[\p{L}.'’-]+\s+){1,3}(?:${words.streets})${end})`;
 const nextWeek = raw`(?:(?:nae?chste|kommende)[nr]?\s+woche|next\s+week)`;
+const anyMonth = anyOf(words.months.keys());
+const vagueTimes = [
+  raw`(?:next|this|nae?chste[nrs]?|kommende[nrs]?|diese[nrs]?)\s+(?:week(?:end)?|month|year|woche(?:nende)?|monat|jahr)`,
+  raw`(?:am|at\s+the|on\s+the)\s+(?:wochenende|weekend)`,
+  raw`in\s+[\p{L}\d]+\s+(?:months?|years?|monate?n?|jahre?n?)`,
+  raw`(?:(?:in|im|early|mid|late|anfang|mitte|ende)\s+(?:${anyMonth})|(?:end|ende|anfang|mitte)\s+(?:of|des|der)\s+(?:the\s+)?\p{L}+)`,
+  raw`[\p{L}\d]+\s+(?:days?|weeks?|months?)\s+(?:from|after|before)\s+\p{L}+`,
+  raw`(?:last|second|third|letzte[nrs]?|zweite[nrs]?|dritte[nrs]?|ue?bernae?chste[nrs]?)\s+(?:woche\s+)?${weekday}`,
+  raw`weeks?\s+of\s+\p{L}+`,
+  words.feastDays,
+  raw`(?:${words.feasts})(?=,?\s+(?:(?:at|um|ab|gegen)\s+)?\d)`,
+];
+const fromWord = '(?:von|from|between|zwischen)';
+const toWord = raw`(?:bis|to|[-–]|(?<=${start}${fromWord}\s[^\n]{1,12})(?:and|und))`;
 const atWord = '(?:um|gegen|ab|at|by)';
 
 const readClock: Read = (groups, { folded }, place) => readClockTime(groups, folded[place.end] === '.');
@@ -53,36 +69,55 @@ const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => 
   evening: words.eveningWords.includes(glued),
 });
 
-/** "so" and "do" are everyday words too: only their capital makes them weekdays. */
-const readShortWeekday: Read = ({ name = '' }, { text, starts }, place) => {
-  const isEverydayWord = /^(so|do)$/.test(name) && /^\p{Ll}/u.test(text.slice(starts[place.start]));
-  return isEverydayWord ? undefined : { kind: 'weekday', weekday: words.shortWeekdays.get(name) ?? 0, short: true };
+/**
+ * "so" and "do" are everyday words too: weekdays have a capital, and no number to count: "Do 5 push-ups". "So gegen 4" is either.
+ */
+const readShortWeekday: Read = ({ name = '' }, { text, starts, folded }, place) => {
+  const rest = folded.slice(place.end);
+  if (/^(?:so|do)$/.test(name)) {
+    if (/^\p{Ll}/u.test(text.slice(starts[place.start])) || /^\s+\d+\s+(?!uhr)\p{L}/u.test(rest)) return undefined;
+    if (/^\s+\p{L}/u.test(rest)) return { kind: 'vague' };
+  }
+  return { kind: 'weekday', weekday: words.shortWeekdays.get(name) ?? 0, short: true };
 };
+
+/** A to-do has one day, so of several only the first is kept, as an offer. */
+const readSeveralDays: Read = ({ name = '' }) => {
+  const weekday = words.weekdays.get(name);
+  return { kind: 'weekday', weekday: weekday ?? words.shortWeekdays.get(name) ?? 0, short: !weekday, several: true };
+};
+
+const readTwelve: Read = ({ noon }) => ({ kind: 'clock', minutes: (noon ? 12 : 24) * 60, open: false, evening: false });
 
 /** Of two matches over the same text, the earlier rule wins. */
 const ruleTable: [pattern: string, read: Read][] = [
   // /15, /9:30
   [raw`(?<!\S)/${hour}(?::(?<minute>\d\d))?(?!\S)`, readClock],
-  // in 20 minutes, in einer halben Stunde
+  // in 20 minutes, in einer halben Stunde, in 1h 30m, in an hour and a half
   [
     raw`${start}in\s+(?:${number}\s*|(?<word>${anyOf(words.amountWords.keys())})\s+)?` +
-      raw`(?:(?<unit>${anyOf(words.unitsInMinutes.keys(), words.unitsInDays.keys())})|(?<half>halben?\s+stunde|half\s+an\s+hour))${end}`,
+      raw`(?:(?<unit>${anyOf(words.unitsInMinutes.keys(), words.unitsInDays.keys())})|(?<half>halben?\s+stunde|half\s+an\s+hour))${end}` +
+      raw`(?:\.?\s+(?:(?:and|und)\s+)?(?:(?<more>\d{1,2})\s*(?:m|mins?|minutes?|minuten)|(?<=and\s+)(?<halfMore>a\s+half))${end})?`,
     readRelative,
   ],
   // in 5m
   [raw`${start}in\s+${number}m${end}`, readRelative],
   // morgen, tonight; but not "guten Morgen" or "am Morgen", which is no reason to pass over "9 am tomorrow"
   [
-    raw`${start}(?:(?=to|the|day)|(?<!${start}(?:guten|am|jeden|den|der|dem|im|diesen|einen|schonen)\s+))` +
-      raw`(?:(?<today>heute\s+morgen|heute|today|tonight)|(?<tomorrow>morgen|tomorrow)|ue?bermorgen|(?:the\s+)?day\s+after\s+tomorrow)${end}`,
+    raw`${start}(?:(?=t|day)|(?<!${start}(?:guten|am|jeden|den|der|dem|im|diesen|einen|schonen)\s+))` +
+      raw`(?:(?<today>heute\s+morgen|heute?|today|tonight|this\s+(?:morning|afternoon|evening))|(?<tomorrow>morgen|tomorrow|tom+or+ow|tmrw?)|ue?bermorgen|(?:the\s+)?day\s+after\s+tomorrow)${end}`,
     readNearDay,
   ],
   // nächsten Montag, Freitagabend
   [
-    raw`${start}(?:(?<before>${nextWeek})\s+(?:(?:am|on)\s+)?|(?<prefix>(?:nae?chste|kommende|diese)[nmrs]?|next|this|coming)\s+)?` +
+    raw`${start}(?:(?<before>${nextWeek})\s+(?:(?:am|on)\s+)?|(?<prefix>(?:nae?chste|kommende|diese)[nmrs]?|next|this(?:\s+coming)?|coming)\s+)?` +
       raw`(?<name>${weekday})(?<glued>${gluedPartOfDay})?${end}(?<after>\s+(?:(?:in\s+der|of)\s+)?${nextWeek}${end})?`,
     readWeekday,
   ],
+  // Mo-Fr, Monday and Thursday
+  [`${start}${words.severalWeekdays}${end}`, readSeveralDays],
+  // next month, am Wochenende, im Mai, Silvester um 20 Uhr: no day can be made of them
+  [raw`${start}(?:${vagueTimes.join('|')})(?!['’]|[\p{L}\p{N}])`, () => ({ kind: 'vague' })],
   // next fri, by wed
   [
     raw`${start}(?:(?<prefix>next|this)\s+|(?<=${start}(?:on|by|until|till)\s+))` +
@@ -92,13 +127,34 @@ const ruleTable: [pattern: string, read: Read][] = [
   // Fri, and nothing else
   [raw`^\s*(?<name>${anyOf(words.englishShortWeekdays.keys())})\s*$`, readWeekday],
   // Mo 9:30, Fr, 3.5.
-  [raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*\d)`, readShortWeekday],
+  [
+    raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*(?:(?:at|um|ab|gegen)\s+)?\d)`,
+    readShortWeekday,
+  ],
   // 3.5., 3.5.2026
   [raw`${start}(?<!\.|version\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})\.(?<year>\d{4}|\d\d)?(?!\d|\.\d)`, readDate],
+  // 14/3, 3/14; but neither "24/7" nor "1/2 cup", and what may be either is no day
+  [
+    raw`${start}(?<!/)(?!24/7)(?<one>\d{1,2})/(?<other>\d{1,2})(?:/(?<year>\d{4}|\d\d))?(?![\d/])`,
+    ({ one, other, year }, reading, place) => {
+      const isOpen = one !== other && Number(one) <= 12 && Number(other) <= 12;
+      if (isOpen && /^\s+(?!at|um|with|mit)\p{L}/u.test(reading.folded.slice(place.end))) return undefined;
+      const [day, month] = Number(other) > 12 ? [other, one] : [one, other];
+      return isOpen ? { kind: 'vague' } : readDate({ day, month, year }, reading);
+    },
+  ],
+  // am 3.3 um 10
+  [raw`(?<=${start}(?:am|den|zum|vom|bis)\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})(?![\d.:])(?!\s*uhr)`, readDate],
   // am 14. um 10
   [
     raw`(?<=${start}(?:am|den|zum)\s+)(?<day>\d{1,2})\.(?=\s*(?:$|[\n,;:!?)]|(?:um|gegen|ab|von)\s|\d))(?!\d)`,
     readDayOfMonth,
+  ],
+  // the 15th at 3pm, on the 3rd
+  [
+    raw`${start}the\s+(?<day>\d{1,2})${ordinal}(?=\s*(?:$|[\n,;:!?)]|\.(?!\d)|(?:at|from|by|around)\s|\d))|` +
+      raw`(?<=(?:^|\n)\s*on\s+)the\s+(?<first>\d{1,2})${ordinal}${end}`,
+    ({ day, first }, reading) => readDayOfMonth({ day: day ?? first }, reading),
   ],
   // 2026-05-03
   [raw`(?<![\d.-])(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)(?!\d)`, readDate],
@@ -106,12 +162,23 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?<day>\d{1,2})(?:\.|${ordinal})?\s+(?:of\s+)?${month}(?:\s+(?<year>\d{4})${end})?`, readDate],
   // May 5, 2026
   [raw`${start}${month}\s+(?<day>\d{1,2})${ordinal}?(?:,?\s+(?<year>\d{4}))?${end}`, readDate],
-  // von 14 bis 16 Uhr, 2-4pm
+  // von 14 bis 16 Uhr, 2-4pm, 9am-1pm
   [
-    raw`${start}(?<![:.,])(?:(?:von|from)\s+)?${hour}(?::(?<minute>\d\d))?(?:\s*uhr)?\s*(?:bis|to|[-–])\s*` +
+    raw`${start}(?<![:.,])(?:${fromWord}\s+)?${hour}(?::(?<minute>\d\d))?(?:\s*(?:uhr|(?<half>[ap])\.?m\.?))?\s*${toWord}\s*` +
       raw`(?<endHour>\d{1,2})(?:[:.](?<endMinute>\d\d))?\s*${marker}${partOfDayAfter}`,
     readSpan,
   ],
+  // 10:00-12:00, from 9 to 5
+  [
+    raw`${start}(?<![:.,])(?:${fromWord}\s+)?${hour}:(?<minute>\d\d)\s*${toWord}\s*(?<endHour>\d{1,2}):(?<endMinute>\d\d)(?!\d|:\d)`,
+    readSpan,
+  ],
+  [
+    raw`${start}${fromWord}\s+${hour}(?::(?<minute>\d\d))?\s*${toWord}\s*(?<endHour>\d{1,2})(?::(?<endMinute>\d\d))?(?=\s*(?:$|[\n,;:!?)]|\.(?!\d)|(?:on|am|today|tomorrow|heute|morgen)\s*))`,
+    readSpan,
+  ],
+  // noon, at midnight
+  [raw`${start}(?:(?:at|um|gegen|by)\s+)?(?:(?<noon>noon|midday)|midnight|mitternacht)${end}`, readTwelve],
   // halb sechs, drei viertel acht, half past five
   [
     raw`${start}(?:${atWord}\s+)?(?:(?<part>halb|drei\s*viertel|half(?=\s+past))(?:\s+(?<side>past))?)\s+${fullHour}${clockTail}${end}`,
@@ -123,22 +190,26 @@ const ruleTable: [pattern: string, read: Read][] = [
       raw`\s+(?<side>vor|nach|to|past)\s+${fullHour}${clockTail}${end}`,
     readBesideHour,
   ],
-  // um 10, at 9.30 pm; but "ab 5. Mai" is a date
+  // um 10, at 9.30 pm, @ 12; but "ab 5. Mai" is a date
   [
-    raw`${start}(?:um|at|gegen|ab(?!\s+\d+\.\s+${anyOf(words.months.keys())}${end}))\s+${hourAndMinutes}${clockTail}${end}`,
+    raw`${start}(?:(?:um|at|gegen|ab(?!\s+\d+\.\s+${anyMonth}${end}))\s+|@\s*)${hourAndMinutes}${noCount}${clockTail}${end}`,
     readClock,
   ],
   // 15:30, also behind the T of an ISO date
-  [raw`(?<![\d:.,])(?:(?<!\p{L})|(?<=\dt))${hour}:(?<minute>\d\d)(?!\d|:\d)${clockTail}`, readClock],
+  [raw`(?<![\d:.,])(?:(?<!\p{L})|(?<=\dt|${unspaced}))${hour}:(?<minute>\d\d)(?!\d|:\d)${clockTail}`, readClock],
   // 3pm, 9.30 Uhr
   [raw`${start}(?<![:.,])${hour}(?:(?<separator>\.)(?<minute>\d\d))?\s*${marker}${partOfDayAfter}`, readClock],
   // drei Uhr, at three o'clock
   [raw`${start}(?:(?:um|gegen|at)\s+)?${hourWord}\s+${marker}${partOfDayAfter}`, readClock],
+  // at three
+  [raw`${start}at\s+${hourWord}(?=\s*(?:$|[\n,;:.!?)]|(?:on|today|tomorrow)\s*))`, readClock],
   // um drei
   [raw`${start}(?:um|gegen)\s+${hourWord}${end}${clockTail}`, readClock],
 ];
 
-const rules = once(() => ruleTable.map(([pattern, read]) => ({ pattern: new RegExp(pattern, 'gu'), read })));
+const rules = once(() =>
+  [...ruleTable, ...rulesForOtherLanguages()].map(([pattern, read]) => ({ pattern: new RegExp(pattern, 'gu'), read })),
+);
 
 /** In text order. Of overlapping tokens the earlier stays, then the longer. */
 export function findTokens(reading: Reading): Placed[] {

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
-import { parseTimePhrases } from './parse-time-phrases.ts';
+import { asksForRepeat } from './is-repeated.ts';
+import { readTimes, timesNamed } from './read-times.ts';
 import { removeTimePhrase } from './remove-time-phrase.ts';
 
 const zone = 'Europe/Berlin';
+const timesIn = (text: string, now: number) => timesNamed(readTimes(text, now, zone));
 const monday = '2026-01-12T15:00+01:00';
 // The clocks go forward on 29 March and back on 25 October.
 const beforeSpring = '2026-03-28T15:00+01:00';
@@ -34,7 +36,7 @@ test.each([
   [monday, 'um «10.12.» oder «um 10.30»', '2026-12-10T00:00+01:00 all day', '2026-01-13T10:30+01:00'],
   [monday, 'Abfahrt «um 9.05 Uhr».', '2026-01-13T09:05+01:00'],
   [monday, '«um 15 am Freitag», oder «um 12 am 15. Mai»', '2026-01-16T15:00+01:00', '2026-05-15T12:00+02:00'],
-  [monday, 'so «5 Uhr» oder «So 10:00»', '2026-01-13T05:00+01:00', '2026-01-18T10:00+01:00'],
+  [monday, 'so «5 Uhr» oder «So 10:00»', '2026-01-12T17:00+01:00', '2026-01-18T10:00+01:00'],
   [monday, '«Mi 9» Sport «/17:15»', '2026-01-14T09:00+01:00', '2026-01-12T17:15+01:00'],
   [monday, '«morgen 10», aber «morgen» 10 Eier', '2026-01-13T10:00+01:00', '2026-01-13T00:00+01:00 all day'],
   [monday, '«at 9 am tomorrow» or «9 am Friday»', '2026-01-13T09:00+01:00', '2026-01-16T09:00+01:00'],
@@ -58,14 +60,14 @@ test.each([
   [monday, 'Größe ﬁx 😀 «U\u0308bermorgen»', '2026-01-14T00:00+01:00 all day'],
   [monday, 'Guten Morgen, in minutes, 31.2., 13pm, 25:00, version 2.3.4, https://x.test/10:30'],
   [monday, 'in 99999999999 days, in 99999999999999 h, 9999-12-31'],
-  [beforeSpring, '«morgen 2:30»', '2026-03-29T03:30+02:00'],
+  [beforeSpring, '«morgen 02:30»', '2026-03-29T03:30+02:00'],
   [beforeSpring, '«tomorrow 3pm» is not «in 24 hours»', '2026-03-29T15:00+02:00', '2026-03-29T16:00+02:00 from now'],
   [beforeSpring, '«Sunday» and «in zwei Tagen»', '2026-03-29T00:00+01:00 all day', '2026-03-30T00:00+02:00 all day'],
-  [beforeAutumn, '«tomorrow at 1:30» or «morgen 2:30»', '2026-10-25T01:30+02:00', '2026-10-25T02:30+01:00'],
+  [beforeAutumn, '«tomorrow at 01:30» or «morgen 02:30»', '2026-10-25T01:30+02:00', '2026-10-25T02:30+01:00'],
   [beforeAutumn, '«um 14 Uhr» oder «in 24 Stunden»', '2026-10-25T14:00+01:00', '2026-10-25T14:00+01:00 from now'],
   [beforeAutumn, '«in a week at 9»', '2026-10-31T09:00+01:00'],
 ])('at %s: %s', (now, marked, ...meanings) => {
-  const found = parseTimePhrases(marked.replace(/[«»]/g, ''), Date.parse(now), zone);
+  const found = timesIn(marked.replace(/[«»]/g, ''), Date.parse(now));
   expect(found.map(({ text }) => text)).toEqual(marked.match(/(?<=«)[^»]+/g) ?? []);
   expect(found.map(({ at, allDay, fromNow }) => [new Date(at), allDay ? 'all day' : fromNow && 'from now'])).toEqual(
     meanings.map((meaning) => [new Date(meaning.slice(0, 22)), meaning.slice(23) || undefined]),
@@ -79,10 +81,26 @@ test.each([
   ['Team morgen – ', 'Team'],
   ['für morgen', ''],
 ])('%j without its time is %j', (text, rest) => {
-  expect(removeTimePhrase(text, parseTimePhrases(text, Date.parse(monday), zone)[0]!)).toBe(rest);
+  expect(removeTimePhrase(text, timesIn(text, Date.parse(monday))[0]!)).toBe(rest);
+});
+
+test.each([
+  ['Standup Mo-Fr 9:15', true],
+  ['Training Monday and Thursday at 6pm', true],
+  ['Report every Monday', true],
+  ['Urlaub Mo-Fr', false],
+  ['Join the daily at 15:00', false],
+])('%j asks for something that comes again: %s', (line, expected) => {
+  expect(asksForRepeat(line)).toBe(expected);
+});
+
+test('long runs of white space keep no place from being found', () => {
+  const [spaces, breaks] = [' '.repeat(100_000), ' \n'.repeat(50_000)];
+  const text = `Call${spaces}tomorrow${spaces}at 3pm${breaks}Milk`;
+  expect(timesIn(text, Date.parse(monday))).toMatchObject([{ start: 100_004, end: text.length - breaks.length - 4 }]);
 });
 
 test('a thousand times in a line that wants a reminder are found in one go', () => {
-  const phrases = parseTimePhrases('Remind me before at 15:00 '.repeat(1500), Date.parse(monday), zone);
+  const phrases = timesIn('Remind me before at 15:00 '.repeat(1500), Date.parse(monday));
   expect(phrases.filter(({ vagueReminder }) => vagueReminder)).toHaveLength(1500);
 });

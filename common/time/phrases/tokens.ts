@@ -25,8 +25,8 @@ export interface ClockToken {
   /** An hour that may still move to the afternoon. */
   open: boolean;
   evening: boolean;
-  /** Said as one says it beside a dial, which has twelve hours: "halb vier". */
-  dial?: true;
+  /** Written as on a clock of 24 hours: "04:00". */
+  padded?: boolean;
   /** Minutes until the end that was said with it: "von 14 bis 16 Uhr". */
   lasts?: number;
 }
@@ -39,7 +39,13 @@ export interface WeekdayToken {
   evening?: boolean;
   /** Abbreviated: it counts only together with a clock time or a date. */
   short?: boolean;
+  /** The first of several: "Mo-Fr". */
+  several?: true;
+  foreign?: Spelling;
 }
+
+/** Whether a word of another language stands there as its calendar spells it, or only much like it. */
+export type Spelling = 'exact' | 'like';
 
 export interface DayToken {
   kind: 'day';
@@ -47,15 +53,20 @@ export interface DayToken {
   evening?: boolean;
   /** Written as a calendar date. */
   dated?: boolean;
+  foreign?: Spelling;
 }
 
-export type Token = { kind: 'exact'; at: number } | DayToken | WeekdayToken | ClockToken;
+/** `vague`: it names a time, but no day: "next month". */
+export type Token = { kind: 'exact'; at: number } | { kind: 'vague' } | DayToken | WeekdayToken | ClockToken;
 
 /** A token with its offsets in the folded text. */
 export type Placed = Token & { start: number; end: number };
 
 /** The named groups of a rule's match. */
 export type Groups = Partial<Record<string, string>>;
+
+/** Gives what a rule's match means. */
+export type Read = (groups: Groups, reading: Reading, place: { start: number; end: number }) => Token | undefined;
 
 /** Dates beyond these have no four-digit year in every zone. */
 const years = { first: 1000, last: 9998 };
@@ -78,7 +89,8 @@ export function readClockTime(groups: Groups, dotFollows: boolean): ClockToken |
   }
   if (hours > 23 || minutes > 59) return undefined;
   const open = !half && hours >= 1 && hours <= 11;
-  return { kind: 'clock', minutes: hours * 60 + minutes, open, evening: eveningWords.includes(partOfDay) };
+  const evening = eveningWords.includes(partOfDay);
+  return { kind: 'clock', minutes: hours * 60 + minutes, open, evening, ...(hour.startsWith('0') && { padded: true }) };
 }
 
 /** "halb sechs" is 5:30, and "viertel vor eins" 12:45. */
@@ -90,20 +102,25 @@ export function readBesideHour(groups: Groups): ClockToken | undefined {
   const isAfter = /^(nach|past)$/.test(side);
   const beside = clock.minutes + (isAfter ? distance : -distance);
   const minutes = beside < 60 && clock.open ? beside + noon : beside;
-  return { ...clock, minutes, open: minutes < noon && (clock.open || clock.minutes === noon), dial: true };
+  return { ...clock, minutes, open: minutes < noon && (clock.open || clock.minutes === noon) };
 }
 
-/** "14-16 Uhr"; in "11-1pm" the first hour is before noon. */
-export function readSpan({ endHour, endMinute, ...groups }: Groups): ClockToken | undefined {
-  const begin = readClockTime(groups, false);
+/** "14-16 Uhr"; in "11-1pm" and "from 9 to 5" the first hour is before noon. */
+export function readSpan({ endHour, endMinute, half, ...groups }: Groups): ClockToken | undefined {
+  const begin = readClockTime(half ? { ...groups, marker: `${half}m` } : groups, false);
   const end = readClockTime({ ...groups, hour: endHour, minute: endMinute }, false);
-  if (!begin || !end) return undefined;
-  const isBefore = begin.minutes < end.minutes;
-  const lasts = end.minutes - begin.minutes + (isBefore ? 0 : noon);
-  return lasts > 0 ? { ...begin, minutes: end.minutes - lasts, lasts } : undefined;
+  if (!begin || !end || begin.minutes === end.minutes) return undefined;
+  // The end is the next such hour on the dial, or on the next day.
+  const ahead = end.minutes - begin.minutes;
+  const lasts = [0, noon, 2 * noon].map((later) => ahead + later).find((minutes) => minutes > 0) ?? 0;
+  const isShared = groups.marker?.endsWith('m') && !half;
+  return { ...begin, minutes: isShared ? (end.minutes - lasts + 2 * noon) % (2 * noon) : begin.minutes, lasts };
 }
 
-export function readRelative({ number, word = '', unit = '', half }: Groups, reading: Reading): Token | undefined {
+export function readRelative(
+  { number, word = '', unit = '', half, more = '0', halfMore }: Groups,
+  reading: Reading,
+): Token | undefined {
   const amount = number ? Number(number.replace(',', '.')) : (amountWords.get(word) ?? (half ? 1 : 0));
   if (amount <= 0) return undefined;
   const daysEach = unitsInDays.get(unit);
@@ -111,15 +128,19 @@ export function readRelative({ number, word = '', unit = '', half }: Groups, rea
     const days = Math.round(amount) * daysEach;
     return days > maxDaysAhead ? undefined : { kind: 'day', date: addDays(reading.today.date, days) };
   }
-  const minutes = amount * (half ? 30 : (unitsInMinutes.get(unit) ?? 1));
+  const each = half ? 30 : (unitsInMinutes.get(unit) ?? 1);
+  const minutes = amount * each + Number(more) + (halfMore ? each / 2 : 0);
   if (minutes > maxDaysAhead * 24 * 60) return undefined;
   return { kind: 'exact', at: reading.now + Math.round(minutes * minuteMs) };
 }
 
 export function readNearDay({ today, tomorrow }: Groups, reading: Reading): DayToken {
-  const { date, minutes } = reading.today;
-  if (today) return { kind: 'day', date, evening: today === 'tonight' };
-  return { kind: 'day', date: addDays(date, (tomorrow ? 1 : 2) - (minutes < nightEndMinutes ? 1 : 0)) };
+  if (today) return { ...dayAhead(0, reading), evening: today === 'tonight' };
+  return dayAhead(tomorrow ? 1 : 2, reading);
+}
+
+export function dayAhead(days: number, { today: { date, minutes } }: Reading): DayToken {
+  return { kind: 'day', date: addDays(date, days - (days > 0 && minutes < nightEndMinutes ? 1 : 0)) };
 }
 
 /** Without a year, the next such date from today on. */

@@ -23,6 +23,10 @@ const germanShortWeekdays = counted(['so', 'mo', 'di', 'mi', 'do', 'fr', 'sa']);
 export const englishShortWeekdays = counted(['sun', 'mon', 'tue tues', 'wed', 'thu thur thurs', 'fri', 'sat']);
 export const shortWeekdays = new Map([...germanShortWeekdays, ...englishShortWeekdays]);
 
+const anyWeekday = [...weekdays.keys(), ...shortWeekdays.keys()].join('|');
+/** "Mo-Fr", "Monday and Thursday"; `name` is the first. */
+export const severalWeekdays = String.raw`(?<name>${anyWeekday})(?:\.?\s*(?:[-–,&+/]|bis|to|through|und|and)\s*(?:${anyWeekday}))+`;
+
 export const months = counted(
   [
     'januar january jan',
@@ -69,6 +73,7 @@ export const minutesBesideHour = valued({ 'funf five 5': 5, 'zehn ten 10': 10, '
 
 export const amountWords = new Map([
   ...hourWords,
+  ['anderthalb', 1.5],
   ...valued({
     'ein eine einer einem einen a an': 1,
     'funfundzwanzig twenty-five': 25,
@@ -87,8 +92,26 @@ export const unitsInMinutes = valued({
 
 export const unitsInDays = valued({ 'tagen tage tag days day d': 1, 'wochen woche weeks week': 7 });
 
+/** What a number may count instead of hours: "um 1 Jahr verlängern". */
+export const measures =
+  'tage?n?|days?|wochen?|weeks?|monate?n?|months?|jahre?n?|years?|stunden?|hours?|minuten?|minutes?|prozent|percent|euro|dollars?|grad|degrees|[cmk]?m|k?g|l';
+
+/** Days whose date is not looked up here. */
+export const feastDays =
+  "(?:easter|christmas|new\\s+year['’]?s)\\s+(?:eve|day|\\p{L}+day)|(?:oster|pfingst|weihnachts)\\p{L}*tag|heiligabend|silvester|neujahr|karfreitag";
+export const feasts = 'easter|christmas|xmas|thanksgiving|halloween|birthday|geburtstag|ostern|pfingsten|weihnachten';
+export const streets = 'street|st|road|rd|avenue|ave|lane|drive|square|strasse|platz|allee';
+
+/** Who wakes or travels may well mean the hours before dawn: "wake me at 5". */
+export const earlyMatters =
+  'wake|alarm|get\\s+up|weck\\w*|aufstehen|aufwachen|flights?|fly|airport|trains?|ferry|flug\\w*|fliegen|abflug|abfahrt|zug|bahnhof|faehre|fahre';
+/** "Dinner at 7" */
+export const eveningMeals = 'dinner|supper|abend(?:essen|brot)';
+/** "Party Saturday at 8", but not "buy party supplies at 8". */
+export const eveningEvents = 'elternabend|party|concert|konzert|cinema|movies?|films?|kino|theat(?:er|re)|drinks';
+
 export const eveningWords = 'abend abends nachmittag nachmittags nacht nachts evening afternoon night'.split(' ');
 export const partOfDayWords = [
   ...eveningWords,
-  ...'morgens fruh vormittag vormittags mittag mittags morning'.split(' '),
+  ...'morgens fruh vormittag vormittags mittag mittags morning midday noon'.split(' '),
 ];

@@ -1,6 +1,6 @@
 import type { FrameWords } from '../../../common/browser/element-facts.ts';
-import { frameReading, readFrames } from '../../../common/browser/read-frames.ts';
-import { frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
+import { readFrames } from '../../../common/browser/read-frames.ts';
+import { frameReading, frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';

@@ -16,6 +16,8 @@ import { contextChatId, currentToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import type { ToolCallResult } from '../../tools/tool-result.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
@@ -27,7 +29,7 @@ import type { AddArgs } from './add-fields.ts';
 import { addFields } from './add-fields.ts';
 import { findTask, questTarget } from './find-task.ts';
 import { checklistFrom, handOverPoints } from './hand-over-points.ts';
-import { openTodosBeside, personTimeCheck } from './person-time-check.ts';
+import { openTodosBeside, personTimeCheck, withTheirWords } from './person-time-check.ts';
 import { askedPerson, readAsk } from './read-ask.ts';
 import { checkDoneWhen, readOwner } from './read-owner.ts';
 import { readTime, refuseDayLength, refuseQuestTime } from './read-time.ts';
@@ -65,30 +67,33 @@ export const addTaskTool = defineTool({
   },
 });
 
-async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject> {
+async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject | ToolCallResult> {
   const { services, agent } = context;
   const { plan, effort } = args;
   const found = readNew(context, args);
   if ('same' in found) return taskResult(context, found.same, { already: true });
-  const { owner, followUp, input } = found;
+  const { owner, followUp, input, timeFrom } = found;
   const { askingLine, asker } = whoAsked(context);
   const route = effort && owner !== agent.id ? { effort } : undefined;
   const task = await services.tasks.createTo({ ...input, assignedBy: asker }, owner, { route });
   if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);
   if (askingLine && !standsInRoom(services, askingLine, rootTaskId(task)))
     quoteIntoTaskRoom(services, task.id, askingLine);
-  return taskResult(context, task.id, {
+  const result = taskResult(context, task.id, {
     room: input.widget && postAskLine(services, task.id, agent.id, context.runId)?.conversationId,
     followUp,
     notHandedOver: await handOverPoints(context, task.id, plan),
     similar: similarLine(context, task.id),
   });
+  return withTheirWords(result, timeFrom);
 }
 
 interface ReadTask {
   input: NewTask & Record<Changeable, unknown>;
   owner: string;
   followUp?: string;
+  /** The person's lines from which the agent alone read the time. */
+  timeFrom: Shown<Message>[];
 }
 
 /** Everything that can be refused before the first write, or the same to-do, which stands there already. */
@@ -117,7 +122,7 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
   const same = isHumanId(owner) && !isNewQuest && openTodosBeside(services, owner, questId).find(isSame);
   if (same) return { same: same.id };
 
-  if (time) personTimeCheck(context, { owner, at: time.at, questId });
+  const timeFrom = time ? personTimeCheck(context, { owner, at: time.at, questId }) : [];
   if (time?.dayOnly && minutes !== undefined) refuseDayLength();
   checkDoneWhen(context, owner, doneWhen);
   const dependsOn = args.after?.map((id) => findTask(context, id).id);
@@ -139,7 +144,7 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     createdBy: agent.id,
     priority: priorityNumber(args.priority),
   };
-  return { input, owner, followUp: wait?.followUp };
+  return { input, owner, followUp: wait?.followUp, timeFrom };
 }
 
 /** The person's last line in the turn's chat. In a task's room, their request may stand as a quote only. */

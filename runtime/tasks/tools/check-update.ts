@@ -2,11 +2,13 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { Changeable } from '../../../common/methods/task-fields.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus, isQuest } from '../../../common/tasks/task-state.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { checkNotPrivate } from '../work/changes/finish-task.ts';
 import type { TaskPatch } from '../work/changes/task-patch.ts';
 import { holderOf } from '../work/giving/work-target.ts';
@@ -26,6 +28,8 @@ interface CheckedUpdate {
   /** Set when the task changes hands. */
   newOwner?: string;
   followUp?: string;
+  /** The person's lines from which the agent alone read the time. */
+  timeFrom: Shown<Message>[];
 }
 
 /** Everything that can be refused before the first write. */
@@ -40,9 +44,8 @@ export function checkUpdate(context: ToolContext, task: TaskView, args: UpdateAr
   const time = readTime(context, 'at', args.at);
   if (isQuest(task) && (time || minutes !== undefined)) refuseQuestTime();
   const questId = args.quest === undefined ? task.parentId : questTarget(context, args.quest);
-  if (time && (time.at !== task.at || !isHumanId(owner))) {
-    personTimeCheck(context, { owner, at: time.at, questId, taskId: task.id });
-  }
+  const isNew = time && (time.at !== task.at || !isHumanId(owner));
+  const timeFrom = isNew ? personTimeCheck(context, { owner, at: time.at, questId, taskId: task.id }) : [];
   const dayOnly = time === undefined ? isDayOnly(task, personZone(services)) : time?.dayOnly;
   if (dayOnly && minutes !== undefined) refuseDayLength();
   if (closing && !args.result?.trim()) {
@@ -66,7 +69,7 @@ export function checkUpdate(context: ToolContext, task: TaskView, args: UpdateAr
     status: wait ? 'waiting' : args.status === 'open' ? 'open' : undefined,
     waitingOn: wait?.waitingOn,
   } satisfies TaskPatch & Record<Changeable, unknown>);
-  return { patch, newOwner, followUp: wait?.followUp };
+  return { patch, newOwner, followUp: wait?.followUp, timeFrom };
 }
 
 function waitOfUpdate(context: ToolContext, task: Task, { status, waiting, until }: UpdateArgs) {

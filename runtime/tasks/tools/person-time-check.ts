@@ -1,11 +1,19 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask, openStatuses } from '../../../common/tasks/task-state.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { foldText } from '../../../common/text/fold-text.ts';
 import { quoted } from '../../../common/text/wording.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
-import type { TimePhrase } from '../../../common/time/phrases/parse-time-phrases.ts';
-import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { localDate } from '../../../common/time/local-time.ts';
+import { hourLeads } from '../../../common/time/phrases/other-languages.ts';
+import { readTimes, type TimePhrase, type TimesRead, timesNamed } from '../../../common/time/phrases/read-times.ts';
+import { removeTimePhrase } from '../../../common/time/phrases/remove-time-phrase.ts';
+import { partOfDayWords, unitsInDays, unitsInMinutes } from '../../../common/time/phrases/words.ts';
+import { lineMark } from '../../org/agent-texts/lines/line-header.ts';
 import { taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { assistantOf } from '../../org/agents/assistant-of.ts';
@@ -13,9 +21,25 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { holderOf } from '../work/giving/work-target.ts';
 
 const linesRead = 200;
+
+const raw = String.raw;
+/** "abends", "later", "alle 10", "15時": words of time beyond those that are read. Who wishes a good morning names none. */
+const someTime = new RegExp(
+  raw`(?<!\p{L}|(?:good|guten?|schonen)\s)(?:${partOfDayWords.join('|')}|later|soon|spater|bald)(?!\p{L})|` +
+    raw`(?<!\p{L})(?!a\s)(?:${[...hourLeads].join('|')})[\s-]*\d|\d\s*[h時时點点]`,
+  'u',
+);
+/** What may make another time of the one that was read: "an hour before 3pm". */
+const otherTime = new RegExp(
+  raw`\d|(?<!\p{L})(?:${[...unitsInMinutes.keys(), ...unitsInDays.keys()].join('|')}|` +
+    raw`before|after|earlier|vor|nach|vorher|nachher|fruher)(?!\p{L})`,
+  'u',
+);
 
 interface Placing {
   owner: string;
@@ -25,8 +49,17 @@ interface Placing {
   taskId?: string;
 }
 
-/** A time stands on a person's list only by their own words, or by their assistant. */
-export function personTimeCheck(context: ToolContext, placing: Placing): void {
+/** A line that names a time, and what was read of it. */
+interface TimedLine {
+  line: Shown<Message>;
+  times: TimesRead;
+}
+
+/**
+ * A time stands on a person's list only by their own words, or by their assistant. Gives the lines that the agent read it
+ * from where nothing else confirms its reading.
+ */
+export function personTimeCheck(context: ToolContext, placing: Placing): Shown<Message>[] {
   const { services, agent } = context;
   const { owner, at } = placing;
   if (!isHumanId(owner)) {
@@ -34,37 +67,74 @@ export function personTimeCheck(context: ToolContext, placing: Placing): void {
       "My work and my colleagues' start now; a time belongs to the person's day, or it is a date the world sets – that goes into notes with its source.",
     );
   }
-  if (assistantOf(services, owner)?.id === agent.id) return;
+  if (assistantOf(services, owner)?.id === agent.id) return [];
 
   const wording = taskWords(services, agent.id, personZone(services));
-  const phrases = phrasesOf(context, owner, wording.zone);
-  const match = phrases.find((phrase) => Math.abs(phrase.at - at) <= minuteMs);
-  if (!match) {
-    const named = phrases.map(
-      ({ text, at, allDay }) => `"${text}" = ${allDay ? `${wording.day(at)} (the day)` : wording.time(at)}`,
-    );
-    const theirWords = named.length > 0 ? ` Their words name ${named.join(', ')}.` : '';
+  const { zone } = wording;
+  const named = timedLines(context, owner, at, zone);
+  if (named.length === 0) {
     throwBadRequest(
-      `A time on their list comes from their words or their assistant; my suggestion goes into the notes.${theirWords}`,
+      'A time on their list comes from their words or their assistant; my suggestion goes into the notes.',
+    );
+  }
+  const phrases = named.flatMap(({ times }) => timesNamed(times));
+  const match = phrases.find((phrase) => isAt(phrase, at));
+  if (!match && named.every((timed) => contradicts(timed, at, services.clock.now(), zone))) {
+    const meaning = ({ at, allDay }: TimePhrase) => (allDay ? `${wording.day(at)} (the day)` : wording.time(at));
+    const theirs = phrases.map((phrase) => `"${phrase.text}" = ${meaning(phrase)}`).join(', ');
+    throwBadRequest(
+      `Their words name ${theirs}, not ${wording.time(at)}. I take theirs, or ask them which they mean; my suggestion goes into the notes.`,
     );
   }
   const taken = todoAtSameTime(context, placing);
-  if (!taken) return;
+  if (!taken) return match ? [] : named.map(({ line }) => line);
   throwBadRequest(
-    `${match.allDay ? wording.day(at) : wording.time(at)} already stands on ${quoted(taken.title, 80)}; the steps before it carry no time unless their words give one – my suggestion goes into the notes.`,
+    `${match?.allDay ? wording.day(at) : wording.time(at)} already stands on ${quoted(taken.title, 80)}; the steps before it carry no time unless their words give one – my suggestion goes into the notes.`,
   );
 }
 
-/** The times in what the person wrote for this turn, each as seen from the moment of writing. */
-function phrasesOf(context: ToolContext, personId: string, zone: string): TimePhrase[] {
-  const { services, agent } = context;
+/** Has an agent that read a time from a person's lines by itself see once more what they wrote. */
+export function withTheirWords(result: JsonObject, lines: readonly Shown<Message>[]): JsonObject | ToolCallResult {
+  if (lines.length === 0) return result;
+  const theyWrote = lines.map(({ body }) => brief(body, 200));
+  return { ...jsonResult({ ...result, theyWrote }), quotes: lines.map(lineMark).join(' ') };
+}
+
+/** Of what the person wrote for this turn, the lines that name a time, each read as from the moment of writing. */
+function timedLines(context: ToolContext, personId: string, at: number, zone: string): TimedLine[] {
+  const { services, agent, reader } = context;
   const chatId = contextChatId(context);
   if (!chatId) return [];
-  return services.chats
-    .messages(chatId, { limit: linesRead })
-    .filter(unreadTest(services, agent.id, chatId))
-    .filter(({ authorId, kind }) => authorId === personId && kind === 'text')
-    .flatMap(({ body, createdAt }) => parseTimePhrases(body, createdAt, zone));
+  const isUnread = unreadTest(services, agent.id, chatId);
+  const found = services.chats.messages(chatId, { limit: linesRead });
+  const lines = reader.linesOfRoom(found).filter(({ kind }) => kind === 'text');
+  const read = (line: Shown<Message>): TimedLine => ({ line, times: readTimes(line.body, line.createdAt, zone, true) });
+  const theirs = lines.filter((line) => line.authorId === personId && isUnread(line)).map(read);
+  // "Yes", to the agent's own question about this time.
+  const answers = theirs.filter(({ line }) => {
+    const asked = lines.findLast(({ seq }) => seq < line.seq);
+    return asked?.authorId === agent.id && timesNamed(read(asked).times).some((phrase) => isAt(phrase, at));
+  });
+  if (answers.length > 0) return answers;
+  return theirs.filter(
+    ({ line, times }) => timesNamed(times).length > 0 || times.vague || someTime.test(foldText(line.body)),
+  );
+}
+
+function isAt(phrase: TimePhrase, at: number): boolean {
+  return Math.abs(phrase.at - at) <= minuteMs;
+}
+
+/** Whether a line names one time and nothing else, and that can't be the one given. */
+function contradicts({ line, times: { sure, vague } }: TimedLine, at: number, now: number, zone: string): boolean {
+  if (!sure || vague) return false;
+  const away = Math.abs(sure.at - at);
+  const isOtherHalf = sure.half !== undefined && Math.abs(away - 12 * hourMs) <= minuteMs;
+  const isOnTheDay = sure.allDay && localDate(sure.at, zone) === localDate(at, zone);
+  const isSinceThen = sure.fromNow && away <= now - line.createdAt + minuteMs;
+  if (isOtherHalf || isOnTheDay || isSinceThen) return false;
+  const rest = foldText(removeTimePhrase(line.body, ...sure.places));
+  return !someTime.test(rest) && !otherTime.test(rest);
 }
 
 function todoAtSameTime(context: ToolContext, { owner, at, questId, taskId }: Placing): Task | undefined {

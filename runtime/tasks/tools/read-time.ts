@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { quoted } from '../../../common/text/wording.ts';
-import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
+import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
@@ -20,8 +20,8 @@ export function readTime({ services }: ToolContext, field: string, given?: strin
   const [now, zone] = [services.clock.now(), personZone(services)];
   const at =
     todoTime(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 80)}: ${timeDescription}`);
-  const [phrase, second] = parseTimePhrases(text, now, zone);
-  return { at, dayOnly: !second && phrase?.allDay === true && phrase.at === at };
+  const { sure } = readTimes(text, now, zone, true);
+  return { at, dayOnly: sure?.allDay === true && sure.at === at };
 }
 
 export function refuseQuestTime(): never {

@@ -4,7 +4,7 @@ import { maxSteps } from '../../../common/tasks/steps.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 
 export const timeDescription =
-  'An ISO time ("2026-11-16T07:00", this PC\'s zone without one), a date ("2026-11-16", 00:00 here), a duration ("PT2H"), "+3h" / "in 2d" or one time in words ("tomorrow 9:00", "Fr 15 Uhr"); "" clears it.';
+  'An ISO time ("2026-11-16T07:00", this PC\'s zone without one), a date ("2026-11-16", 00:00 here), a duration ("PT2H"), "+3h" / "in 2d" or one time in words ("tomorrow 9:00", "Fr 15 Uhr"; "04:00" or "4pm", never "at 4"); "" clears it.';
 
 const priorities = ['normal', 'high', 'urgent'] as const;
 

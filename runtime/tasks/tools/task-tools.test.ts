@@ -56,6 +56,48 @@ test("a time stands on the person's list by their words, and once", async () => 
   );
 });
 
+test("an agent's own reading of a person's line counts, unless the line plainly names another time", async () => {
+  const { services, ben, chat, say } = await setUp();
+  for (const [line, at, outcome] of [
+    ['Dentist tomorrow at 1pm', '2026-03-03T13:00', undefined],
+    ['Gym with Ann tomorrow at 8', '2026-03-03T20:00', 'read'],
+    ['Spotkanie w przyszły wtorek o 15:30', '2026-03-10T15:30', 'read'],
+    ['明天下午三点开会', '2026-03-03T15:00', 'read'],
+    ['Riunione alle 10', '2026-03-03T10:00', 'read'],
+    ['Zahnarzt am Freitag', '2026-03-06T10:00', 'read'],
+    ['Call Ann an hour before 3pm', '2026-03-02T14:00', 'read'],
+    ['Dentist tomorrow at 3pm', '2026-03-03T17:00', /name "tomorrow at 3pm" = Tue 3 Mar 15:00, not Tue 3 Mar 17:00/],
+    ['Zahnarzt am Freitag', '2026-03-05T10:00', /name "Freitag"/],
+    ['Good morning, please note the dentist', '2026-03-03T15:00', /comes from their words/],
+  ] as const) {
+    const chatId = chat([ben]);
+    say(chatId, line);
+    const call = toolsOf(services, ben, { conversationId: chatId });
+    const { isError, text, structured, quotes } = await call('tasks.add', {
+      title: `${line} ${at}`,
+      for: 'person',
+      at,
+    });
+    if (outcome instanceof RegExp) expect([isError, text]).toEqual([true, expect.stringMatching(outcome)]);
+    else
+      expect([text, structured, quotes]).toEqual([
+        expect.stringContaining('"ok":true'),
+        outcome ? expect.objectContaining({ theyWrote: [line] }) : expect.not.objectContaining({ theyWrote: [line] }),
+        outcome && `[${chatId} #1]`,
+      ]);
+  }
+});
+
+test("a yes to the agent's question about a time is the person's word for it", async () => {
+  const { ben, call, chatId, say } = await setUp();
+  const place = () => call('tasks.add', { title: 'Call the bank', for: 'person', at: '2026-03-03T17:00' });
+  say(chatId, 'Call with the bank tomorrow at 3pm');
+  expect((await place()).isError).toBe(true);
+  say(chatId, 'Tomorrow at 5pm?', { authorId: ben });
+  say(chatId, 'Yes please');
+  expect((await place()).structured).toMatchObject({ ok: true, theyWrote: ['Yes please'] });
+});
+
 test('an update without an id is of the task that the prompt shows; what is added stays outside it', async () => {
   const { services, ben, add, chatId } = await setUp();
   const { id } = await add({ title: 'Ask for the colour', waiting: 'Dana: the colour' });

@@ -13,6 +13,7 @@ import { checkUpdate } from './check-update.ts';
 import { closeTask } from './close-task.ts';
 import { currentTask, findTask } from './find-task.ts';
 import { handOverPoints } from './hand-over-points.ts';
+import { withTheirWords } from './person-time-check.ts';
 import { reachOfUpdate } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
 import { updateFields } from './update-fields.ts';
@@ -41,7 +42,7 @@ export const updateTaskTool = defineTool({
   },
   async run(args, context) {
     const task = taskOf(context, args);
-    const { patch, newOwner, followUp } = checkUpdate(context, task, args);
+    const { patch, newOwner, followUp, timeFrom } = checkUpdate(context, task, args);
     const done: string[] = [];
     try {
       if (Object.keys(patch).length > 0) {
@@ -53,7 +54,7 @@ export const updateTaskTool = defineTool({
       const ending = isClosedStatus(args.status)
         ? closeTask(context, task, args.status, args)
         : { notHandedOver: await handOverPoints(context, task.id, args.plan) };
-      return taskResult(context, task.id, { followUp, ...ending, given });
+      return withTheirWords(taskResult(context, task.id, { followUp, ...ending, given }), timeFrom);
     } catch (error) {
       if (done.length === 0) throw error;
       return refusedAfter(done, errorText(error));

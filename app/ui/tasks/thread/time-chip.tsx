@@ -4,7 +4,7 @@ import type { TimeChoice } from '../../../../common/tasks/line-items.ts';
 import { slotMinutes } from '../../../../common/tasks/line-items.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { isDayOnly } from '../../../../common/time/day-start.ts';
-import type { TimePhrase } from '../../../../common/time/phrases/parse-time-phrases.ts';
+import type { TimePhrase } from '../../../../common/time/phrases/read-times.ts';
 import { Button } from '../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../controls/chip.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
@@ -17,7 +17,7 @@ import { updateTask } from '../actions/change-task.ts';
 import { mayChange } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { taskTimeText } from '../task-texts.ts';
-import { phraseText, readTimes, withDropped } from '../time-choice.ts';
+import { phraseText, timesToChoose, withDropped } from '../time-choice.ts';
 import { useFirstFocus } from '../use-first-focus.ts';
 
 export function TimeChip({ task }: { task: Task }) {
@@ -49,7 +49,7 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
   const [choice, setChoice] = useState<TimeChoice>({});
   const [busy, run] = useBusyAction();
   const form = useFirstFocus<HTMLFormElement>();
-  const { phrases, chosen } = readTimes(text, choice, true);
+  const { phrases, chosen } = timesToChoose(text, choice, true);
 
   async function set(phrase?: TimePhrase): Promise<void> {
     if (await run(() => updateTask(task, phraseToTime(task, phrase), 'Could not set the time', task.rev))) onDone();
@@ -110,8 +110,9 @@ function phraseToTime({ minutes }: Task, phrase?: TimePhrase): { at: number | nu
   return { at: phrase.at, minutes: phrase.minutes ?? minutes ?? (isMidnight ? slotMinutes : null) };
 }
 
-function timeFieldHint(text: string, { length }: readonly TimePhrase[], chosen?: TimePhrase): string {
+function timeFieldHint(text: string, [first, second]: readonly TimePhrase[], chosen?: TimePhrase): string {
   if (!text.trim()) return 'Type a day or a time';
   if (chosen) return 'Enter sets it';
-  return ['No time found in it', 'Click the day to use it'][length] ?? 'Pick the time you mean';
+  if (!first) return 'No time found in it';
+  return second ? 'Pick the time you mean' : `Click the ${first.allDay ? 'day' : 'time'} to use it`;
 }

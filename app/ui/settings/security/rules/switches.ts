@@ -17,7 +17,7 @@ export const modeHints: Record<SecurityMode, string> = {
 };
 
 export const closedMoneyHint =
-  "The app blocks your stored cards and buttons that surely pay or order. Before one that may, it asks you.";
+  'The app blocks your stored cards and buttons that surely pay or order. Before one that may, it asks you.';
 
 const switchHints: Record<GateCapability, string> = {
   read: "Files outside the team's own folders",

@@ -1,20 +1,18 @@
 import { newId } from '../../../../../common/ids.ts';
-import { parseTimePhrases } from '../../../../../common/time/phrases/parse-time-phrases.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
-import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { finishInField } from '../../../voice/dictation/spoken-field.ts';
 import { isPersonTask, taskOwner } from '../../task-rules.ts';
 import { taskWho } from '../../task-texts.ts';
-import { standingChoice } from '../../time-choice.ts';
+import { standingChoice, timesToChoose } from '../../time-choice.ts';
 import { clearLine, comesOnce, comesOnceText, mayGive, type TaskLine } from './task-line.ts';
 
 /** The lines that did not become tasks stay in the field. */
 export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> {
   if (!mayGive(line) || !(await finishInField(line.speech)) || !mayGive(line)) return;
   const text = line.text.value;
-  const { picked, dropped } = standingChoice(line.choice.value, parseTimePhrases(text, Date.now(), pageTimeZone.value));
+  const { picked, dropped } = standingChoice(line.choice.value, timesToChoose(text, {}).phrases);
   const attachments =
     line.files.value.length > 0 ? line.files.value.map(({ fileId, name }) => ({ fileId, name })) : undefined;
   const params = {

@@ -4,7 +4,7 @@ import { isOthersWords } from '../../../../../common/dictation/others-words.ts';
 import { lineItems } from '../../../../../common/tasks/line-items.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { findEarlyReminder } from '../../../../../common/time/phrases/early-reminder.ts';
-import type { TimePhrase } from '../../../../../common/time/phrases/parse-time-phrases.ts';
+import type { TimePhrase } from '../../../../../common/time/phrases/read-times.ts';
 import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
@@ -19,7 +19,7 @@ import { finishInField, toggleSpeech } from '../../../voice/dictation/spoken-fie
 import { speechInto } from '../../../voice/voice-state.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import type { Scope } from '../../calendar/date-state.ts';
-import { phraseKey, phraseText, readTimes, standingChoice, withDropped } from '../../time-choice.ts';
+import { phraseKey, phraseText, standingChoice, timesToChoose, withDropped } from '../../time-choice.ts';
 import { giveTasks } from './give-tasks.ts';
 import {
   chooseFiles,
@@ -39,7 +39,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
   const { text, choice, mine, files, field, speech } = line;
   const spokenInto = speechInto(speech.key);
   const mirror = useRef<HTMLDivElement>(null);
-  const { phrases, chosen } = readTimes(text.value, { ...choice.value, to: mine.value ? 'me' : undefined });
+  const { phrases, chosen } = timesToChoose(text.value, { ...choice.value, to: mine.value ? 'me' : undefined });
   const giving = line.giving.value;
   const uploading = line.uploads.list.value;
   useAutosize(field, [text.value], 160);
@@ -170,13 +170,14 @@ function WhoGetsIt({ line, phrases }: { line: TaskLine; phrases: readonly TimePh
 
 /** The text again, behind the field, with a ground under its times. */
 function markPhrases(text: string, phrases: readonly TimePhrase[], chosen?: TimePhrase): ComponentChildren {
-  const marked = phrases.map((phrase, index) => [
-    text.slice(phrases[index - 1]?.end ?? 0, phrase.start),
-    <mark key={phrase.start} class={classes(phrase === chosen && 'used')}>
-      {text.slice(phrase.start, phrase.end)}
+  const places = phrases.flatMap((phrase) => phrase.places.map((place) => ({ ...place, used: phrase === chosen })));
+  const marked = places.map(({ start, end, used }, index) => [
+    text.slice(places[index - 1]?.end ?? 0, start),
+    <mark key={start} class={classes(used && 'used')}>
+      {text.slice(start, end)}
     </mark>,
   ]);
-  return [...marked, `${text.slice(phrases.at(-1)?.end ?? 0)}\n`];
+  return [...marked, `${text.slice(places.at(-1)?.end ?? 0)}\n`];
 }
 
 function taskInputHint(
@@ -195,8 +196,8 @@ function taskInputHint(
   }
   if (chosen) return 'or click a time in the calendar';
   if (!first) return 'No time · click a time in the calendar to place it';
-  if (mine) return second ? 'Pick the time you mean' : 'No time';
-  if (second) return 'Pick the time you mean – or the assistant decides';
-  if (first.allDay) return 'Click the day to use it – or the assistant decides';
-  return first.vagueReminder ? 'The assistant sets the time and the reminder' : 'No time';
+  const orElse = mine ? '' : ' – or the assistant decides';
+  if (second) return `Pick the time you mean${orElse}`;
+  if (first.doubtful || (first.allDay && !mine)) return `Click the ${first.allDay ? 'day' : 'time'} to use it${orElse}`;
+  return first.vagueReminder && !mine ? 'The assistant sets the time and the reminder' : 'No time';
 }
