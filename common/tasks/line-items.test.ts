@@ -9,6 +9,8 @@ test.each<[string, TimeChoice, LineItem[]]>([
   ['Milk\r\n \r\nCall Bo tomorrow at 15:00\r\n', {}, [{ title: 'Milk' }, { title: 'Call Bo', at: tuesday(15) }]],
   ['A tomorrow 15:00\nB 16:00', {}, [{ title: 'A tomorrow 15:00' }, { title: 'B 16:00' }]],
   ['A tomorrow 15:00\nB 16:00', { picked: ' Tomorrow 15:00' }, [{ title: 'A', at: tuesday(15) }, { title: 'B 16:00' }]],
+  ['A 15:00\nB 15:00', { picked: '15:00 (2)' }, [{ title: 'A 15:00' }, { title: 'B', at: tuesday(15) - dayMs }]],
+  ['Pizza tomorrow at 7', { picked: 'tomorrow at 7 pm' }, [{ title: 'Pizza', at: tuesday(19) }]],
   ['Call tomorrow 15:00', { dropped: ['TOMORROW 15:00'] }, [{ title: 'Call tomorrow 15:00' }]],
   ['Call tomorrow', {}, [{ title: 'Call tomorrow' }]],
   ['Report every Monday at 9:00', {}, [{ title: 'Report every Monday at 9:00' }]],

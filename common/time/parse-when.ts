@@ -40,8 +40,10 @@ export function amountMs(amount = '', unit = ''): number {
  * what becomes of it here, and it can be written so that it needs no guess.
  */
 export function soleTimePhrase(text: string, now: number, zone: string): TimePhrase | undefined {
-  const { sure } = readTimes(text, now, zone, true);
-  return sure && sure.half !== 'guessed' && !removeTimePhrase(text, ...sure.places) ? sure : undefined;
+  const { sure, offered } = readTimes(text, now, zone, true);
+  // "8:30" is as on a clock of 24 hours there.
+  const phrase = sure ?? (offered.length === 1 && offered[0]?.orAt && !offered[0].doubtful ? offered[0] : undefined);
+  return phrase && phrase.half !== 'guessed' && !removeTimePhrase(text, ...phrase.places) ? phrase : undefined;
 }
 
 function readText(text: string, now: number, zone: string): number | undefined {

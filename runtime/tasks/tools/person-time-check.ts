@@ -12,7 +12,7 @@ import { localDate } from '../../../common/time/local-time.ts';
 import { hourLeads } from '../../../common/time/phrases/other-languages.ts';
 import { readTimes, type TimePhrase, type TimesRead, timesNamed } from '../../../common/time/phrases/read-times.ts';
 import { removeTimePhrase } from '../../../common/time/phrases/remove-time-phrase.ts';
-import { partOfDayWords, unitsInDays, unitsInMinutes } from '../../../common/time/phrases/words.ts';
+import { partOfDayWords } from '../../../common/time/phrases/words.ts';
 import { lineMark } from '../../org/agent-texts/lines/line-header.ts';
 import { taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
@@ -34,13 +34,6 @@ const someTime = new RegExp(
     raw`(?<!\p{L})(?!a\s)(?:${[...hourLeads].join('|')})[\s-]*\d|\d\s*[h時时點点]`,
   'u',
 );
-/** What may make another time of the one that was read: "an hour before 3pm". */
-const otherTime = new RegExp(
-  raw`\d|(?<!\p{L})(?:${[...unitsInMinutes.keys(), ...unitsInDays.keys()].join('|')}|` +
-    raw`before|after|earlier|vor|nach|vorher|nachher|fruher)(?!\p{L})`,
-  'u',
-);
-
 interface Placing {
   owner: string;
   at: number;
@@ -77,8 +70,8 @@ export function personTimeCheck(context: ToolContext, placing: Placing): Shown<M
       'A time on their list comes from their words or their assistant; my suggestion goes into the notes.',
     );
   }
-  const phrases = named.flatMap(({ times }) => timesNamed(times));
-  const match = phrases.find((phrase) => isAt(phrase, at));
+  const phrases = named.flatMap(({ times: { sure, offered } }) => (sure ? [sure] : offered));
+  const match = phrases.find((phrase) => isAt(phrase, at) && !phrase.orAt);
   if (!match && named.every((timed) => contradicts(timed, at, services.clock.now(), zone))) {
     const meaning = ({ at, allDay }: TimePhrase) => (allDay ? `${wording.day(at)} (the day)` : wording.time(at));
     const theirs = phrases.map((phrase) => `"${phrase.text}" = ${meaning(phrase)}`).join(', ');
@@ -133,8 +126,9 @@ function contradicts({ line, times: { sure, vague } }: TimedLine, at: number, no
   const isOnTheDay = sure.allDay && localDate(sure.at, zone) === localDate(at, zone);
   const isSinceThen = sure.fromNow && away <= now - line.createdAt + minuteMs;
   if (isOtherHalf || isOnTheDay || isSinceThen) return false;
+  // "3pm, or rather 5"
   const rest = foldText(removeTimePhrase(line.body, ...sure.places));
-  return !someTime.test(rest) && !otherTime.test(rest);
+  return !someTime.test(rest) && !/\d/.test(rest);
 }
 
 function todoAtSameTime(context: ToolContext, { owner, at, questId, taskId }: Placing): Task | undefined {
