@@ -49,6 +49,8 @@ const calendar = once(() => {
     stems: new Words(),
     months: new Words(),
     before: new Words(),
+    short: new Words(),
+    units: new Words(),
   };
   const dates = { timeZone: 'UTC', calendar: 'gregory', numberingSystem: 'latn' } as const;
   for (const language of [...languages, ...inflected]) {
@@ -56,10 +58,17 @@ const calendar = once(() => {
     for (const ahead of [0, 1, 2]) words.days.add(relative.format(ahead, 'day'), ahead);
     for (const unit of ['week', 'month'] as const) words.days.add(relative.format(1, unit));
 
+    for (const unit of ['day', 'week', 'month', 'year']) {
+      const amount = new Intl.NumberFormat(language, { style: 'unit', unit, unitDisplay: 'long' });
+      for (const count of [1, 2, 5]) words.units.add(amount.format(count).replace(/\P{L}+/gu, ''));
+    }
+
     const weekday = new Intl.DateTimeFormat(language, { ...dates, weekday: 'long' });
+    const short = new Intl.DateTimeFormat(language, { ...dates, weekday: 'short' });
     for (let number = 0; number < 7; number++) {
       // 1 February 2026 was a Sunday.
       const name = folded(weekday.format(Date.UTC(2026, 1, 1 + number)));
+      words.short.add(short.format(Date.UTC(2026, 1, 1 + number)).replace('.', ''));
       if (inflected.includes(language)) words.stems.add(name, number, name.replace(/(?<=.{5})[aeiyаеяηοα]$/u, ''));
       else if (name.length > 3) words.weekdays.add(name, number);
     }
@@ -76,7 +85,7 @@ const calendar = once(() => {
 
 /** The rules for them, in the form of the others. */
 export function rulesForOtherLanguages(): [pattern: string, read: Read][] {
-  const { days, weekdays, stems, months, before } = calendar();
+  const { days, weekdays, stems, months, before, short, units } = calendar();
   const isUnspaced = (word: string) => new RegExp(unspaced, 'u').test(word);
   return [
     // demain, jutro; but not the Spanish "por la mañana"
@@ -96,6 +105,12 @@ export function rulesForOtherLanguages(): [pattern: string, read: Read][] {
     ],
     [`${start}(?<name>${weekdays.pattern()})${end}`, readForeignWeekday(weekdays)],
     [raw`${start}(?<name>${stems.pattern()})\p{L}{0,3}${end}`, readForeignWeekday(stems)],
+    // ven 15:30, za 3 dni, haftaya
+    [
+      raw`${start}(?:${short.pattern((word) => word.length > 1)}\.?(?=\s+(?:\p{L}{1,3}\s+)?\d{1,2}[:h])|` +
+        raw`(?<=\d\s+)${units.pattern()}${end}|${units.pattern((word) => word.length > 4)}\p{L}{0,3}${end})`,
+      () => ({ kind: 'vague' }),
+    ],
   ];
 }
 

@@ -165,8 +165,11 @@ function onTheDial(
   const [isInEvening] = evening.exec(matter) ?? [];
   const isLate = minutes < eveningEnd && isInEvening && freeAfter.test(matter.slice(isInEvening.length));
   if (isOver || isLate) return { minutes: minutes + noon, half: 'guessed' };
-  if (isEarlyMatter.test(matter)) return { minutes };
-  if (minutes >= morning && isGerman(words) && /\d[:.]\d\d(?!\.)|uhr/.test(words)) return { minutes };
+  const isEarly = isEarlyMatter.test(matter);
+  // "Call Ann at 9", said in the afternoon, may well be tonight.
+  const isAhead = !day && today.minutes >= noon && today.minutes < minutes + noon;
+  if (isAhead && (isEarly || minutes >= morning)) return { minutes, half: 'either' };
+  if (isEarly || (minutes >= morning && isGerman(words) && /\d[:.]\d\d(?!\.)|uhr/.test(words))) return { minutes };
   if (isAtAnyHour.test(matter)) return { minutes, half: 'either' };
   if (minutes < morning && !(day && isForeign(day))) return { minutes: minutes + noon, half: 'guessed' };
   return { minutes, half: minutes < lateMorning && minutes + lasts < noon ? 'either' : 'open' };
