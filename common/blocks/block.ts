@@ -21,7 +21,7 @@ export type CompareOption = {
 export type Card = { title: string; text?: string; url?: string; image?: string; meta?: string };
 export type Tab = { label: string; blocks: DisplayBlock[] };
 export type ChoiceOption = { label: string; value: string; hint?: string };
-export type Money = { value: number; currency: string };
+export type Money = { value: number; currency?: string };
 /** A line of a voice-over, its times in seconds. */
 export type Cue = { text: string; start: number; end: number };
 
@@ -61,7 +61,10 @@ export type DisplayBlock =
       'chart',
       {
         kind: 'bar' | 'line' | 'area' | 'donut' | 'scatter';
-        /** Under each key of `y` a point holds a number or null; its other values are as written. */
+        /**
+         * Under each key of `y` a point holds a number, null, or a text that may mean two numbers; its other values are as
+         * written.
+         */
         data: JsonObject[];
         x: string;
         y: string | string[];
@@ -93,7 +96,7 @@ export type DisplayBlock =
 export type AskBlock =
   | Asked<'choice', { question: string; options: ChoiceOption[]; multi?: boolean; allowOther?: boolean }>
   | Asked<'form', { fields: FormField[]; submit?: string }>
-  | Asked<'approve', { action: string; amount?: Money; risk?: 'low' | 'medium' | 'high'; details?: string }>
+  | Asked<'approve', { action: string; amount?: Money | string; risk?: 'low' | 'medium' | 'high'; details?: string }>
   | Asked<'checklist', { items: { text: string; done: boolean }[] }>
   | Asked<'timer', { label: string; at?: string; duration?: string; repeat?: 'daily' | 'weekdays' | 'weekly' }>
   | Asked<

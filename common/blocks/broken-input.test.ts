@@ -146,7 +146,7 @@ const structured: Record<string, Check> = {
   'form.fields': listOf(
     shape({ name: filled, label: filled, kind: (it) => formFieldKinds.some((kind) => kind === it) }),
   ),
-  'approve.amount': shape({ value: Number.isFinite, currency: filled }),
+  'approve.amount': (it) => filled(it) || shape({ value: Number.isFinite, currency: maybe(filled) })(it),
   'checklist.items': listOf(shape({ text: filled, done: flag })),
   'record.cues': listOf(shape({ text: filled, start: Number.isFinite, end: Number.isFinite })),
 };

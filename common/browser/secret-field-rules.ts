@@ -1,9 +1,14 @@
-import { secretFieldLabelPattern } from '../secrets/secret-field-labels.ts';
+import { cardDatePattern, secretFieldPattern } from '../secrets/secret-field-labels.ts';
 import { escapeRegExp } from '../text/escape.ts';
 
 export interface SecretFieldRules {
-  /** The source of a pattern for a field's names and labels. */
+  /** The sources of patterns for a field's names and labels: of a secret, and of a date that is one beside a card. */
   labels: string;
+  cardDates: string;
+  /** The same for the number or the code of a card. */
+  cards: string;
+  /** An `autocomplete` that says what else a field is for. */
+  ordinary: string;
   /** The source of a pattern for hosts whose frames take payments: every field in one counts. */
   paymentHosts: string;
 }
@@ -23,6 +28,10 @@ const paymentDomains = [
 ];
 
 export const secretFieldRules: SecretFieldRules = {
-  labels: secretFieldLabelPattern.source,
+  labels: secretFieldPattern.source,
+  cardDates: cardDatePattern.source,
+  cards: 'cc-(?:number|csc)|card.?num|cv[cv]|kartennummer|kartenprüf',
+  ordinary:
+    '^(?:(?:.+-)?name|username|honorific-.+|organization.*|street-address|address-.+|postal-code|country|email|tel(?:-.+)?|url|bday(?:-.+)?|sex|language|transaction-.+)$',
   paymentHosts: `(?:^|\\.)(?:${paymentDomains.map(escapeRegExp).join('|')})$|^checkoutshopper-`,
 };

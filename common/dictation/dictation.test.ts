@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { messageFromRow } from '../records/message.ts';
-import { accountWords, isOnlyAccountName } from './account-words.ts';
 import { markUnsureWords } from './mark-unsure-words.ts';
 import { normalizeMarks } from './marks.ts';
 import { readDictationMarks } from './read-dictation-marks.ts';
@@ -111,14 +110,4 @@ test.each([
   ['42', ''],
 ])('%s sound like %j', (words, key) => {
   for (const word of words.split(' ')) expect(soundKey(word)).toBe(key);
-});
-
-test('a transcript that is nothing but the name of an account is known for one', () => {
-  const terms = accountWords([
-    { email: ' Jana.Müller@example.com', label: 'Work' },
-    { email: 'jo@example.com', label: 'Jo' },
-  ]);
-  expect(terms).toEqual(['jana.müller@example.com', 'jana.müller', 'work', 'jo@example.com']);
-  const said = ['Muller Jana.', 'jana müller', 'Work', 'Jana', 'Jana Müller called', 'jo', '', 'ja na mu ll er'];
-  expect(said.filter((transcript) => isOnlyAccountName(transcript, terms))).toEqual(said.slice(0, 3));
 });

@@ -31,6 +31,7 @@ export const sharedColumns = {
       fields: {
         role: single,
         since: { with: 'role' },
+        asMember: { with: 'role' },
         spaces: single,
         private: { with: 'spaces' },
         startChats: single,

@@ -1,3 +1,4 @@
+import { passesLuhn } from '../secrets/payment-numbers.ts';
 import { secretPatterns } from './secret-patterns.ts';
 import { appLevelWords, isSensitiveName } from './sensitive-names.ts';
 
@@ -27,11 +28,5 @@ export function redactText(text: string): string {
     .replace(mailAddress, '[email]')
     .replace(windowsUser, '$1[user]')
     .replace(posixUser, '$1[user]')
-    .replace(digitRun, (run) => (passesLuhn(run) ? '[card]' : run));
-}
-
-function passesLuhn(run: string): boolean {
-  const fromRight = Array.from(run.replace(/\D/g, ''), Number).reverse();
-  const weighted = fromRight.map((digit, place) => (place % 2 === 0 ? digit : digit * 2 - (digit > 4 ? 9 : 0)));
-  return weighted.reduce((sum, value) => sum + value) % 10 === 0;
+    .replace(digitRun, (run) => (passesLuhn(run.replace(/\D/g, '')) ? '[card]' : run));
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cleanAddress } from './clean-address.ts';
 import { findSecrets, insideSecretHandle } from './find-secrets.ts';
 import { redactText } from './redact-text.ts';
 import { redactUrl, redactUrls, redactUrlsNarrow } from './redact-urls.ts';
@@ -78,4 +79,29 @@ test.each([
 
 test('a single address loses its user and a fragment with a token', () => {
   expect(redactUrl('https://ada:pw@X.test?code=1&q=2#id_token=3')).toBe('https://x.test/?code=hidden&q=2#hidden');
+});
+
+test.each([
+  ['/blog/how-to-reset-an-iPhone-15', true],
+  ['/account/resetPassword', true],
+  ['/oauth2/authorize?state=CA&page=2', true],
+  ['/login-history?of=2026', true],
+  ['/shoes?key=red&code=DE#sizes', true],
+  ['/verify/2026/rules.html', true],
+  ['/reset/4711', false],
+  ['/Magic-Link/aK9xQ2', false],
+  ['/orders/8812344/confirmation', true],
+  ['/u/550e8400-e29b-41d4-a716-446655440000/activate', false],
+  ['/invite/550e8400-e29b-41d4-a716-446655440000', false],
+  ['/activate/hRkPqLmWzTbNcXvJ', false],
+  [`/files/${body}${body}`, false],
+  ['/login?code=8213', false],
+  ['/shop?code=8213', '/shop'],
+  ['/shop?password=red#top', '/shop'],
+  ['/cb#state=x&access_token=red', '/cb'],
+])('of %s, the history keeps: %s', (path, kept) => {
+  const whole = `https://x.test${path}`;
+  expect(cleanAddress(whole)).toBe(
+    typeof kept === 'string' ? `https://x.test${kept}` : kept ? whole : 'https://x.test/',
+  );
 });

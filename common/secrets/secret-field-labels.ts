@@ -1,12 +1,9 @@
-/** Words that name a field for a card, a code or a password. "~" stands for one optional blank, "_", "." or "-". */
-const labelWords = [
+/** Words that name a field for a card's number, a code or a password. "~" stands for one optional blank, "_", "." or "-". */
+const secretWords = [
   '(?:credit~)?card~(?:number|num|no)',
   'cc~(?:number|num|csc|exp)',
   'cv[cv]2?|csc',
   'security~code',
-  '(?:expiry|expiration)(?:~date)?|exp~date',
-  'valid~(?:thru|until|to)',
-  'mm ?/ ?(?:yy|jj)',
   'pin(?:~code)?',
   'pass(?:word|wd|code|phrase|wort)|kennwort',
   'one~time~(?:code|password)',
@@ -15,18 +12,26 @@ const labelWords = [
   'kartennummer|kartenprüf\\p{L}*',
   'sicherheits(?:code|schlüssel)',
   'prüf(?:nummer|ziffer|code)',
-  'ablauf\\p{L}*|gültig~bis',
   'einmal(?:code|passwort)|bestätigungscode',
+  '(?:recovery|seed|backup)~(?:phrase|key|code)s?|wiederherstellungs\\p{L}*',
+];
+/** A card says so, and so do passports, offers and tickets. */
+const cardDateWords = [
+  '(?:expiry|expiration)(?:~date)?|exp~date',
+  'valid~(?:thru|until|to)',
+  'mm ?/ ?(?:yy|jj)',
+  'ablauf\\p{L}*|gültig~bis',
 ];
 
-/** Global: use it with `matchAll` or `search`. */
-export const secretFieldLabelPattern = new RegExp(
-  `(?<![\\p{L}\\p{N}])(?:${labelWords.join('|').replaceAll('~', '[ _.-]?')})(?!\\p{L})`,
-  'giu',
-);
+/** Global: use these with `matchAll` or `search`. */
+export const secretFieldPattern = patternOf(secretWords);
+export const cardDatePattern = patternOf(cardDateWords);
+/** Whatever a stored value may stand behind. */
+export const secretLabelPattern = patternOf([...secretWords, ...cardDateWords]);
 
+/** A hint only, for where nothing else says what a field is for. */
 export function isSecretFieldLabel(text: string): boolean {
-  return text.search(secretFieldLabelPattern) >= 0;
+  return text.search(secretFieldPattern) >= 0;
 }
 
 /** Of a field for a password, whether it shows what stands in it or not: by its label, or the name that its maker gave it. */
@@ -36,4 +41,9 @@ export const passwordWords = /pass(?:word|wd|phrase|wort)|kennwort|contraseña|m
 export function maskedFieldValue(value: string): string {
   const digits = value.replace(/[\s.-]/g, '');
   return /^\d{12,19}$/.test(digits) ? `•••• ${digits.slice(-4)}` : `•••• (${[...value].length} characters)`;
+}
+
+function patternOf(words: string[]): RegExp {
+  const spelled = words.join('|').replaceAll('~', '[ _.-]?');
+  return new RegExp(`(?<![\\p{L}\\p{N}])(?:${spelled})(?!\\p{L})`, 'giu');
 }

@@ -72,7 +72,7 @@ test('a tab is an address until somebody looks, and comes back after the end of 
   const [tab] = websites.tabs;
   expect(tab).toMatchObject({ at, loaded: [news.url] });
   tab?.move({ url: 'https://ann:pw@example.com/news/2?page=3', title: 'More news' }, 'navigated');
-  await tell({ action: 'open', id: 'web-mail', url: 'example.org/login/ann', space: 'global' });
+  await tell({ action: 'open', id: 'web-mail', url: 'example.org/login/a9K2x', space: 'global' });
   await timers.pass(1000);
   expect(runtime.layout.global?.tabs).toEqual([
     { ...news, url: 'https://example.com/news/2?page=3' },
@@ -122,7 +122,7 @@ test('the page shows a tab before its layout has arrived', async () => {
 test('a sign-in window keeps its opener, and gives way to it when it has done', async () => {
   const { tell, websites, runtime, timers } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });
-  const popUp = websites.popUp(websites.tabs[0]!, 'https://id.example/oauth?state=1', 'window');
+  const popUp = websites.popUp(websites.tabs[0]!, 'https://id.example/oauth?state=a9K2x', 'window');
   await rest();
   const [, , signIn] = runtime.layout.global?.tabs ?? [];
   expect(signIn).toMatchObject({ url: 'https://id.example/' });

@@ -19,6 +19,7 @@ const displays = [
   { type: 'table', columns: ['Item', 'Cost'], rows: [['Venue', '900']] },
   { type: 'stats', items: [{ label: 'Guests', value: '45', delta: '+5' }] },
   { type: 'chart', kind: 'bar', data },
+  { type: 'chart', kind: 'line', data: [{ day: '1 May', sold: '1,250' }] },
   { type: 'timeline', items: [{ date: '9 March', title: 'Deposit' }] },
   {
     type: 'compare',
@@ -42,7 +43,7 @@ const displays = [
 const asks = [
   { type: 'choice', question: 'When?', options: ['[Early](https://elsewhere.example)', 'Late'], allowOther: true },
   { type: 'form', fields: [{ label: 'Seats', kind: 'number', required: true }] },
-  { type: 'approve', title: 'Deposit', why: 'It is due', action: 'Pay', amount: 300, risk: 'medium' },
+  { type: 'approve', title: 'Deposit', why: 'It is due', action: 'Pay', amount: '$12,000', risk: 'medium' },
   { type: 'checklist', items: ['Keys'] },
   { type: 'confirm', instructions: 'Sign it', confirmLabel: 'Signed' },
   { type: 'review', src: 'https://elsewhere.example/page' },
@@ -71,6 +72,8 @@ test.each(screens)('every block is drawn and loads nothing: $name', async ({ scr
   await expect(page.getByRole('table', { name: 'Values' }).getByRole('row').allInnerTexts()).resolves.toContain(
     'Feb\t7\t4',
   );
+  // What may be either of two numbers is read as it was written.
+  for (const written of ['1,250', '$12,000']) await page.getByText(written, { exact: true }).waitFor();
   expect(await seriousProblems(page)).toEqual([]);
 });
 

@@ -219,3 +219,23 @@ test('a line stored in the earlier form is sent as it was meant', async () => {
     .poll(() => runtime.call('messages.list', { conversationId: chatId }))
     .toContainEqual(expect.objectContaining({ id, body: 'old', silent: true }));
 });
+
+test('a line that waits is taken back into the composer, also where it had arrived before the link broke', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+  const takeBack = () => page.getByRole('button', { name: 'Take back' });
+  link.deaf = true;
+  await chat.send('arrived');
+  await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['arrived']);
+  await link.cut();
+  await chat.send('never left');
+  await expect.poll(() => chat.texts('.waiting')).toEqual(['arrived', 'never left']);
+
+  await takeBack().first().click();
+  await takeBack().click();
+  await expect.poll(() => chat.texts('.waiting')).toEqual([]);
+  expect(await chat.field.inputValue()).toBe('arrived\n\nnever left');
+  await page.reload();
+  link.mend();
+  await expect.poll(() => storedBodies(runtime, chatId)).toEqual([]);
+  await expect.poll(() => chat.field.inputValue()).toBe('arrived\n\nnever left');
+});

@@ -27,6 +27,16 @@ test.each<[string, string, string[]]>([
     ui(`${'{}'.repeat(11)}{type: "review"}${'{}'.repeat(9)}{type: "review"}`),
     ['12th', '22nd'].map((place) => line(`(${place} block, review)`, '"src" missing in review')),
   ],
+  [
+    'a number that may be either of two',
+    ui(
+      '{type: "tabs", tabs: [{label: "May", blocks: [{type: "chart", kind: "bar", data: [{on: "1 May", sold: "1,250"}]}]}]}',
+    ) + ui('{type: "approve", id: "trip", action: "Book it", amount: "$12,000"}'),
+    [
+      line('(1st block, tabs)', '"1,250" may be 1250 or 1,25: I write the one that I mean'),
+      line('"trip" (2nd block)', '"12,000" may be 12000 or 12: I write the one that I mean'),
+    ],
+  ],
   ['a short ask without a reason', ui('{type: "yes_no", question: "Ship it?", important: true}'), []],
 ])('%s', (_, text, lines) => {
   expect(blockErrorLines(text)).toEqual(lines);

@@ -1,17 +1,34 @@
 import { cutText } from '../../text/cut-text.ts';
+import type { UiBlock } from '../block.ts';
 import { closingQuotes } from '../json/dialect.ts';
+import { amountProblem } from '../values/amounts.ts';
+import { unclearProblem } from '../values/numbers.ts';
+import { chartTable } from './block-words.ts';
 import { splitMessageParts } from './split-message-parts.ts';
 
 const labelKeys = ['id', 'question', 'title'];
 const maxLabelChars = 60;
 
-/** What an agent is told about the asks of its text that failed. */
+/** What an agent is told about the asks of its text that failed, and about numbers that its reader may take for others. */
 export function blockErrorLines(text: string): string[] {
   return splitMessageParts(text).flatMap((part) => {
-    if (part.kind !== 'ui' || part.result.ok || !part.result.ask) return [];
-    const { source = '', type = 'ask', error } = part.result;
-    return errorLine(blockLabelFromSource(source), part.index, type, error);
+    if (part.kind !== 'ui') return [];
+    const { result, index } = part;
+    if (result.ok) {
+      const { id, title, type } = result.block;
+      const problem = numberProblem(result.block);
+      return problem ? errorLine(id ?? title, index, type, problem) : [];
+    }
+    const { source = '', type = 'ask', error, ask } = result;
+    return ask ? errorLine(blockLabelFromSource(source), index, type, error) : [];
   });
+}
+
+function numberProblem(block: UiBlock): string | undefined {
+  if (block.type === 'approve') return amountProblem(block.amount);
+  if (block.type === 'chart') return unclearProblem(chartTable(block).unclear);
+  if (block.type !== 'tabs') return undefined;
+  return block.tabs.flatMap(({ blocks }) => blocks.flatMap((one) => numberProblem(one) ?? []))[0];
 }
 
 function errorLine(label: string | undefined, index: number, type: string, error: string): string {

@@ -1,6 +1,7 @@
 import { pathBaseName } from '../../paths/pc-path.ts';
 import { presentTexts } from '../../text/present-texts.ts';
 import type { BlockOf, BlockType, ChoiceOption, StepStatus, UiBlock } from '../block.ts';
+import { amountText } from '../values/amounts.ts';
 import { cellText, firstText } from '../values/loose-values.ts';
 import { type MessagePart, splitMessageParts } from './split-message-parts.ts';
 
@@ -56,7 +57,7 @@ const phrasesOf: { [Type in BlockType]: (block: BlockOf<Type>) => Phrases } = {
     }),
   approve: ({ action, amount, risk = 'low', details }) => [
     action,
-    amount && `${amount.value} ${amount.currency}`,
+    amount && amountText(amount),
     risk !== 'low' && `${risk} risk`,
     details,
   ],
@@ -80,7 +81,11 @@ export function withBlockWords(text: string, between = '\n'): string {
 export function chartTable({ data, x, y }: BlockOf<'chart'>) {
   const names = [y].flat();
   const rows = data.map((point) => ({ label: cellText(point[x]), values: names.map((name) => cellText(point[name])) }));
-  return { names, rows };
+  /** They may mean two numbers each. */
+  const unclear = data
+    .flatMap((point) => names.map((name) => point[name]))
+    .filter((value) => typeof value === 'string');
+  return { names, rows, unclear };
 }
 
 function partWords(part: MessagePart, between: string): string {

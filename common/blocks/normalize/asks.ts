@@ -2,10 +2,10 @@ import { dropUndefined } from '../../columns.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import type { ChoiceOption } from '../block.ts';
 import { uiLimits } from '../limits.ts';
+import { readAmount } from '../values/amounts.ts';
 import { parseCues } from '../values/cues.ts';
 import { parseDurationMs } from '../values/duration.ts';
 import { cellText, firstText, looseBoolean, objectList, scalarText } from '../values/loose-values.ts';
-import { parseMoney } from '../values/numbers.ts';
 import { timerTime } from '../values/timer-time.ts';
 import type { Draft, Normalized } from './normalizer.ts';
 
@@ -37,7 +37,7 @@ export function approve(block: Draft<'approve'>, source: JsonObject): Normalized
   return {
     ...block,
     action: block.action ?? firstText(source, ['text', 'question', 'summary', 'title']),
-    amount: parseMoney(block.amount ?? source.price ?? source.cost),
+    amount: readAmount(block.amount ?? source.price ?? source.cost),
   };
 }
 

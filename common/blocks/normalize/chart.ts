@@ -2,7 +2,7 @@ import type { JsonObject } from '../../json.ts';
 import { unsafeKeys } from '../json/dialect.ts';
 import { uiLimits } from '../limits.ts';
 import { objectList, scalarTexts } from '../values/loose-values.ts';
-import { parseLooseNumber } from '../values/numbers.ts';
+import { type DecimalMark, decimalMark, readNumber } from '../values/numbers.ts';
 import type { Draft, Normalized } from './normalizer.ts';
 
 /** Every point gets a value for every series, so without a limit one fence could unfold into millions of them. */
@@ -22,21 +22,28 @@ export function chart(block: Draft<'chart'>, source: JsonObject, warnings: strin
   const series = allSeries.filter((key) => !unsafeKeys.has(key)).slice(0, maxSeries);
   if (series.length === 0) return '"y" missing';
 
-  const data = points.map((point) => withNumbers(point, series, kind === 'scatter' ? x : undefined));
+  const numericX = kind === 'scatter' ? x : undefined;
+  const decimal = decimalMark(points.flatMap((point) => [numericX ?? [], series].flat().map((key) => point[key])));
+  const data = points.map((point) => withNumbers(point, series, numericX, decimal));
   return { ...block, kind, data, x, y: series.length === 1 ? series[0] : series };
 }
 
 /** The keys of the first point under which some point holds a number. */
 function numericKeys(points: JsonObject[]): string[] {
-  const numbers = points.flatMap(Object.entries).filter(([, value]) => parseLooseNumber(value) !== undefined);
+  const numbers = points.flatMap(Object.entries).filter(([, value]) => readNumber(value) !== undefined);
   const numeric = new Set(numbers.map(([key]) => key));
   return Object.keys(points[0] ?? {}).filter((key) => numeric.has(key));
 }
 
-function withNumbers(point: JsonObject, series: string[], numericX: string | undefined): JsonObject {
+function withNumbers(point: JsonObject, series: string[], numericX?: string, decimal?: DecimalMark): JsonObject {
   const copy = { ...point };
-  for (const key of series) copy[key] = parseLooseNumber(point[key]) ?? null;
-  const x = numericX && parseLooseNumber(point[numericX]);
+  /** What may mean two numbers stays as it was written. */
+  const read = (key: string) => {
+    const number = readNumber(point[key], decimal);
+    return typeof number === 'object' ? point[key] : number;
+  };
+  for (const key of series) copy[key] = read(key) ?? null;
+  const x = numericX && read(numericX);
   if (numericX && x !== undefined) copy[numericX] = x;
   return copy;
 }

@@ -3,7 +3,7 @@ import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { blockValueAliases } from '../catalog/aliases.ts';
 import type { CatalogEntry, PropSpec } from '../catalog/catalog-entry.ts';
 import { asList, looseBoolean, scalarText, scalarTexts } from '../values/loose-values.ts';
-import { parseLooseNumber } from '../values/numbers.ts';
+import { readNumber } from '../values/numbers.ts';
 
 /** The catalog properties that the source holds, each in its declared form. What does not fit becomes a warning. */
 export function coerceProps(entry: CatalogEntry, source: JsonObject, warnings: string[]): JsonObject {
@@ -29,8 +29,10 @@ function coercePropValue(value: unknown, prop: PropSpec): unknown {
   switch (prop.type) {
     case 'string':
       return stringOf(value);
-    case 'number':
-      return parseLooseNumber(value);
+    case 'number': {
+      const number = readNumber(value);
+      return typeof number === 'number' ? number : undefined;
+    }
     case 'boolean':
       return looseBoolean(value);
     case 'string[]': {

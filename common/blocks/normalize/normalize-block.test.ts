@@ -77,6 +77,19 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     },
   ],
   [
+    '{type: "chart", kind: "line", data: [{day: "1 May", sold: "1,250"}, {day: "2 May", sold: 980}]}',
+    {
+      type: 'chart',
+      kind: 'line',
+      x: 'day',
+      y: 'sold',
+      data: [
+        { day: '1 May', sold: '1,250' },
+        { day: '2 May', sold: 980 },
+      ],
+    },
+  ],
+  [
     '{type: "chart", kind: "dots", data: {a: "1.5", b: "2k"}, y: ["b", "c", "__proto__"], stacked: "nein"}',
     { type: 'chart', kind: 'scatter', x: 'a', y: ['b', 'c'], data: [{ a: 1.5, b: 2000, c: null }], stacked: false },
   ],
@@ -165,10 +178,7 @@ test.each<[written: string, block: object, warnings?: string[]]>([
       ],
     },
   ],
-  [
-    '{type: "approve", summary: "Buy", price: "€12,50"}',
-    { type: 'approve', action: 'Buy', amount: { value: 12.5, currency: 'EUR' } },
-  ],
+  ['{type: "approve", summary: "Buy", price: "€12,50"}', { type: 'approve', action: 'Buy', amount: '€12,50' }],
   [
     '{type: "todos", tasks: [{label: "a", checked: "y"}, "b"]}',
     {

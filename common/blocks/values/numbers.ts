@@ -1,50 +1,83 @@
-import { isPlainObject } from '../../json.ts';
-import type { Money } from '../block.ts';
-import { scalarText } from './loose-values.ts';
+/** A text that may mean either of two numbers, as "1,250" does: how to write each. */
+export interface UnclearNumber {
+  unclear: string;
+}
 
-const currencySymbols = [
-  ['€', 'EUR'],
-  ['$', 'USD'],
-  ['£', 'GBP'],
-  ['¥', 'JPY'],
-] as const;
-const defaultCurrency = 'EUR';
-const currencyWord = /(?<![a-z])[a-z]{3}(?![a-z])/i;
-/** Every letter but the k or m that scales the number before it, with the full stop of "ca.". */
-const wordLetters = /(?!(?<=\d)[km](?!\p{L}))\p{L}\.?/giu;
+export type DecimalMark = '.' | ',';
 
-const writtenNumber = /^([+-]?[\d.,\s]*\d)\s*([km%]?)$/i;
-/** "1,234,567" and "1.234.567", but neither a date nor a version. */
-const groupedThousands = /^[+-]?\d{1,3}([.,])(?:\d{2,3}\1)+\d{3}$/;
+interface Digits {
+  /** Plain, with a decimal point. */
+  text: string;
+  /** What stands before the decimals; nothing when the digits don't show it. */
+  decimal?: DecimalMark;
+  /** Their only mark may as well set thousands apart. */
+  isUnclear?: boolean;
+}
+
+const longest = 100;
+const writtenNumber = /^([+-]?)([\d.,\s'’]*\d)\s*([km%]?)$/i;
 const exponents: Record<string, number> = { k: 3, m: 6 };
+/** "1,234,567" and "12.34.567", but neither a date nor a version. */
+const grouped = /^\d{1,3}([.,])(?:\d{2,3}\1)*\d{3}$/;
 
-/** "€ 1.234,50", "2,5k", "40%". A lone comma is a decimal comma: "1,234" is 1.234. */
-export function parseLooseNumber(value: unknown): number | undefined {
-  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
-  if (typeof value !== 'string') return undefined;
-  const [, digits, suffix = ''] = writtenNumber.exec(value.replace(/[€$£¥]/g, '').trim()) ?? [];
-  if (!digits) return undefined;
-  const number = Number(`${withDecimalPoint(digits.replace(/\s/g, ''))}e${exponents[suffix.toLowerCase()] ?? 0}`);
-  return Number.isFinite(number) ? number : undefined;
+/** "€ 1.234,50", "2,5k", "40%". `decimal` is the mark that others by the same hand have before their decimals. */
+export function readNumber(written: unknown, decimal?: DecimalMark): number | UnclearNumber | undefined {
+  if (typeof written === 'number') return Number.isFinite(written) ? written : undefined;
+  const [, sign, digits = '', suffix = ''] = partsOf(written);
+  const read = readDigits(digits);
+  if (!read) return undefined;
+  const scaled = (text: string, exponent = 0) => Number(`${sign}${text}e${exponent}`);
+  const exponent = exponents[suffix.toLowerCase()];
+  const [value, other] = [read.text, read.text.replace('.', '')].map((text) => scaled(text, exponent));
+  if (value === undefined || !Number.isFinite(value)) return undefined;
+  if (read.isUnclear && !decimal) return unclear([other, value], read.decimal);
+  // "5 m" are metres or minutes too, but "$5m" are millions.
+  if (suffix === 'm' && !/\p{Sc}/u.test(String(written))) return unclear([value, scaled(read.text)], read.decimal);
+  return read.isUnclear && read.decimal !== decimal ? other : value;
 }
 
-export function parseMoney(written: unknown): Money | undefined {
-  if (isPlainObject(written)) {
-    const currency = scalarText(written.currency)?.toUpperCase().slice(0, 3);
-    return money(parseLooseNumber(written.value) ?? parseLooseNumber(written.amount), currency);
+/** What an agent is told of the first of these texts that may mean two numbers. */
+export function unclearProblem(texts: readonly string[]): string | undefined {
+  for (const text of texts) {
+    const read = readNumber(text);
+    if (typeof read === 'object') return `"${text}" may be ${read.unclear}: I write the one that I mean`;
   }
-  if (typeof written !== 'string') return money(parseLooseNumber(written));
-  const bySymbol = currencySymbols.find(([symbol]) => written.includes(symbol))?.[1];
-  const currency = bySymbol ?? currencyWord.exec(written)?.[0].toUpperCase();
-  return money(parseLooseNumber(written.replace(wordLetters, '')), currency);
+  return undefined;
 }
 
-function money(value: number | undefined, currency = defaultCurrency): Money | undefined {
-  return value === undefined ? undefined : { value, currency };
+/** Nothing when these texts show no mark before their decimals, or both. */
+export function decimalMark(texts: readonly unknown[]): DecimalMark | undefined {
+  const read = texts.flatMap((text) => readDigits(partsOf(text)[2] ?? '') ?? []);
+  const [mark, ...others] = new Set(read.flatMap(({ decimal, isUnclear }) => (isUnclear ? [] : (decimal ?? []))));
+  return others.length === 0 ? mark : undefined;
 }
 
-function withDecimalPoint(digits: string): string {
-  if (groupedThousands.test(digits)) return digits.replace(/[.,]/g, '');
-  const decimalComma = digits.lastIndexOf(',') > digits.lastIndexOf('.');
-  return decimalComma ? digits.replaceAll('.', '').replace(',', '.') : digits.replaceAll(',', '');
+function partsOf(written: unknown): readonly string[] {
+  if (typeof written !== 'string' || written.length > longest) return [];
+  return (
+    writtenNumber.exec(
+      written
+        .replace(/\p{Sc}/gu, '')
+        .replace('−', '-')
+        .trim(),
+    ) ?? []
+  );
+}
+
+function readDigits(written: string): Digits | undefined {
+  const digits = written.replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, '');
+  if (/^\d+$/.test(digits)) return { text: digits };
+  const [, whole = '', mark, rest = ''] = /^([\d.,]*)([.,])(\d+)$/.exec(digits) ?? [];
+  if (!mark) return undefined;
+  const decimal = mark as DecimalMark;
+  const text = `${whole.replace(/[.,]/g, '') || 0}.${rest}`;
+  if (!/[.,]/.test(whole)) return { text, decimal, isUnclear: rest.length === 3 && /^[1-9]\d{0,2}$/.test(whole) };
+  if (grouped.test(digits)) return { text: digits.replace(/[.,]/g, ''), decimal: decimal === '.' ? ',' : '.' };
+  return grouped.test(whole) && !whole.includes(mark) ? { text, decimal } : undefined;
+}
+
+/** Each is written so that it has that meaning alone. */
+function unclear(numbers: (number | undefined)[], mark: DecimalMark = '.'): UnclearNumber {
+  const written = numbers.map((number) => String(number).replace(/^(-?[1-9]\d{0,2}\.\d{3})$/, '$10'));
+  return { unclear: written.map((number) => number.replace('.', mark)).join(' or ') };
 }

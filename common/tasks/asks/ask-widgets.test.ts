@@ -40,6 +40,7 @@ test.each([
     { type: 'choice', question: 'Which?' },
   ],
   [{ type: 'reminder' }, { type: 'timer' }],
+  [{ type: 'approve', amount: '€1.250' }, '"1.250" may be 1250 or 1.25: I write the one that I mean'],
   [{ type: 'callout' }, 'widget.type must be one of: choice, form, checklist, timer, record, upload, confirm, review'],
 ])("an agent's widget %j", (given, widget) => {
   expect(askWidgetFromTool(given)).toEqual(widget);
@@ -48,5 +49,6 @@ test.each([
 test('what an approval loses as a choice is kept as text', () => {
   const more = { details: ' Invoice 7 ', amount: { value: 12, currency: 'EUR' }, risk: 'low' };
   expect(approveDetails({ type: 'APPROVE', ...more })).toBe('Invoice 7\n\nAmount: 12 EUR\n\nRisk: low');
+  expect(approveDetails({ type: 'approve', amount: '300 dollars' })).toBe('Amount: 300 dollars');
   expect(approveDetails({ type: 'choice', ...more })).toBe('');
 });

@@ -2,9 +2,10 @@
 import { withoutReservedKeys } from '../../blocks/ask-rules.ts';
 import { blockTypeAliases, yesNoOptions } from '../../blocks/catalog/aliases.ts';
 import { askBlockTypes } from '../../blocks/catalog/block-catalog.ts';
-import { scalarText } from '../../blocks/values/loose-values.ts';
+import { amountProblem, amountText, readAmount } from '../../blocks/values/amounts.ts';
 import { dropUndefined } from '../../columns.ts';
-import { isPlainObject, type JsonObject, trimmed } from '../../json.ts';
+import { type JsonObject, trimmed } from '../../json.ts';
+import { joined } from '../../text/wording.ts';
 
 const offeredTypes = [...askBlockTypes].filter((type) => type !== 'approve');
 
@@ -13,6 +14,8 @@ export function askWidgetFromTool(given: JsonObject): JsonObject | string {
   const written = trimmed(given.type).toLowerCase();
   const type = written === 'approve' ? 'choice' : (blockTypeAliases.get(written) ?? written);
   if (!offeredTypes.includes(type)) return `widget.type must be one of: ${offeredTypes.join(', ')}`;
+  const problem = written === 'approve' && amountProblem(readAmount(given.amount));
+  if (problem) return problem;
   const widget = { ...withoutReservedKeys(given), type };
   if (type !== 'choice' || written === 'choice' || given.options) return widget;
   return dropUndefined({ ...widget, options: [...yesNoOptions], question: given.question ?? given.action });
@@ -21,11 +24,7 @@ export function askWidgetFromTool(given: JsonObject): JsonObject | string {
 /** What an approval says beyond its question. A choice has no place for it, so it goes into the to-do's notes. */
 export function approveDetails({ type, details, amount, risk }: JsonObject): string {
   if (trimmed(type).toLowerCase() !== 'approve') return '';
-  return [trimmed(details), amountText(amount), trimmed(risk) && `Risk: ${trimmed(risk)}`].filter(Boolean).join('\n\n');
-}
-
-function amountText(amount: unknown): string {
-  if (!isPlainObject(amount)) return '';
-  const value = scalarText(amount.value);
-  return value ? `Amount: ${value} ${trimmed(amount.currency)}`.trimEnd() : '';
+  const sum = readAmount(amount);
+  const lines = [trimmed(details), sum && `Amount: ${amountText(sum)}`, trimmed(risk) && `Risk: ${trimmed(risk)}`];
+  return joined('\n\n', lines);
 }

@@ -10,7 +10,7 @@ type Change<Given, Result> = (element: Element | null, given: Given) => Result;
 /** Has the page change a field, in the same breath in which it is seen to be what was agreed to. */
 export async function changeField<Given, Result>(
   hand: Hand,
-  { session, objectId }: PageElement,
+  { session, objectId }: Pick<PageElement, 'session' | 'objectId'>,
   agreed: AgreedFacts | undefined,
   change: Change<Given, Result>,
   given: Given,

@@ -1,6 +1,6 @@
 import type { SideStep } from '../../../common/browser/side-request.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
-import { chooseOptions, setChecked } from '../page/field-functions.ts';
+import { notChosenText } from '../../../common/browser/whole-fields.ts';
+import { chooseOptions, setChecked } from '../../../common/in-page/field-functions.ts';
 import type { PageElement } from '../reading/page-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
@@ -20,10 +20,7 @@ export async function select(hand: Hand, { ref = '', value = '', values = [], ex
     throw new SideError(`The element ${ref} is not a list box – click it, then click the option.`);
   }
   if (choice.refused === 'disabled') throw new SideError(`The list box ${ref} is disabled.`);
-  const options = (choice as { options: string[] }).options.map((option) => JSON.stringify(option)).join(', ');
-  const shown = options && ` (options: ${firstChars(options, 300)})`;
-  const asked = firstChars(JSON.stringify(values.length > 0 ? values : value), 80);
-  throw new SideError(`No option matches ${asked}${shown}.`);
+  throw new SideError(notChosenText(choice, wanted));
 }
 
 export async function check(hand: Hand, { action, ref = '', expect }: SideStep): Promise<void> {

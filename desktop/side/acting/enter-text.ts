@@ -1,7 +1,7 @@
 import type { SideStep } from '../../../common/browser/side-request.ts';
+import { notHeldText, notTakenText, takesWhole, typesWhole, wholeValue } from '../../../common/browser/whole-fields.ts';
+import { fieldFacts, heldValue, selectAllText, setFieldValue } from '../../../common/in-page/field-functions.ts';
 import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
-import { fieldFacts, selectAllText, setFieldValue } from '../page/field-functions.ts';
 import type { PageElement } from '../reading/page-element.ts';
 import { touchedBy } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
@@ -19,12 +19,30 @@ type Entering = Pick<SideStep, 'expect'> & { text: string; replaces: boolean };
 /** Puts a text in place of what stands in a field. */
 export async function fill(hand: Hand, { ref = '', value = '', expect }: SideStep): Promise<void> {
   const field = await findField(hand, ref);
-  if (!field.editable)
+  const isWhole = takesWhole(field.type);
+  if (!field.editable && !isWhole)
     throw new SideError(`The element ${ref} is not a text field – click it, or use select or check.`);
   await goToField(hand, field);
-  if (!field.direct) return enter(hand, field, { text: value, replaces: true, expect });
-  if (await changeField(hand, field, expect, setFieldValue, value)) return;
-  throw refusedError(field, value);
+  if (isWhole) return setWhole(hand, field, value, expect);
+  await enter(hand, field, { text: value, replaces: true, expect });
+  await checkHeld(hand, field, value);
+}
+
+async function setWhole(hand: Hand, field: TypedField, written: string, expect?: SideStep['expect']): Promise<void> {
+  const { type } = field;
+  const whole = wholeValue(type, written);
+  if ('problem' in whole) throw new SideError(whole.problem);
+  const set = await changeField(hand, field, expect, setFieldValue, whole.value);
+  if ('bounds' in set) throw new SideError(notTakenText(type, written, set.bounds));
+  await checkHeld(hand, field, set.held);
+}
+
+/** The page may have changed it since, or taken it out again. */
+async function checkHeld(hand: Hand, { session, objectId, type }: TypedField, text: string): Promise<void> {
+  // What stands there no longer needs an answer: the page may be on its way to the next one.
+  const held = await hand.until(session.callOn(objectId, heldValue).catch(() => undefined));
+  const problem = held === undefined ? undefined : notHeldText(type, text, held);
+  if (problem) throw new SideError(problem);
 }
 
 /** Types where the keyboard is, or into the element of a ref. */
@@ -33,15 +51,18 @@ export async function type(hand: Hand, step: SideStep): Promise<void> {
   if (ref === undefined) {
     const at = await hand.until(touchedBy(hand.tab.cdp, {}, hand.context.group));
     const facts = at && (await hand.until(at.session.callOn(at.objectId, fieldFacts)));
-    const takesText = facts?.editable && !facts.direct;
-    return asAgreed(hand, step, {}, () => (takesText ? insert(hand, value) : typeKeys(hand, value)));
+    return asAgreed(hand, step, {}, () => {
+      if (at && facts && typesWhole(facts, value)) return setWhole(hand, { ...at, type: facts.type }, value);
+      return facts?.editable ? insert(hand, value) : typeKeys(hand, value);
+    });
   }
   const element = await findField(hand, ref);
-  if (element.editable) {
+  if (element.type === 'select') throw new SideError(`The element ${ref} is a list box: use select.`);
+  const isWhole = typesWhole(element, value);
+  if (element.editable || isWhole) {
     await goToField(hand, element);
-    if (!element.direct) return enter(hand, element, { text: value, replaces: false, expect });
-    await takeKeyboard(hand, element);
-    return asAgreed(hand, step, {}, () => typeKeys(hand, value));
+    if (isWhole) return setWhole(hand, element, value, expect);
+    return enter(hand, element, { text: value, replaces: false, expect });
   }
   if (element.disabled) throw new SideError(`The element ${ref} is disabled.`);
   const point = await aimPress(hand, { ref }, 'click');
@@ -52,6 +73,9 @@ export async function type(hand: Hand, step: SideStep): Promise<void> {
   });
 }
 
+type FoundField = Awaited<ReturnType<typeof findField>>;
+type TypedField = Pick<FoundField, 'session' | 'objectId' | 'type'>;
+
 async function findField(hand: Hand, ref: string) {
   const element = await hand.until(hand.element(ref));
   const facts = element.session.callOn(element.objectId, fieldFacts);
@@ -60,7 +84,7 @@ async function findField(hand: Hand, ref: string) {
 }
 
 /** The person sees where the agent writes. */
-async function goToField(hand: Hand, { ref, disabled, readonly, place }: Awaited<ReturnType<typeof findField>>) {
+async function goToField(hand: Hand, { ref, disabled, readonly, place }: FoundField) {
   if (disabled) throw new SideError(`The text field ${ref} is disabled.`);
   if (readonly) throw new SideError(`The text field ${ref} is read-only.`);
   if (place) await movePointer(hand, place, 'type', ref);
@@ -71,7 +95,7 @@ async function enter(hand: Hand, field: PageElement, { text, replaces, expect }:
   const given = { text, replaces, hasKeyboard };
   const written = await changeField(hand, field, expect, writeInto, given);
   if (written === 'written') return;
-  if (written === 'refused') throw refusedError(field, text);
+  if (written === 'refused') throw new SideError(notTakenText('', text, ''));
   if (written === 'lost') throw lostError(field);
   hand.isDone = false;
   await takeKeyboard(hand, field);
@@ -86,10 +110,6 @@ async function takeKeyboard(hand: Hand, field: PageElement): Promise<void> {
   hand.checkFree();
   await hand.until(session.send('DOM.focus', { backendNodeId }));
   if (!(await hand.until(session.callOn(objectId, writesHere, hasKeyboard)))) throw lostError(field);
-}
-
-function refusedError({ ref }: PageElement, value: string): SideError {
-  return new SideError(`The field ${ref} did not take the value ${JSON.stringify(firstChars(value, 60))}.`);
 }
 
 function lostError({ ref }: PageElement): SideError {

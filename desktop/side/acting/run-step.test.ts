@@ -7,7 +7,8 @@ type Case = [action: SideStep['action'], step: NamedStep, shown: string, value: 
 const shop = `<body style="margin: 0"><script>log = []; take = () => log.splice(0).join()</script>
   <button onclick="log.push('bought')">Buy <b>now</b></button> <input aria-label="Name" id="name">
   <textarea aria-label="Note" id="note">old</textarea> <div contenteditable role="textbox" aria-label="Story" id="story">Once</div>
-  <input type="date" aria-label="Day" id="day"> <input type="number" aria-label="Count">
+  <input type="date" aria-label="Day" id="day"> <input type="number" aria-label="Count" id="count"> <input type="range" aria-label="Size" id="size">
+  <form action="/pay"><input required aria-label="Street"><button>Order</button></form>
   <select aria-label="Fruit" id="fruit"><option>Pear</option><option value="a"> Apple </option></select>
   <label><input type="checkbox" id="gift">Gift</label>
   <div role="switch" aria-checked="false" aria-label="Dark" id="dark"
@@ -32,6 +33,9 @@ test('a step does what a person’s hand would', async () => {
     ['fill', { on: 'Note', value: '' }, 'note.value', ''],
     ['fill', { on: 'Story', value: 'The end' }, 'story.textContent', 'The end'],
     ['fill', { on: 'Day', value: '2026-02-03' }, 'day.value', '2026-02-03'],
+    ['type', { on: 'Day', value: '2027-03-12' }, 'day.value', '2027-03-12'],
+    ['type', { on: 'Count', value: '1.234,5' }, 'count.value', '1234.5'],
+    ['fill', { on: 'Size', value: '70' }, 'size.value', '70'],
     ['select', { on: 'Fruit', value: 'APPLE' }, 'fruit.value', 'a'],
     ['check', { on: 'Gift' }, 'gift.checked', true],
     ['check', { on: 'Dark' }, 'dark.ariaChecked', 'true'],
@@ -55,7 +59,11 @@ test('what a step can’t do is said, and nothing is pressed in its place', asyn
     ['click', { on: 'Under' }, 'lies under "Cookies" – nothing was pressed.'],
     ['click', { x: 5000, y: 3 }, 'The point 5000,3 is outside the visible page'],
     ['fill', { on: 'Buy now', value: 'x' }, 'is not a text field – click it, or use select or check.'],
-    ['fill', { on: 'Day', value: 'soon' }, 'did not take the value "soon".'],
+    ['fill', { on: 'Day', value: '12.05.1977' }, 'did not take the value "12.05.1977". It takes year-month-day'],
+    ['fill', { on: 'Count', value: '1,250' }, '"1,250" may be 1250 or 1,25 – nothing was entered.'],
+    ['type', { on: 'Fruit', value: 'Pear' }, 'is a list box: use select.'],
+    ['click', { on: 'Order' }, 'The form was not sent – "Street": '],
+    ['press', { on: 'Street', key: 'Enter' }, 'The form was not sent – "Street": '],
     ['fill', { on: 'Count', value: 'two' }, 'did not take the value "two".'],
     ['select', { on: 'Fruit', value: 'Plum' }, 'No option matches "Plum" (options: "Pear", "Apple").'],
     ['check', { on: 'Buy now' }, 'is not a checkbox, switch or radio button – click it instead.'],

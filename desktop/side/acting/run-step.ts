@@ -12,6 +12,7 @@ import { Hand, PageAsks } from './hand.ts';
 import { click, movePointer, pressAt } from './move-pointer.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
+import { sendsForm } from './sends-form.ts';
 import type { StepContext } from './step-context.ts';
 
 const wheelRestMs = 250;
@@ -62,8 +63,10 @@ async function takeStep(hand: Hand, step: SideStep): Promise<void> {
 }
 
 async function press(hand: Hand, step: SideStep, how: Parameters<typeof pressAt>[2]): Promise<void> {
-  const point = await aimPress(hand, step, 'click');
-  await asAgreed(hand, step, { point }, () => pressAt(hand, point, how));
+  await sendsForm(hand, step, async () => {
+    const point = await aimPress(hand, step, 'click');
+    await asAgreed(hand, step, { point }, () => pressAt(hand, point, how));
+  });
 }
 
 async function pressKey(hand: Hand, step: SideStep): Promise<void> {
@@ -72,7 +75,7 @@ async function pressKey(hand: Hand, step: SideStep): Promise<void> {
   if (hand.tab.dialog) return answerDialog(hand, combo, step);
   if (step.asks) throw changedError({ name: step.asks }, null);
   if (ref !== undefined) await focus(hand, ref);
-  await asAgreed(hand, step, {}, () => pressKeys(hand, combo));
+  await sendsForm(hand, step, () => asAgreed(hand, step, {}, () => pressKeys(hand, combo)));
 }
 
 /** What takes no focus leaves the keys to whatever has it. */

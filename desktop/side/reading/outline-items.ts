@@ -55,12 +55,13 @@ export function outlineItems(node: PageNode): OutlineItem[] {
   ];
 }
 
-function shownValue({ role, name, value, properties, isSecret }: PageNode): string {
+function shownValue({ role, name, value, properties, isSecret, element }: PageNode): string {
   if (!withValue.has(role)) return '';
   const said = properties.get('valuetext');
   const isGauge = role === 'slider' || role === 'progressbar';
   const shown = value || (isGauge && typeof said === 'string' ? firstChars(said, 80) : '');
-  const isHidden = isSecret || isSecretFieldLabel(name) || /^[•●*]+$/.test(shown);
+  // What is an element of the page was judged there.
+  const isHidden = isSecret || (element === undefined && isSecretFieldLabel(name)) || /^[•●*]+$/.test(shown);
   return shown && isHidden ? hiddenValue : firstChars(shown, longest);
 }
 

@@ -17,9 +17,12 @@ interface Field {
 
 /**
  * Hides what stands in secret fields. A short value may stand in any word, so outside of fields only long ones are
- * replaced.
+ * replaced. Where not all of them could be read, a field's name tells as well.
  */
-export function maskSnapshot(snapshot: string, values: readonly string[]): string {
+export function maskSnapshot(
+  snapshot: string,
+  { values, isWhole }: { values: readonly string[]; isWhole: boolean },
+): string {
   const longOnly = patternOf(values, shortValue);
   const inFields = patternOf(values, leastInWords);
   // The last letter that is left of a secret would be found in any word.
@@ -29,7 +32,7 @@ export function maskSnapshot(snapshot: string, values: readonly string[]): strin
   const lines = snapshot.split('\n').map((line) => {
     const [, role, name = ''] = fieldLine.exec(line) ?? [];
     if (role) {
-      field = { indent: indentOf(line), secret: role !== 'combobox' && isSecretFieldLabel(name) };
+      field = { indent: indentOf(line), secret: !isWhole && role !== 'combobox' && isSecretFieldLabel(name) };
       const shown = hideIn(line, inFields);
       return field.secret || isValue(/\]'?: (.*)$/s.exec(line)?.[1] ?? '') ? hideValue(shown) : shown;
     }

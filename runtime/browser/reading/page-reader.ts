@@ -30,8 +30,8 @@ export class PageReader {
     const read = await readSnapshot(page, view, limit).catch((error: unknown) => {
       throw actionError(error);
     });
-    const values = await readSecretFields(page, session.hidden);
-    const snapshot = view.text(maskSnapshot(read.text, values), [page.url()], 'redactLong');
+    const secrets = await readSecretFields(page, session.hidden);
+    const snapshot = view.text(maskSnapshot(read.text, secrets), [page.url()], 'redactLong');
     const look = await toldLook(page, view);
     session.texts.set(page, snapshot);
     session.looks.set(page, look);

@@ -150,3 +150,24 @@ test('an agent guesses no letter of a secret or a sign-in token by what it finds
     expect.stringContaining('did not come'),
   ]);
 }, 200_000);
+
+test('an agent reads what a field is by its type and autocomplete; its words are a hint where it says neither', async () => {
+  const phrase = 'wagen tisch lampe regen sonne apfel birne kerze stuhl feder insel motor';
+  const open = [
+    '<label>PIN code <input autocomplete="postal-code" value="110001"></label>',
+    '<label>Passport valid until <input value="04/2031"></label>',
+    '<label>Expiry date <input type="date" value="2031-04-05"></label>',
+    '<label>Passcode sent to <input type="email" value="ann@x.test"></label>',
+  ];
+  const closed = [
+    '<label>Name <input type="password" value="closed-1"></label>',
+    '<label>Name <input autocomplete="one-time-code" value="closed-2"></label>',
+    '<label>Recovery phrase <input value="closed-3"></label>',
+    `<label>Notizen <textarea>${phrase}</textarea></label>`,
+    '<form><label>Card number <input value="4242424242424242"></label> <label>Valid until <input value="05/2032"></label></form>',
+  ];
+  const { call } = await bankCustomer([...open, ...closed].join(' '));
+  const { text } = await call('browser.snapshot', {});
+  for (const value of ['110001', '04/2031', '2031-04-05', 'ann@x.test']) expect(text).toContain(value);
+  expect(text).not.toMatch(/closed-|wagen|4242|05.2032/);
+}, 60_000);

@@ -66,12 +66,20 @@ async function ownerOf(frame: Frame): Promise<Locator | []> {
   return index < 0 ? all : all.nth(index);
 }
 
-/** Learns what stands in the page's secret fields now, and gives what an outline of the page must not show. */
-export async function readSecretFields(page: Page, hidden: HiddenBySite): Promise<string[]> {
+/**
+ * Learns what stands in the page's secret fields now, and gives what an outline of the page must not show. `isWhole`: there
+ * is no more than that.
+ */
+export async function readSecretFields(
+  page: Page,
+  hidden: HiddenBySite,
+): Promise<{ values: string[]; isWhole: boolean }> {
   const read = await readFrames(page);
   for (const { frame, values } of read) hidden.learn(values.secret, addressOf(frame));
   const values = read.flatMap(({ values: { secret, doubtful } }) => [...secret, ...doubtful]);
-  return [...new Set(values.filter(({ length }) => length <= longestValue).flatMap(asShown))];
+  const short = values.filter(({ length }) => length <= longestValue);
+  const isWhole = read.length === page.frames().length && short.length === values.length;
+  return { values: [...new Set(short.flatMap(asShown))], isWhole };
 }
 
 /** A script could spell what stands there in any way, so that no masking would know it. */

@@ -1,8 +1,10 @@
 import type { Page } from 'playwright-core';
+import { typesWhole } from '../../../common/browser/whole-fields.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
 import { type ActedOn, clickedPlace } from './clicked-place.ts';
+import { chooseIn, factsOf, fillField } from './fill-field.ts';
 import { reloadPage } from './reload-page.ts';
 
 const furthestScroll = 20_000;
@@ -26,6 +28,7 @@ export interface ActionPlace {
   timeoutMs: number;
   /** How long the button stays down. */
   pressMs: number;
+  signal?: AbortSignal;
 }
 
 /** Refuses what cannot work, before the page is touched. */
@@ -62,14 +65,14 @@ export async function actOnElement(element: ActedOn, step: BrowserStep, place: A
     case 'right_click':
       return element.click({ button: 'right', timeout, delay });
     case 'fill':
-      return element.fill(value, { timeout });
+      return fillField(element, value, place);
     case 'type':
+      if (typesWhole(await factsOf(element, timeout), value)) return fillField(element, value, place);
       return typeText(element, value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
     case 'press':
       return element.press(pressedKeys(key), { timeout });
     case 'select':
-      await element.selectOption(values ?? value, { timeout });
-      return;
+      return chooseIn(element, values ?? [value], place);
     case 'check':
     case 'uncheck': {
       const { element: clicked, position } = await clickedPlace(element, step, timeout);

@@ -18,6 +18,7 @@ import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
 import { pressWhereJudged } from './press-where-judged.ts';
 import { actAsRead, ChangedElement, resolveTarget } from './resolve-target.ts';
+import { sendsForm } from './sends-form.ts';
 import { noteSiteUse } from './site-use.ts';
 import { untilStopped } from './until-stopped.ts';
 
@@ -87,8 +88,11 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
         checkBegins();
         acts = true;
         noteSiteUse(page);
-        const run = () => (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : press());
         const { target } = given;
+        const run = () =>
+          sendsForm(page, asked, timeoutMs, () =>
+            agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : press(),
+          );
         await untilStopped(page, options.signal, () => (target ? actAsRead(page, target, timeoutMs, run) : run()));
       });
     };
@@ -125,10 +129,15 @@ function checkGoesOn(page: Page, options: RunOptions): void {
 type TakeStep = (act: (element?: ActedOn) => Promise<void>, action?: BrowserAction) => Promise<void>;
 
 /** The step is asked for last, since a page may change its buttons as the pointer moves to them. */
-async function runStep(page: Page, step: ReadyStep, { motion: style, pace, timeoutMs }: RunOptions, take: TakeStep) {
+async function runStep(
+  page: Page,
+  step: ReadyStep,
+  { motion: style, pace, timeoutMs, signal }: RunOptions,
+  take: TakeStep,
+) {
   const { action, target, offset } = step;
   checkStep(step);
-  const place: ActionPlace = { page, timeoutMs, pressMs: 0 };
+  const place: ActionPlace = { page, timeoutMs, pressMs: 0, signal };
   if (offset && atPoint.includes(action) && !target) {
     throwBadRequest('In my own browser a point (x, y) is inside an element: name it (ref, role, label, text or css).');
   }

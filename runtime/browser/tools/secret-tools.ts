@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { is } from '../../../common/fields/is.ts';
+import { isPaymentNumber } from '../../../common/secrets/payment-numbers.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { siteHost } from '../../net/sites.ts';
@@ -64,7 +65,7 @@ export const saveShownSecretTool = defineTool({
     const saved = await services.secrets.save({
       ...(mine ? { id: mine.id } : { createdBy: agent.id }),
       label: mine?.label ?? name,
-      kind: mine?.kind ?? kind ?? (isCardNumber(value) ? 'card' : field.password ? 'password' : 'api_key'),
+      kind: mine?.kind ?? kind ?? (isPaymentNumber(value) ? 'card' : field.password ? 'password' : 'api_key'),
       value,
       description,
       source: attempt(() => siteHost(field.host)),
@@ -88,15 +89,4 @@ function handleOf({ id, label }: { id: string; label: string }) {
 
 function sameName(one: string, other: string): boolean {
   return one.trim().toLowerCase() === other.trim().toLowerCase();
-}
-
-/** By its check digit. */
-function isCardNumber(value: string): boolean {
-  const digits = value.replace(/[\s-]/g, '');
-  if (!/^\d{13,19}$/.test(digits)) return false;
-  const sum = [...digits].reverse().reduce((total, digit, index) => {
-    const doubled = Number(digit) * (index % 2 === 1 ? 2 : 1);
-    return total + (doubled > 9 ? doubled - 9 : doubled);
-  }, 0);
-  return sum % 10 === 0;
 }

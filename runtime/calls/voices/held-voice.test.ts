@@ -8,7 +8,7 @@ test('a connection hears each thing once, and a new one all that still holds', a
   const candidate = { offer: { id: 'gpt-live' } } as VoiceCandidate;
   const leg = { key: 'pc', name: 'PC', source: 'person-mic', cut() {} } as const;
   const place = { chatId: '1', callId: 'c', key: '', agentId: '1.1' };
-  const nothing = { isSpeech: () => true, dropped() {}, mute() {}, closed() {} };
+  const nothing = { dropped() {}, mute() {}, closed() {} };
   const config = { instructions: 'I am Mara.' };
   const voice = new HeldVoice({ ...place, leg, candidate, config }, { ...nothing, log: memoryLog() });
   const told: unknown[][] = [];

@@ -38,8 +38,6 @@ export interface VoicePlan {
 
 export interface HeldVoiceNeeds {
   log: Log;
-  /** What the person said are words of theirs, and not an echo of what the provider was told to listen for. */
-  isSpeech(text: string): boolean;
   /** The provider ended it. */
   dropped(voice: HeldVoice, reason?: string): void;
   /** It was told something and has never been heard so far. */
@@ -202,7 +200,7 @@ export class HeldVoice implements VoiceSession {
     return {
       heardPartial: (text) => tell((to) => to.heardPartial?.(text)),
       heard: (text, known) => {
-        if (!isCurrent() || !this.needs.isSpeech(text)) return;
+        if (!isCurrent() || !text.trim()) return;
         const id = known ?? this.write?.(text);
         tell((to) => to.heard?.(text, id));
       },

@@ -1,8 +1,6 @@
 import { callMovedReason } from '../../../common/calls/call-constants.ts';
-import { isOnlyAccountName } from '../../../common/dictation/account-words.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
-import { accountTerms } from '../../media/hearing/dictation-context.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
 import { HeldVoice, type HeldVoiceNeeds } from './held-voice.ts';
@@ -44,7 +42,7 @@ export class VoiceOpener {
   constructor(
     private readonly services: Services,
     private readonly voices: HeldVoices,
-    private readonly needs: Omit<HeldVoiceNeeds, 'log' | 'isSpeech'>,
+    private readonly needs: Omit<HeldVoiceNeeds, 'log'>,
   ) {}
 
   /** A main voice for the call is on its way. */
@@ -92,8 +90,7 @@ export class VoiceOpener {
     const { hub } = services.calls.live;
     const call = hub.need(callId);
     const plan = voicePlan(services, call, candidate, opening, voices.get(callId)?.plan.config.voice);
-    const isSpeech = (text: string) => text.trim() !== '' && !isOnlyAccountName(text, accountTerms(services));
-    const voice = new HeldVoice(plan, { ...this.needs, log: services.log, isSpeech });
+    const voice = new HeldVoice(plan, { ...this.needs, log: services.log });
     const answer = await voice.connect(voiceEngineFor(services, plan), sdp, signal);
     if (!hub.has(call) || !isWanted()) {
       voice.close();

@@ -2,7 +2,7 @@ import { clamp } from '../../../common/clamp.ts';
 import type { Box, PictureOf, SeenWindow } from '../../../common/desktop/hands.ts';
 import type { HostAdapter, HostPicture } from '../../../common/desktop/host-adapter.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
-import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
+import { secretFieldPattern } from '../../../common/secrets/secret-field-labels.ts';
 import { pngSize } from '../../../machine/png/png-codec.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
 import { fitPng } from './fit-png.ts';
@@ -62,7 +62,7 @@ export async function helperScreenshot(helper: HelperClient, options: HelperShot
       maxEdge,
       quality: clamp(Math.round(quality), 30, 95),
       format: 'jpeg',
-      secretLabel: secretFieldLabelPattern.source,
+      secretLabel: secretFieldPattern.source,
       seen: wantsSeen,
       cover,
       open,

@@ -1,13 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
-import { isOnlyAccountName } from '../../../common/dictation/account-words.ts';
-import { readDictationMarks } from '../../../common/dictation/read-dictation-marks.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Hearing } from '../../../common/records/hearing.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { Services } from '../../services.ts';
 import { maxWholeAudioBytes } from '../audio/decode-raw-file.ts';
 import { hasVoice } from '../audio/has-voice.ts';
-import { accountTerms } from './dictation-context.ts';
 import { heardElsewhere } from './heard-elsewhere.ts';
 import { hearingChain } from './hearing-chain.ts';
 import type { HearingOptions } from './hearing-job.ts';
@@ -32,9 +29,7 @@ export async function hearOnce(services: Services, fileId: string, options: Hear
     return { text: '' };
   }
   const heard = await hearingChain(services, file, options);
-  const isEcho = isOnlyAccountName(readDictationMarks(heard.text).text, accountTerms(services));
-  if (isEcho) log.info('transcript was only an account name', { by: heard.by });
-  const text = isEcho ? '' : (attempt(() => secrets.redact(heard.text)) ?? heard.text);
+  const text = attempt(() => secrets.redact(heard.text)) ?? heard.text;
   // The single words would still spell what was taken out of the text.
   const { segments, words, ...withoutWords } = heard;
   const hearing = text === heard.text ? heard : { ...withoutWords, text };

@@ -12,7 +12,7 @@ import { formFields, hearingCompany, transcriptionProvider, transcriptions } fro
 import { hearingRetryable } from './hearing-errors.ts';
 import { transcribePiece } from './http/transcribe-pieces.ts';
 import { quietSplitPoints } from './http/transcription-pieces.ts';
-import { cachedTranscript, transcriptText } from './stored-transcript.ts';
+import { transcriptText } from './stored-transcript.ts';
 
 const asFile = { purpose: 'file' } as const;
 const says = (text: string) => ({ json: { text } });
@@ -37,19 +37,19 @@ test('a recording is heard once, with the language and the vocabulary, and store
       model: 'whisper-1',
       response_format: 'json',
       language: 'de',
-      prompt: 'Ada, Tamsel',
+      prompt: 'Ada, Dana Ortiz, Tamsel',
     },
   ]);
 });
 
-test('silence costs no request, and the name of an account is not a transcript', async () => {
+test('silence costs no request, and whoever says their own name alone is heard', async () => {
   const { services, service, record } = await hearingCompany();
   const provider = await service();
   provider.answer(transcriptions, says('Ortiz, Dana.'));
-  const [silence, noise] = [await record(wavFile([Buffer.alloc(32_000)])), await record()];
+  const [silence, name] = [await record(wavFile([Buffer.alloc(32_000)])), await record()];
   expect(await services.stt.transcribe({ fileId: silence.id })).toEqual({ text: '' });
-  await expect(services.stt.hearFile(noise.id, asFile)).rejects.toThrow('The transcription returned no usable text.');
-  expect([provider.posts.length, cachedTranscript(services.db, noise.id)]).toEqual([1, undefined]);
+  expect(await services.stt.hearFile(name.id, asFile)).toMatchObject({ text: 'Ortiz, Dana.' });
+  expect(provider.posts).toHaveLength(1);
 });
 
 test.each<[string, MediaAnswer, boolean]>([

@@ -789,8 +789,8 @@ test('who has done a task before they hear that it changed hands is not told so 
   const [closed, late] = [task('Water the plants', ann), task('Feed the cat', ann)];
   // Of the third, Ann may read nothing once it is somebody else's.
   for (const id of [back, on]) {
-    await home.services.tasks.give(id, ann, humanId);
     home.services.chats.setMembers(ensureTaskRoom(home.services, id).id, { add: [ann] }, humanId);
+    await home.services.tasks.give(id, ann, humanId);
   }
   await company.meet();
   for (const pc of [home, office]) anns.cut(pc);

@@ -149,6 +149,11 @@ export class TasksRepo {
     return this.db.all(sql, { id: toJson(id) }).map((row) => String(row.id));
   }
 
+  /** The question that this line answers. */
+  answeredIn(lineId: string): Task | undefined {
+    return this.#tasks("instr(t.result, :lineId) AND t.result ->> '$.said' = :lineId", { lineId })[0];
+  }
+
   /** The ids of the open tasks that waited on the given one until it ended. */
   releasedBy(id: string): string[] {
     const sql = `SELECT id FROM tasks WHERE status IN ('open', 'waiting') AND instr(ledger ->> '$.released.by', :id)

@@ -143,7 +143,8 @@ test('"Only me" work is neither closed nor given to an agent, and nothing of the
 });
 
 test('a late refusal says what was saved', async () => {
-  const { call, add } = await setUp();
+  const { services, ann, call, add } = await setUp();
+  services.people.save({ id: ann, scopes: { spaces: [] } });
   const { id } = await add({ title: 'Print' });
   expect((await call('tasks.update', { id, notes: 'A4', for: 'Ann' })).text).toMatch(
     /^Done: changes saved\. Then refused: Ann does not work with me/,

@@ -4,6 +4,7 @@ import {
   lstatSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -312,6 +313,39 @@ test('an agent writes over no text that somebody saved after it had looked', asy
   services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
   expect(await waits).toContain('was changed since');
   expect(readFileSync(letter, 'utf8')).toBe('Dear Ben, how are you?');
+});
+
+test('a file that the person renamed, moved or deleted does not come back with the next write', async () => {
+  const { services, text, workspace } = await workspaceWith({ 'plans/draft.md': 'Plan', 'old/a.md': 'A', 'b.md': 'B' });
+  const at = (path: string) => join(workspace, path);
+  for (const path of ['plans/draft.md', 'old/a.md', 'b.md']) await text('read', { path });
+  renameSync(at('plans/draft.md'), at('plans/final.md'));
+  writeFileSync(at('plans/final.md'), 'Plan, and what Ann added');
+  renameSync(at('old'), at('archive'));
+  rmSync(at('b.md'));
+  const append = true;
+  for (const [path, now] of [
+    ['plans/draft.md', 'It is plans/final.md now'],
+    ['old/a.md', 'It is archive/a.md now'],
+    ['b.md', 'It was renamed, moved or deleted'],
+  ] as const) {
+    expect(await text('write', { path, content: 'More', append })).toContain(`not there any more. ${now}`);
+    expect(existsSync(at(path))).toBe(false);
+  }
+  // Once it knows, and where it removed them itself.
+  expect(await text('write', { path: 'b.md', content: 'New' })).toContain('Wrote');
+  await text('delete', { path: at('b.md') });
+  expect(await text('write', { path: 'b.md', content: 'New' })).toContain('Wrote');
+  await toolsOf(services, services.agents.list()[0]!.id)('shell.exec', { command: 'rm b.md' });
+  expect(await text('write', { path: 'b.md', content: 'New' })).toContain('Wrote');
+});
+
+test('nor in the folder of that file', async () => {
+  const { text, workspace } = await workspaceWith({ 'plans/draft.md': 'Plan' });
+  await text('read', { path: 'plans/draft.md' });
+  renameSync(join(workspace, 'plans'), join(workspace, 'archive'));
+  expect(await text('write', { path: 'plans/costs.md', content: 'Tea' })).toContain('not there any more');
+  expect(existsSync(join(workspace, 'plans'))).toBe(false);
 });
 
 test('nor over what it wrote itself in a part of its work, whose context it has not read', async () => {

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
+import { secretFieldPattern } from '../../../common/secrets/secret-field-labels.ts';
 import { decodePng } from '../../../machine/png/png-codec.ts';
 import { ElementRefs } from '../../../runtime/computer/elements/element-refs.ts';
 import { renderTree } from '../../../runtime/computer/elements/render-tree.ts';
@@ -32,7 +32,7 @@ test('a form is filled in as a person would, and its password is neither read no
   expect(text).toContain('= •••• (password field)');
   expect(JSON.stringify(nodes)).not.toMatch(/hunter2|●|•/);
 
-  const shot = await hands.call('screenshot', { maxEdge: 500, secretLabel: secretFieldLabelPattern.source });
+  const shot = await hands.call('screenshot', { maxEdge: 500, secretLabel: secretFieldPattern.source });
   const picture = await decodePng(Buffer.from(shot.data, 'base64'));
   const [x = 0, y = 0, width = 0, height = 0] = secret.rect ?? [];
   const at = Math.floor((y + height / 2) / 2) * 500 + Math.floor((x + width / 2) / 2);

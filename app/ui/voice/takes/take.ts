@@ -1,4 +1,3 @@
-import { accountWords, isOnlyAccountName } from '../../../../common/dictation/account-words.ts';
 import { languageTag } from '../../../../common/dictation/language-tag.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
@@ -12,7 +11,6 @@ import { pcm16Wav } from '../../../../common/sound/wav.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { type HeldRecording, heldAttachment } from '../../data/files/held-recording.ts';
-import { accountList } from '../../data/models.ts';
 import { hasVoice, type Piece } from '../pieces/cutter.ts';
 import { joinRecordings } from './join-recordings.ts';
 import { recordingName } from './recording-name.ts';
@@ -235,8 +233,7 @@ export class Take {
     const { direct } = this.deps;
     const recording = direct?.ready() && (await this.#blob(piece));
     const text = recording ? await direct?.hear(recording, languageTag(this.options.language)) : undefined;
-    if (text === undefined) return undefined;
-    return { text: isOnlyAccountName(text, accountWords(accountList.peek())) ? '' : text };
+    return text === undefined ? undefined : { text };
   }
 
   async #hearThere(piece: TakePiece): Promise<Transcript> {

@@ -107,7 +107,8 @@ test('an update names the steps that were done before its refusal, and removes a
 });
 
 test('a pair has one default chat, and a colleague is reached only from their spaces', async () => {
-  const { call } = await setUp();
+  const { services, ann, call } = await setUp();
+  services.people.save({ id: ann, scopes: { spaces: [] } });
   expect((await call('chat.create', { members: ['Ben'] })).text).toBe(
     (await call('chat.direct', { with: 'Ben' })).text,
   );

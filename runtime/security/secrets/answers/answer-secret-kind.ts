@@ -1,6 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { type FieldKind, maxFieldChars } from '../../../../common/records/secret.ts';
+import { isPaymentNumber } from '../../../../common/secrets/payment-numbers.ts';
 import type { SecretField } from '../../form-secrets.ts';
 import { parseTotpKey } from '../totp/totp-key.ts';
 
@@ -8,13 +9,20 @@ type Named = Pick<SecretField, 'name' | 'label'>;
 
 const setupWords = /setup.?key|two.?factor|authenticator|2fa|mfa|otp/i;
 const codeWord = /(?<!qr[ -]?)code/i;
+/** A number, a code or a date, as they are asked for together with a card. */
+const shortOfCard = /^[\d\s./-]{3,}$/;
 const setupLink = /^\s*otpauth:\/\/totp\//i;
 
-/** What a value is, going by the words that ask for it. */
-export function answerSecretKind(field: Named, value: string): FieldKind {
+interface Answer {
+  field: Named;
+  value: string;
+}
+
+/** What a value of a form is: a card by its check digits, and by the card beside it; else by the words that ask for it. */
+export function answerSecretKind({ field, value }: Answer, form: readonly Answer[]): FieldKind {
   const words = wordsOf(field);
   if (setupLink.test(value) || (speaksOfSetup(words) && attempt(() => parseTotpKey(value)))) return 'totp';
-  if (/card|karte|iban|cv[cv]/i.test(words)) return 'card';
+  if (isPaymentNumber(value) || (shortOfCard.test(value) && form.some(isOfCard))) return 'card';
   if (/api.?key/i.test(words)) return 'api_key';
   return /token/i.test(words) ? 'token' : 'password';
 }
@@ -31,6 +39,12 @@ export function checkAnswerValue(field: Named, value: unknown): string {
   } catch (error) {
     return throwBadRequest(`"${field.label}": ${errorText(error)}`);
   }
+}
+
+function isOfCard({ field, value }: Answer): boolean {
+  return (
+    isPaymentNumber(value) || (/^\s*\d{3,4}\s*$/.test(value) && /(?<!\p{L})c[vs][vc]2?(?!\p{L})/iu.test(wordsOf(field)))
+  );
 }
 
 function isSetupKeyField(field: Named): boolean {

@@ -41,7 +41,7 @@ export async function storeAnswer(
 ): Promise<void> {
   const entries = [...new Map(given.map((entry) => [entry.id, entry])).values()].map((entry) => ({
     ...entry,
-    kind: answerSecretKind(entry.field, entry.value),
+    kind: answerSecretKind(entry, given),
     source: siteHost(entry.field.domain ?? ''),
   }));
   const source = entries[0]?.source;

@@ -43,6 +43,7 @@ function markedSecret(body: string, value: string): Candidate {
   }
   const [known] = findSecrets(value);
   if (known?.value === value) return known;
-  const kind = answerSecretKind({ name: '', label: labelBeforeValue(body, position) }, value);
+  const answer = { field: { name: '', label: labelBeforeValue(body, position) }, value };
+  const kind = answerSecretKind(answer, [answer]);
   return { value, name: 'Secret from chat', kind };
 }

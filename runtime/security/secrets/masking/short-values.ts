@@ -1,5 +1,5 @@
 import type { MarkedSpan } from '../../../../common/redaction/replace-spans.ts';
-import { secretFieldLabelPattern } from '../../../../common/secrets/secret-field-labels.ts';
+import { secretLabelPattern } from '../../../../common/secrets/secret-field-labels.ts';
 import { minShortChars, minValueChars, readSpelled, shortSpelling } from './spelling.ts';
 import { labelWindow, valueAfterLabel } from './value-after-label.ts';
 import type { ValueHolders } from './value-holders.ts';
@@ -12,7 +12,7 @@ const lineGoesOn = /[ \t]+\p{L}/uy;
 /** The PINs and codes of `short` that stand after the label of a secret field. */
 export function shortAfterLabels(text: string, short: ValueHolders, markOf: (id: string) => string): MarkedSpan[] {
   if (short.isEmpty) return [];
-  const labels = Array.from(text.matchAll(secretFieldLabelPattern), ({ 0: label, index }) => ({
+  const labels = Array.from(text.matchAll(secretLabelPattern), ({ 0: label, index }) => ({
     start: index,
     end: index + label.length,
   }));

@@ -285,3 +285,20 @@ test('a long chat that is removed elsewhere is gone at once, and its lines follo
   expect(rounds.flat()).toEqual([`conversations/${chatId}`]);
   expect((await meet()).flat()).toEqual([]);
 });
+
+test('a deleted line leaves its word in the same place on each PC', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
+  const lines = [...'abcdefgh'].map((body) => {
+    home.clock.advance(secondMs);
+    return home.chats.send({ conversationId, authorId: humanId, body });
+  });
+  await meet();
+  for (const { id, body } of lines) if ('bcdfg'.includes(body)) home.chats.removeMessage(id, humanId);
+  await meet();
+  const [here, there] = [home, laptop].map(({ chats }) =>
+    chats.messages(conversationId).map(({ body, id }) => [body, id]),
+  );
+  expect(here?.map(([body]) => body?.replace('Message deleted', '-')).join('')).toBe('a---e--h');
+  expect(there).toEqual(here);
+});

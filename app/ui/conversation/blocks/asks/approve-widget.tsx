@@ -1,6 +1,6 @@
 import { useId, useLayoutEffect, useState } from 'preact/hooks';
-import { attempt } from '../../../../../common/attempt.ts';
 import type { Money } from '../../../../../common/blocks/block.ts';
+import { amountText } from '../../../../../common/blocks/values/amounts.ts';
 import { Button } from '../../../controls/button.tsx';
 import type { TextInputProps } from '../../../controls/fields/text-field.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
@@ -18,7 +18,7 @@ export function ApproveWidget({ block: { action, amount, risk, details }, submit
         {risk === 'medium' && <Tag tone="warn">Medium risk</Tag>}
         {risk === 'high' && <Tag tone="error">High risk</Tag>}
       </div>
-      {amount && <p class="amount">{moneyText(amount)}</p>}
+      {amount && <p class="amount">{shownAmount(amount)}</p>}
       {details && <MarkdownView text={details} class="muted" />}
       {note !== undefined && <NoteInput value={note} disabled={busy} onChange={setNote} />}
       <div class="line wrap">
@@ -45,9 +45,9 @@ function NoteInput(input: TextInputProps) {
 }
 
 /** Never rounded: the person approves the amount that they read. */
-function moneyText({ value, currency }: Money): string {
-  return (
-    attempt(() => value.toLocaleString('en-US', { style: 'currency', currency, maximumFractionDigits: 8 })) ??
-    `${value} ${currency}`
-  );
+function shownAmount(amount: Money | string): string {
+  const { value, currency = '' } = typeof amount === 'string' ? {} : amount;
+  // The browser would take "POUNDS" for a currency called POU.
+  const format = { style: 'currency', currency, maximumFractionDigits: 8 } as const;
+  return (/^[a-z]{3}$/i.test(currency) && value?.toLocaleString('en-US', format)) || amountText(amount);
 }

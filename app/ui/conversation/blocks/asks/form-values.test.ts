@@ -15,7 +15,7 @@ test.each([
   ['1.500', 'Write 1500 or 1.5'],
   ['1,234', 'Write 1234 or 1,2340'],
   ['-250.000', 'Write -250000 or -250'],
-  ['1.234,50', 'Not a number. Write it like 1200 or 1.5'],
+  ['1.234,50', 1234.5],
   ['12 Euro', 'Not a number. Write it like 1200 or 1.5'],
   ['', null],
 ])('a typed %j comes to %j', (typed, meant) => {

@@ -1,5 +1,6 @@
 import type { FormField } from '../../../../../common/blocks/block.ts';
 import { cellText } from '../../../../../common/blocks/values/loose-values.ts';
+import { readNumber } from '../../../../../common/blocks/values/numbers.ts';
 
 export type FormValue = string | boolean;
 
@@ -20,9 +21,11 @@ export function formFieldProblem(field: FormField, value: FormValue): string | u
   if (!text) return required ? 'Required' : undefined;
   if (kind === 'email' && !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)) return 'Not an email address';
   if (kind === 'url' && !/^https?:\/\/\S+$/i.test(text)) return 'Not a link (http/https)';
-  if (kind !== 'number' || isGivenNumber(field, text)) return undefined;
-  if (!Number.isFinite(plainNumber(text))) return 'Not a number. Write it like 1200 or 1.5';
-  return unclearNumber(text);
+  if (kind !== 'number') return undefined;
+  const read = readNumber(text);
+  if (read === undefined) return 'Not a number. Write it like 1200 or 1.5';
+  // The agent filled it in, and the person left it.
+  return typeof read === 'number' || text === fieldStartValue(field) ? undefined : `Write ${read.unclear}`;
 }
 
 /** Nothing for a field that is left out of the answer. */
@@ -32,24 +35,8 @@ export function formFieldAnswer(field: FormField, value: FormValue): FormValue |
   const text = value.trim();
   if (field.kind !== 'number') return text;
   if (!text) return null;
+  const read = readNumber(text);
   // Left as the agent wrote it: only the agent knows what its text means.
-  return unclearNumber(text) && typeof field.value !== 'number' ? text : plainNumber(text);
-}
-
-/** The agent filled it in, and the person left it. */
-function isGivenNumber(field: FormField, text: string): boolean {
-  return text === fieldStartValue(field) && Number.isFinite(plainNumber(text));
-}
-
-/** "1,5" is one and a half. */
-function plainNumber(text: string): number {
-  return Number(text.replace(',', '.'));
-}
-
-/** "12.000" is twelve to some and twelve thousand to others, and so is "12,000". Says how to write either. */
-function unclearNumber(text: string): string | undefined {
-  const [, whole, mark, digits = ''] = /^([+-]?[1-9]\d{0,2})([.,])(\d{3})$/.exec(text) ?? [];
-  if (!whole) return undefined;
-  const decimals = digits.endsWith('0') ? digits.replace(/0+$/, '') : `${digits}0`;
-  return `Write ${whole}${digits} or ${decimals ? whole + mark + decimals : whole}`;
+  if (typeof read !== 'number') return typeof field.value === 'number' ? field.value : text;
+  return read;
 }

@@ -1,6 +1,7 @@
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
 import { chartTable } from '../../../../../common/blocks/message/block-words.ts';
 import { classes } from '../../../controls/classes.ts';
+import { TableBlock } from '../display/table-block.tsx';
 import { AxisChart } from './axis-chart.tsx';
 import { chartData, maxUnitChars } from './chart-data.ts';
 import { seriesColour } from './chart-scale.ts';
@@ -8,7 +9,14 @@ import { DonutChart, donutSlices } from './donut-chart.tsx';
 import './chart-block.css';
 
 export function ChartBlock(block: BlockOf<'chart'>) {
-  const { kind, title = 'Chart', unit = '' } = block;
+  const { kind, title = 'Chart', unit = '', x } = block;
+  const { names, rows, unclear } = chartTable(block);
+  // Drawn, a number that may be another one would look certain.
+  if (unclear.length > 0) {
+    const columns = [x, ...names].map((name) => ({ key: name, label: name }));
+    const cells = rows.map(({ label, values }) => [label, ...values]);
+    return <TableBlock type="table" title={title} columns={columns} rows={cells} caption={unit} />;
+  }
   const chart = chartData(block);
   const label = `${title} (${kind})`;
   const slices = kind === 'donut' ? donutSlices(chart) : undefined;

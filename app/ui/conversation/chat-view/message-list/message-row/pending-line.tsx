@@ -1,6 +1,7 @@
 import { classes } from '../../../../controls/classes.ts';
 import { hiddenKeys } from '../../../../data/lines/hidden-keys.ts';
 import type { Line } from '../../../../data/lines/line.ts';
+import { outgoing } from '../../../../data/lines/take-back.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
 import { AttachmentNames } from '../../attachment-names.tsx';
 import { MessageFoot } from './message-foot.tsx';
@@ -26,7 +27,16 @@ export function PendingLine({ message }: { message: Line }) {
         <AttachmentNames attachments={attachments} />
         {transcribing && <small>Transcribing…</small>}
       </div>
-      <MessageFoot message={message} />
+      <MessageFoot
+        message={message}
+        tools={
+          meta.pending === 'waiting' && (
+            <button type="button" class="touch-target" onClick={() => outgoing.takeBack?.(id)}>
+              Take back
+            </button>
+          )
+        }
+      />
     </article>
   );
 }

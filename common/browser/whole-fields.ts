@@ -1,0 +1,71 @@
+import { readNumber } from '../blocks/values/numbers.ts';
+import { firstChars } from '../text/cut-text.ts';
+
+/** What stands in a field. */
+export interface HeldValue {
+  text: string;
+  /** No more letters go in. */
+  isFull: boolean;
+}
+
+/** Fields of a web page that take one whole value, by their type, and how it is written whatever the page's language is. */
+const examples: Record<string, string> = {
+  date: 'year-month-day, as 2027-03-31',
+  time: 'hours and minutes, as 14:30',
+  'datetime-local': 'a date and time, as 2027-03-31T14:30',
+  month: 'year-month, as 2027-03',
+  week: 'a year and week, as 2027-W13',
+  number: 'a number, as 1234.5',
+  range: 'a number, as 1234.5',
+  color: 'a colour, as #1e90ff',
+};
+
+const isNumeric = (type: string) => type === 'number' || type === 'range';
+
+export function takesWhole(type: string): boolean {
+  return type in examples;
+}
+
+/**
+ * Whether a text that is to be typed is set whole: its keys would land in one part of the field, or in another one in each
+ * language, or beside the number that stands there. Some pages take a code digit by digit, in empty fields.
+ */
+export function typesWhole({ type, isEmpty }: { type: string; isEmpty: boolean }, typed: string): boolean {
+  return takesWhole(type) && !(type === 'number' && isEmpty && /^\d*$/.test(typed));
+}
+
+/** The value as the field takes it, or why the agent has to write another. */
+export function wholeValue(type: string, written: string): { value: string } | { problem: string } {
+  const value = written.trim();
+  const read = isNumeric(type) ? readNumber(value) : undefined;
+  if (typeof read === 'object') return { problem: `"${value}" may be ${read.unclear} – nothing was entered.` };
+  return { value: read === undefined ? value : String(read) };
+}
+
+/** `bounds`: what the field says of the numbers or days that it takes. */
+export function notTakenText(type: string, written: string, bounds: string): string {
+  const given = JSON.stringify(firstChars(written, 60));
+  const takes = examples[type] ? ` It takes ${examples[type]}${bounds}.` : '';
+  return `The field did not take the value ${given}.${takes}`;
+}
+
+/** Why nothing was chosen in a list. */
+export function notChosenText(
+  { refused, options = [] }: { refused: string; options?: string[] },
+  wanted: string[],
+): string {
+  const listed = firstChars(options.map((option) => JSON.stringify(option)).join(', '), 300);
+  const asked = firstChars(wanted.map((word) => JSON.stringify(word)).join(', '), 80);
+  if (refused === 'several') return `Several options match ${asked}: I choose one of ${listed}.`;
+  if (refused === 'not-held') return `The page did not keep ${asked}; now ${listed || 'nothing'} is chosen.`;
+  return `No option matches ${asked}${listed && ` (options: ${listed})`}.`;
+}
+
+/** Why a text that was filled in doesn't stand there; nothing when it does, in whatever form the page gives it. */
+export function notHeldText(type: string, written: string, { text, isFull }: HeldValue): string | undefined {
+  const [given, now] = [written.trim(), text.trim()];
+  if (takesWhole(type)) return given === now ? undefined : `The page put ${JSON.stringify(now)} there instead.`;
+  if (given && !now) return 'The page took the text out of the field again.';
+  const isCut = isFull && now.length < given.length && given.startsWith(now);
+  return isCut ? `The field took only the first ${now.length} of ${given.length} characters.` : undefined;
+}
