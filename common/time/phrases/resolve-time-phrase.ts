@@ -26,10 +26,13 @@ export interface Moment {
   allDay?: true;
   /** Relative to now, as "in 20 minutes". */
   fromNow?: true;
-  /** No word says on which side of noon its hour is. `guessed`: it was put after noon, since the other is hardly meant. */
+  /**
+   * No word says on which side of noon its hour is: it may be on `either`, or was put where people mean it, which is after noon
+   * where it is `guessed`.
+   */
   half?: Half;
-  /** The hour after noon, where either may be meant: "pizza at 7". */
-  orAt?: number;
+  /** The same hour on the other side of noon. */
+  otherHalf?: number;
   /** Its words may belong to something else, or lack a part that wasn't read. */
   doubtful?: true;
 }
@@ -86,8 +89,7 @@ export function resolveTimePhrase(
     places,
     at: afterMidnight(day, clock, words, reading) ?? instant(minutes),
     ...(clock.lasts && { minutes: clock.lasts }),
-    ...(half && { half }),
-    ...(half === 'either' && { orAt: instant(minutes + noon) }),
+    ...(half && { half, otherHalf: instant(minutes < noon ? minutes + noon : minutes - noon) }),
     ...(isDoubtful(said, reading) && { doubtful: true }),
   };
 }

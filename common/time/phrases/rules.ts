@@ -57,6 +57,12 @@ const atWord = '(?:um|gegen|ab|at|by)';
 
 const readClock: Read = (groups, { folded }, place) => readClockTime(groups, folded[place.end] === '.');
 
+/** Whoever writes "/9:30" means the clock of 24 hours. */
+const readSlashTime: Read = (groups) => {
+  const clock = readClockTime(groups, false);
+  return clock && { ...clock, open: clock.open && clock.minutes < 6 * 60 };
+};
+
 const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => ({
   kind: 'weekday',
   weekday: words.weekdays.get(name) ?? words.shortWeekdays.get(name) ?? 0,
@@ -92,7 +98,7 @@ const readTwelve: Read = ({ noon }) => ({ kind: 'clock', minutes: (noon ? 12 : 2
 /** Of two matches over the same text, the earlier rule wins. */
 const ruleTable: [pattern: string, read: Read][] = [
   // /15, /9:30
-  [raw`(?<!\S)/${hour}(?::(?<minute>\d\d))?(?!\S)`, readClock],
+  [raw`(?<!\S)/${hour}(?::(?<minute>\d\d))?(?!\S)`, readSlashTime],
   // in 20 minutes, in einer halben Stunde, in 1h 30m, in an hour and a half
   [
     raw`${start}in\s+(?:${number}\s*|(?<word>${anyOf(words.amountWords.keys())})\s+)?` +
