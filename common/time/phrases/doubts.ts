@@ -61,8 +61,9 @@ export function isDoubtful(said: Said, reading: Reading): boolean {
   const { group, places, words, day, clock, mayCount } = said;
   if (mayCount || (day?.kind === 'weekday' && day.doubtful)) return true;
   if (group.besideVague && day?.kind !== 'day') return true;
-  // "Spielzeug ab 3"
-  if (!day && /^ab\s+\d+$/.test(words)) return true;
+  // "Spielzeug ab 3", "read pages from 10 to 20"
+  if (!day && /^(?:ab|from|von|between|zwischen)\s[\d\s\p{L}-]+$/u.test(words) && !/uhr|[ap]m$/.test(words))
+    return true;
   if (clock && (isOfOtherMatter(places, reading) || (!day && isAbroad(said, reading)))) return true;
   return !places.every((place) => standsFree(place, said, reading));
 }
@@ -82,7 +83,7 @@ function isAbroad({ group, words }: Said, { folded }: Reading): boolean {
 function standsFree(place: Place, { day, clock, words }: Said, { folded, text, ends }: Reading): boolean {
   const [before, after] = aroundOf(place, folded);
   if (asksForReminder.test(before)) return true;
-  const isDateLed = day && isDated(day) && /(?<!\p{L})den\s+$/u.test(before);
+  const isDateLed = day && isDated(day) && /(?<!\p{L})(?:den|the)\s+$/u.test(before);
   if ((leadsToMatter.test(before) && !isDateLed) || /^['’]\p{L}/u.test(after)) return false;
   if (freeAfter.test(after)) return !(day && isForeign(day) && day.foreign === 'like');
   // "Jutro o 8:30 wieczorem"

@@ -48,7 +48,6 @@ const calendar = once(() => {
     weekdays: new Words(),
     stems: new Words(),
     months: new Words(),
-    before: new Words(),
     short: new Words(),
     units: new Words(),
   };
@@ -77,7 +76,7 @@ const calendar = once(() => {
     for (let number = 1; number <= 12; number++) {
       const parts = date.formatToParts(Date.UTC(2026, number - 1, 3)).filter(({ type }) => type !== 'literal');
       const name = parts.find(({ type }) => type === 'month')?.value.replace(/^d(?:e |['’])/, '') ?? '';
-      if (/^\p{L}+$/u.test(name)) (parts[0]?.type === 'month' ? words.before : words.months).add(name, number);
+      if (/^\p{L}+$/u.test(name)) (parts[0]?.type === 'month' ? words.units : words.months).add(name, number);
     }
   }
   return words;
@@ -85,7 +84,7 @@ const calendar = once(() => {
 
 /** The rules for them, in the form of the others. */
 export function rulesForOtherLanguages(): [pattern: string, read: Read][] {
-  const { days, weekdays, stems, months, before, short, units } = calendar();
+  const { days, weekdays, stems, months, short, units } = calendar();
   const isUnspaced = (word: string) => new RegExp(unspaced, 'u').test(word);
   return [
     // demain, jutro; but not the Spanish "por la mañana"
@@ -95,17 +94,15 @@ export function rulesForOtherLanguages(): [pattern: string, read: Read][] {
     [
       raw`${start}(?:(?:le|el|il|em|den|dia)\s+)?(?<day>\d{1,2})(?:\.|er|o|a|°)?\s+(?:d[eio]\s+|d['’])?` +
         raw`(?<month>${months.pattern()})${end}(?:\s+(?:de\s+)?(?<year>\d{4})${end})?`,
-      readForeignDate(months),
+      readForeignDate,
     ],
-    // március 3.
-    [raw`${start}(?<month>${before.pattern()})\s+(?<day>\d{1,2})(?![\d:])`, readForeignDate(before)],
     [
       raw`(?<!\d)(?<month>\d{1,2})\s*(?:月|${folded('월')})\s*(?<day>\d{1,2})\s*(?:日|号|${folded('일')})`,
       (groups, reading) => ofSpelling('exact', readDate(groups, reading)),
     ],
     [`${start}(?<name>${weekdays.pattern()})${end}`, readForeignWeekday(weekdays)],
     [raw`${start}(?<name>${stems.pattern()})\p{L}{0,3}${end}`, readForeignWeekday(stems)],
-    // ven 15:30, za 3 dni, haftaya
+    // ven 15:30, za 3 dni, haftaya, március 3. 15:30
     [
       raw`${start}(?:${short.pattern((word) => word.length > 1)}\.?(?=\s+(?:\p{L}{1,3}\s+)?\d{1,2}[:h])|` +
         raw`(?<=\d\s+)${units.pattern()}${end}|${units.pattern((word) => word.length > 4)}\p{L}{0,3}${end})`,
@@ -121,17 +118,15 @@ const readDay: Read = (_, reading, { start, end }) => {
   return word.value === undefined ? { kind: 'vague' } : { ...dayAhead(word.value, reading), foreign };
 };
 
-const readForeignDate =
-  (months: Words): Read =>
-  (groups, reading, place) => {
-    const { month = '' } = groups;
-    const word = months.get(month);
-    const at = reading.folded.indexOf(month, place.start);
-    const spelling = word && spellingOf(word, reading, at, at + month.length);
-    if (!spelling) return undefined;
-    if (word.value === undefined) return { kind: 'vague' };
-    return ofSpelling(spelling, readDate({ ...groups, month: String(word.value) }, reading));
-  };
+const readForeignDate: Read = (groups, reading, place) => {
+  const { month = '' } = groups;
+  const word = calendar().months.get(month);
+  const at = reading.folded.indexOf(month, place.start);
+  const spelling = word && spellingOf(word, reading, at, at + month.length);
+  if (!spelling) return undefined;
+  if (word.value === undefined) return { kind: 'vague' };
+  return ofSpelling(spelling, readDate({ ...groups, month: String(word.value) }, reading));
+};
 
 /** Never sure: it may come again, or be that of the week after: "chaque lundi", "w przyszły wtorek". */
 const readForeignWeekday =

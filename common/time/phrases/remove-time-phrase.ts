@@ -1,7 +1,7 @@
 import type { Place } from './token-groups.ts';
 
 const leadingWord =
-  /(?<![\p{L}\p{N}])(?:so|am|um|at|on|gegen|bis(?:\s+spätestens)?|ab|by|until|für|fuer|fur|for|den|around)\s+$/iu;
+  /(?<![\p{L}\p{N}])(?:so|am|um|at|on(?:\s+the)?|gegen|bis(?:\s+spätestens)?|ab|by|until|für|fuer|fur|for|den|around)\s+$/iu;
 
 /** The text without these places, the words that led up to them and the punctuation this leaves dangling. */
 export function removeTimePhrase(text: string, ...places: Place[]): string {

@@ -63,7 +63,6 @@ const foreignHour = new RegExp(
     raw`(?<hour>\d{1,2})(?:[:.](?<minute>\d\d)|(?<sign>[h時时点點])(?<after>[0-5]\d)?)?(?![\d:])`,
   'u',
 );
-const phraseEnd = /^(?:\s*(?:$|[,;:!?)\]]|[–—-](?!\d))|\.(?!\d|\s+\p{L}))/u;
 
 /** `limit` is where the next phrase begins. */
 export function resolveTimePhrase(
@@ -127,8 +126,9 @@ function hourAfter(day: DayToken | WeekdayToken, text: string, beyond: string) {
     const match = pattern.exec(text);
     if (!match?.groups) return undefined;
     const length = match[0].length;
-    const rest = text.slice(length) + beyond.slice(0, 3);
-    const mayCount = !match.groups.sign && !phraseEnd.test(rest);
+    const rest = text.slice(length) + beyond.slice(0, 9);
+    // "Sonntag 3. Advent"
+    const mayCount = !match.groups.sign && (!freeAfter.test(rest) || /^\.\s+\p{L}/u.test(rest));
     if (mayCount && !isShort(day) && !isForeign(day)) return undefined;
     const clock = reader(match.groups, rest.startsWith('.'));
     return clock && { clock, length, mayCount };

@@ -51,6 +51,11 @@ const vagueTimes = [
   words.feastDays,
   raw`(?:${words.feasts})(?=,?\s+(?:(?:at|um|ab|gegen)\s+)?\d)`,
 ];
+const behindHour = /\d\s*(?:uhr|[ap]\.?m\.?)?,?\s+$/;
+const besideHour = new RegExp(
+  raw`^,?\s*(?:(?:at|um|ab|gegen|from|von)\s+)?(?:\d|(?:noon|midnight|hal[bf]|viertel|quarter|${[...words.hourWords.keys()].join('|')})${end})`,
+  'u',
+);
 const fromWord = '(?:von|from|between|zwischen)';
 const toWord = raw`(?:bis|to|[-–]|(?<=${start}${fromWord}\s[^\n]{1,12})(?:and|und))`;
 const atWord = '(?:um|gegen|ab|at|by)';
@@ -70,21 +75,30 @@ const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => 
   evening: words.eveningWords.includes(glued),
 });
 
-/** "So" and "do" are everyday words too: weekdays have a capital, and no number to count: "Do 5 push-ups". "So gegen 4" is either. */
-const readShortWeekday: Read = ({ name = '' }, { text, starts, folded }, place) => {
-  const isWord = /^(?:so|do)$/.test(name);
-  const rest = folded.slice(place.end);
+/**
+ * A short weekday is one beside an hour, and where nothing else is meant: "Mo 9:30", "1pm Thu", "by wed". Elsewhere it may be:
+ * "Fri dentist at 3pm". "Do homework" names no Thursday, and "Do 5 push-ups" hardly.
+ */
+const readShortWeekday: Read = (groups, reading, place) => {
+  const { text, folded, starts, ends } = reading;
+  const { prefix, name = '' } = groups;
+  const [before, after] = [folded.slice(Math.max(0, place.start - 10), place.start), folded.slice(place.end)];
+  if (prefix || /(?:^|\s)(?:on|by|until|till)\s+$/.test(before) || !(before + after).trim())
+    return readWeekday(groups, reading, place);
   const isLower = /^\p{Ll}/u.test(text.slice(starts[place.start]));
-  if (isWord && (isLower || /^\s+\d+\s+(?!uhr)\p{L}/u.test(rest))) return undefined;
-  const doubtful = isWord && /^\s+\p{L}/u.test(rest);
-  return { kind: 'weekday', weekday: words.shortWeekdays.get(name) ?? 0, short: true, doubtful };
-};
-
-/** "Fri dentist at 3pm": perhaps a weekday, where "do homework" and "the sun" are none. */
-const readLooseWeekday: Read = ({ name = '' }, { text, starts }, place) => {
-  const written = text.slice(starts[place.start]);
-  const isWeekday = /^(?:tue|thu|fri)/.test(name) || /^(?!(?:So|Do)\s+\p{Ll})\p{Lu}/u.test(written);
-  return isWeekday ? { kind: 'vague' } : undefined;
+  const rest = text.slice(ends[place.end - 1]);
+  const isWord = /^(?:so|do)$/.test(name);
+  if (isWord && (isLower || /^\s+(?!(?:um|gegen|ab|von)\s)\p{Ll}/u.test(rest))) return undefined;
+  if (behindHour.test(before) && /^\s*(?:$|[\n,;])/.test(after)) return readWeekday(groups, reading, place);
+  if (besideHour.test(after) && !(isWord && /^\s+\d+\s+(?!uhr)\p{L}/u.test(after))) {
+    return {
+      kind: 'weekday',
+      weekday: words.shortWeekdays.get(name) ?? 0,
+      short: true,
+      doubtful: isWord && /^\s+\p{L}/u.test(rest),
+    };
+  }
+  return isLower && !/^(?:tue|thu|fri)/.test(name) ? undefined : { kind: 'vague' };
 };
 
 /** A to-do has one day, so of several only the first is kept, as an offer. */
@@ -124,24 +138,8 @@ const ruleTable: [pattern: string, read: Read][] = [
   [`${start}${words.severalWeekdays}${end}`, readSeveralDays],
   // next month, am Wochenende, im Mai, Silvester um 20 Uhr: no day can be made of them
   [`${start}(?:${vagueTimes.join('|')})${end}`, () => ({ kind: 'vague' })],
-  // next fri, by wed
-  [
-    raw`${start}(?:(?<prefix>next|this)\s+|(?<=${start}(?:on|by|until|till)\s+))` +
-      `(?<name>${anyOf(words.englishShortWeekdays.keys())})${end}`,
-    readWeekday,
-  ],
-  // Fri, and nothing else; 1pm Thu, 15 Uhr Do
-  [raw`^\s*(?<name>${anyOf(words.englishShortWeekdays.keys())})\s*$`, readWeekday],
-  [
-    raw`(?<=\d\s*(?:uhr|[ap]\.?m\.?)?,?\s+)(?<name>${anyOf(words.shortWeekdays.keys())})\.?(?=\s*(?:$|[\n,;]))`,
-    readWeekday,
-  ],
-  // Mo 9:30, Fr, 3.5.
-  [
-    raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*(?:(?:(?:at|um|ab|gegen|from|von)\s+)?(?:\d|noon|midnight|hal[bf]|viertel|quarter)|(?:at|um)\s+${hourWord.replace('?<hour>', '?:')}))`,
-    readShortWeekday,
-  ],
-  [`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}`, readLooseWeekday],
+  // Mo 9:30, Fr, 3.5., next fri
+  [raw`${start}(?:(?<prefix>next|this)\s+)?(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?`, readShortWeekday],
   // 3.5., 3.5.2026
   [raw`${start}(?<!\.|version\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})\.(?<year>\d{4}|\d\d)?(?!\d|\.\d)`, readDate],
   // 14/3, 3/14; but neither "24/7" nor "1/2 cup", and what may be either is no day
@@ -181,11 +179,8 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // 10:00-12:00, from 9 to 5
   [
-    raw`${start}(?<![:.,])(?:${fromWord}\s+)?${hour}:(?<minute>\d\d)\s*${toWord}\s*(?<endHour>\d{1,2}):(?<endMinute>\d\d)(?!\d|:\d)`,
-    readSpan,
-  ],
-  [
-    raw`${start}${fromWord}\s+${hour}(?::(?<minute>\d\d))?\s*${toWord}\s*(?<endHour>\d{1,2})(?::(?<endMinute>\d\d))?(?=\s*(?:$|[\n,;:!?)]|\.(?!\d)|(?:on|am|today|tomorrow|heute|morgen)\s*))`,
+    raw`${start}(?<![:.,])(?:${fromWord}\s+|(?=\d+:))${hour}(?::(?<minute>\d\d))?\s*${toWord}\s*` +
+      raw`(?<endHour>\d{1,2})(?::(?<endMinute>\d\d))?(?![\d.:]*\d|\.?\s+${anyMonth})`,
     readSpan,
   ],
   // noon, at midnight
@@ -212,15 +207,10 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?<![:.,])${hour}(?:(?<separator>\.)(?<minute>\d\d))?\s*${marker}${partOfDayAfter}`, readClock],
   // drei Uhr, at three o'clock
   [raw`${start}(?:(?:um|gegen|at)\s+)?${hourWord}\s+${marker}${partOfDayAfter}`, readClock],
-  // at three
-  [raw`${start}at\s+${hourWord}(?=\s*(?:$|[\n,;:.!?)]|(?:on|today|tomorrow)\s*))`, readClock],
   // um drei
-  [raw`${start}(?:um|gegen)\s+${hourWord}${end}${clockTail}`, readClock],
+  [raw`${start}(?:um|gegen|at)\s+${hourWord}${end}${clockTail}`, readClock],
   // "The 15th", "am 15.", of something or of a month
-  [
-    raw`${start}(?:(?:the\s+)?\d{1,2}${ordinal}${end}|(?<=(?:am|den|zum)\s+)\d{1,2}\.(?!\d))`,
-    () => ({ kind: 'vague' }),
-  ],
+  [raw`${start}(?:\d{1,2}${ordinal}${end}|(?<=(?:am|den|zum)\s+)\d{1,2}\.(?!\d))`, () => ({ kind: 'vague' })],
 ];
 
 const rules = once(() =>

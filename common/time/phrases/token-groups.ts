@@ -34,7 +34,12 @@ export function groupTokens(tokens: Placed[], folded: string): TokenGroup[] {
   }
   return byLine(groups, folded).flatMap((line) => {
     const read = line.filter(({ tokens }) => tokens[0]?.kind !== 'vague');
-    return joinApart(read, folded).map((group) => ({ ...group, besideVague: read.length < line.length }));
+    // "Mo drei Pakete um 9"
+    const isUnread = ({ tokens }: TokenGroup) => tokens.every((token) => token.kind === 'weekday' && token.short);
+    return joinApart(read, folded).map((group, _, all) => ({
+      ...group,
+      besideVague: read.length < line.length || all.some((other) => other !== group && isUnread(other)),
+    }));
   });
 }
 
