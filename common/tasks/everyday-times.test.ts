@@ -172,6 +172,10 @@ test.each<string[]>([
   ['Um 12 Mittag mit Max', 'Mittag mit Max', 'Mon 12 Jan 12:00'],
   ['Anruf von Tim so gegen 4', 'Anruf von Tim', 'Mon 12 Jan 16:00'],
   ['Erinnere mich eine Stunde vor dem Termin um 15 Uhr', 'dem Termin', 'Mon 12 Jan 15:00'],
+  ['Read pages from 10 to 20', '? Tue 13 Jan 10:00'],
+  ['Dentiste ven 15:30', '? Mon 12 Jan 15:30'],
+  ['Cita dentro de 3 días 15:30', '? Mon 12 Jan 15:30'],
+  ['Toplantı haftaya 15:30', '? Mon 12 Jan 15:30'],
 ])('%j', (line, ...expected) => {
   const [item] = lineItems(line, monday, zone);
   const label = (time: { at: number; minutes?: number }) => whenLabel(time, zone, monday);

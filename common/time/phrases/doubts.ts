@@ -25,7 +25,8 @@ const leads = anyOf(
   raw`last second third letzte\p{L}? zweite\p{L}? dritte\p{L}? ue?bernae?chste\p{L}?`,
 );
 const leadsToMatter = new RegExp(
-  raw`${start}(?:${leads}|(?<=\S\s+)(?:an?|to|auf|from|until|till|(?:for|fur)(?:\s+\p{L}+){0,3}))\s+$`,
+  // "12-18 July" is no single day.
+  raw`\d\.?\s*(?:[-–]|bis|to)\s*$|${start}(?:${leads}|(?<=\S\s+)(?:an?|to|auf|from|until|till|(?:for|fur)(?:\s+\p{L}+){0,3}))\s+$`,
   'u',
 );
 /** The time may be that of something else than what is to be done. The phrase ends at "•". */
@@ -33,11 +34,11 @@ const otherMatter = new RegExp(
   [
     // Tell Ann the show starts at 8pm
     raw`^\W*(?:(?:please|bitte)\s+)?(?:${anyOf('tell ask let inform reply sage? frage? antworte?')}|remind(?!\s+me)|erinnere?(?!\s+(?:mich|uns|bitte)))${end}`,
-    raw`${start}(?:that|if|whether|dass|ob)\s.*•`,
+    raw`${start}(?:that|if|whether|when|dass|ob|wann)\s.*•`,
     // Cancel dinner at 7pm
     `${start}${anyOf('book cancel reserve reschedule postpone move confirm schedule arrange invite tickets?', 'buchen umbuchen absagen reservieren verschieben verlegen stornieren bestatigen vereinbaren einladen')}${end}`,
     // Send the link 5 minutes before the call at 3pm; but "remind me 5 minutes before" is read
-    raw`(?<!\p{L}|(?:me|reminder|mich|erinnerung)\s+(?:half\s+)?\S+\s*)${anyOf('minutes? mins? hours? minuten stunden?')}\s+(?:before|after|vor|nach)\s.*•`,
+    raw`(?<!\p{L}|(?:me|reminder|mich|erinnerung)\s+(?:half\s+)?\S+\s*)${anyOf('minutes? mins? hours? days? weeks? minuten stunden? tage? wochen?')}\s+(?:before|after|vor|nach)\s.*•`,
   ].join('|'),
   'u',
 );
@@ -45,7 +46,7 @@ const asksForReminder = /(?:me|reminder|mich|erinnerung)\s+(?:half\s+)?\S+\s*\p{
 const beginsMatter = /^[^\p{L}\p{N}]*(?:(?:on|am|den|by|bis)\s+)?$/u;
 /** The matter ends there, or goes on with something about it: "at 10 with Ann", but neither "at 10 Downing Street" nor "at 8 and 20". */
 export const freeAfter =
-  /^\s*(?:$|[,;:!?)]|\.(?!\d)|[–—-](?![\p{L}\d])|(?:please|bitte)(?!\p{L})|(?:with|mit|bei|in|im|at|on|to|for|from|an|auf|nach|vo[nm]|zu[mr]?|wegen|and|und)\s+(?!\d))/u;
+  /^\s*(?:$|[,;:!?)]|\.(?![\p{L}\d])|[–—-](?![\p{L}\d])|(?:please|bitte)(?!\p{L})|(?:with|mit|bei|in|im|at|on|to|for|from|an|auf|nach|vo[nm]|zu[mr]?|wegen|and|und)\s+(?!\d))/u;
 const german = new RegExp(
   raw`${start}${anyOf(raw`um gegen ab uhr heute? (?:ue?ber)?morgen mittwoch \p{L}+tag mo di mi do fr sa so`)}${end}|\d\.\d+\.`,
   'u',
@@ -58,13 +59,13 @@ export function isGerman(words: string): boolean {
 
 /** Whether its words may belong to the matter, or lack a part that stands beside them and wasn't read. */
 export function isDoubtful(said: Said, reading: Reading): boolean {
-  const { group, places, words, day, clock, mayCount } = said;
+  const { group, places, words, day, mayCount } = said;
   if (mayCount || (day?.kind === 'weekday' && day.doubtful)) return true;
   if (group.besideVague && day?.kind !== 'day') return true;
   // "Spielzeug ab 3", "read pages from 10 to 20"
   if (!day && /^(?:ab|from|von|between|zwischen)\s[\d\s\p{L}-]+$/u.test(words) && !/uhr|[ap]m$/.test(words))
     return true;
-  if (clock && (isOfOtherMatter(places, reading) || (!day && isAbroad(said, reading)))) return true;
+  if (isOfOtherMatter(places, reading) || (!day && isAbroad(said, reading))) return true;
   return !places.every((place) => standsFree(place, said, reading));
 }
 
@@ -85,11 +86,15 @@ function standsFree(place: Place, { day, clock, words }: Said, { folded, text, e
   if (asksForReminder.test(before)) return true;
   const isDateLed = day && isDated(day) && /(?<!\p{L})(?:den|the)\s+$/u.test(before);
   if ((leadsToMatter.test(before) && !isDateLed) || /^['’]\p{L}/u.test(after)) return false;
+  // "Samstag 9 Markt", "2 days before the fair on 5 May"
+  if (!clock && (/^\s*\d/.test(after) || /\s(?:before|vor)\s/.test(before))) return false;
   if (freeAfter.test(after)) return !(day && isForeign(day) && day.foreign === 'like');
   // "Jutro o 8:30 wieczorem"
   if (day && isForeign(day)) return day.foreign === 'exact' && clock?.open === false && beginsMatter.test(before);
   if (beginsMatter.test(before)) return true;
   // The German verb comes last: "Mama um 9 anrufen", but not "Preis um 5 Euro senken".
+  // "Zimmer 12.3. buchen"
+  if (/^\d+\.\d+\.$/.test(words) && !/(?:am|bis|den|zum)\s+$/.test(before)) return false;
   const isBare = !day && /(?:um|gegen)\s+\d{1,2}$/.test(words);
   const [rest = ''] = text.slice(ends[place.end - 1]).split('\n');
   return isGerman(words) && (isBare ? /^\s+\p{Ll}+n$/u : /\s\p{Ll}+n$/u).test(rest.trimEnd());

@@ -198,7 +198,7 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // um 10, at 9.30 pm, @ 12; but "ab 5. Mai" is a date
   [
-    raw`${start}(?:(?:um|at|gegen|ab(?!\s+\d+\.\s+${anyMonth}${end}))\s+|@\s*)${hourAndMinutes}${clockTail}${end}`,
+    raw`${start}(?:(?:um|(?:at\s+)?around|at|gegen|ab(?!\s+\d+\.\s+${anyMonth}${end}))\s+|@\s*)${hourAndMinutes}${clockTail}${end}`,
     readClock,
   ],
   // 15:30, also behind the T of an ISO date
