@@ -36,9 +36,11 @@ const otherMatter = new RegExp(
     raw`^\W*(?:(?:please|bitte)\s+)?(?:${anyOf('tell ask let inform reply sage? frage? antworte?')}|remind(?!\s+me)|erinnere?(?!\s+(?:mich|uns|bitte)))${end}`,
     raw`${start}(?:that|if|whether|when|dass|ob|wann)\s.*•`,
     // Cancel dinner at 7pm
-    `${start}${anyOf('book cancel reserve reschedule postpone move confirm schedule arrange invite tickets?', 'buchen umbuchen absagen reservieren verschieben verlegen stornieren bestatigen vereinbaren einladen')}${end}`,
+    `${start}${anyOf('cancel reschedule postpone move confirm schedule arrange invite tickets?', 'umbuchen absagen verschieben verlegen stornieren bestatigen vereinbaren einladen')}${end}`,
+    // Book a table at 7pm, Tisch um 19 Uhr reservieren; but "book the venue at 2pm" may be done then
+    raw`^(?=.*${start}(?:book|reserv|buch)).*${start}${anyOf('tables? trains? flights? taxi hotel tisch zug flug')}${end}`,
     // Send the link 5 minutes before the call at 3pm; but "remind me 5 minutes before" is read
-    raw`(?<!\p{L}|(?:me|reminder|mich|erinnerung)\s+(?:half\s+)?\S+\s*)${anyOf('minutes? mins? hours? days? weeks? minuten stunden? tage? wochen?')}\s+(?:before|after|vor|nach)\s.*•`,
+    raw`(?<!\p{L})(?=[dhmstw])(?<!(?:me|reminder|mich|erinnerung)\s+(?:half\s+)?\S+\s*)${anyOf('minutes? mins? hours? days? weeks? minuten stunden? tage? wochen?')}\s+(?:before|after|vor|nach)\s.*•`,
   ].join('|'),
   'u',
 );
@@ -46,7 +48,7 @@ const asksForReminder = /(?:me|reminder|mich|erinnerung)\s+(?:half\s+)?\S+\s*\p{
 const beginsMatter = /^[^\p{L}\p{N}]*(?:(?:on|am|den|by|bis)\s+)?$/u;
 /** The matter ends there, or goes on with something about it: "at 10 with Ann", but neither "at 10 Downing Street" nor "at 8 and 20". */
 export const freeAfter =
-  /^\s*(?:$|[,;:!?)]|\.(?![\p{L}\d])|[–—-](?![\p{L}\d])|(?:please|bitte)(?!\p{L})|(?:with|mit|bei|in|im|at|on|to|for|from|an|auf|nach|vo[nm]|zu[mr]?|wegen|and|und)\s+(?!\d))/u;
+  /^\s*(?:$|[,;:!?)](?!\d)|\.(?![\p{L}\d])|[–—-](?![\p{L}\d])|(?:please|bitte)(?!\p{L})|(?:with|mit|bei|in|im|at|on|to|for|from|an|auf|nach|vo[nm]|zu[mr]?|wegen|and|und)\s+(?!\d))/u;
 const german = new RegExp(
   raw`${start}${anyOf(raw`um gegen ab uhr heute? (?:ue?ber)?morgen mittwoch \p{L}+tag mo di mi do fr sa so`)}${end}|\d\.\d+\.`,
   'u',
@@ -85,9 +87,9 @@ function standsFree(place: Place, { day, clock, words }: Said, { folded, text, e
   const [before, after] = aroundOf(place, folded);
   if (asksForReminder.test(before)) return true;
   const isDateLed = day && isDated(day) && /(?<!\p{L})(?:den|the)\s+$/u.test(before);
-  if ((leadsToMatter.test(before) && !isDateLed) || /^['’]\p{L}/u.test(after)) return false;
-  // "Samstag 9 Markt", "2 days before the fair on 5 May"
-  if (!clock && (/^\s*\d/.test(after) || /\s(?:before|vor)\s/.test(before))) return false;
+  if ((leadsToMatter.test(before) && !isDateLed) || /^['’-]\p{L}/u.test(after)) return false;
+  // "Samstag 9 Markt", "15 Uhr 12 Eier kaufen", "2 days before the fair on 5 May"
+  if (/^\s*\d/.test(after) || (!clock && /\s(?:before|vor)\s/.test(before))) return false;
   if (freeAfter.test(after)) return !(day && isForeign(day) && day.foreign === 'like');
   // "Jutro o 8:30 wieczorem"
   if (day && isForeign(day)) return day.foreign === 'exact' && clock?.open === false && beginsMatter.test(before);
@@ -95,7 +97,7 @@ function standsFree(place: Place, { day, clock, words }: Said, { folded, text, e
   // The German verb comes last: "Mama um 9 anrufen", but not "Preis um 5 Euro senken".
   // "Zimmer 12.3. buchen"
   if (/^\d+\.\d+\.$/.test(words) && !/(?:am|bis|den|zum)\s+$/.test(before)) return false;
-  const isBare = !day && /(?:um|gegen)\s+\d{1,2}$/.test(words);
+  const isBare = /^(?:um|gegen)\s+\d{1,2}$/.test(folded.slice(place.start, place.end));
   const [rest = ''] = text.slice(ends[place.end - 1]).split('\n');
   return isGerman(words) && (isBare ? /^\s+\p{Ll}+n$/u : /\s\p{Ll}+n$/u).test(rest.trimEnd());
 }

@@ -31,7 +31,7 @@ const ordinal = '(?:st|nd|rd|th)';
 
 /** The German "am" means "on the" when a day follows it. */
 const germanAm = raw`am\s+(?:(?:${germanWeekday}${gluedPartOfDay}?|den|dem|ende|anfang|wochenende|morgen|${partOfDay}|\d)${end}|\d\d\.)`;
-const marker = raw`(?<marker>uhr\s+(?<late>[0-5]\d(?![\d.:])|funfzehn|dreissig|funfundvierzig)${end}|(?:uhr|o['’]?clock)${end}(?!-\p{L})|(?!${germanAm})[ap]\.?m${end}\.?)`;
+const marker = raw`(?<marker>uhr\s+(?<late>[0-5]\d|funfzehn|dreissig|funfundvierzig)(?=\s*(?:$|[\n,;:.!?)](?!\d)))|(?:uhr|o['’]?clock)${end}(?!-\p{L})|(?!${germanAm})[ap]\.?m${end}\.?)`;
 /** "8 abends", "8 in the evening"; but "um 12 Mittag mit Max" is about a meal. */
 const partOfDayAfter =
   raw`(?:\s+(?:(?:in\s+(?:the|der)|am|at)\s+)?(?<partOfDay>${partOfDay})${end}` +
@@ -39,7 +39,7 @@ const partOfDayAfter =
 const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
 
 /** An hour with optional minutes, and no more digits. */
-export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:./]\d)`;
+export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:.,/]\d)`;
 
 const fullHour = raw`(?<hour>\d{1,2}(?![:.]?\d)|${anyOf(words.hourWords.keys())})`;
 const nextWeek = raw`(?:(?:nae?chste|kommende)[nr]?\s+woche|next\s+week)`;

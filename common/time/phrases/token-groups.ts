@@ -34,12 +34,11 @@ export function groupTokens(tokens: Placed[], folded: string): TokenGroup[] {
   }
   return byLine(groups, folded).flatMap((line) => {
     const read = line.filter(({ tokens }) => tokens[0]?.kind !== 'vague');
+    const joined = joinApart(read, folded);
     // "Mo drei Pakete um 9"
     const isUnread = ({ tokens }: TokenGroup) => tokens.every((token) => token.kind === 'weekday' && token.short);
-    return joinApart(read, folded).map((group, _, all) => ({
-      ...group,
-      besideVague: read.length < line.length || all.some((other) => other !== group && isUnread(other)),
-    }));
+    const unread = line.length - read.length + joined.filter(isUnread).length;
+    return joined.map((group) => ({ ...group, besideVague: unread > (isUnread(group) ? 1 : 0) }));
   });
 }
 
