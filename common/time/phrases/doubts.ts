@@ -98,6 +98,7 @@ function standsFree(place: Place, { day, clock, words }: Said, { folded, text, e
   // "Zimmer 12.3. buchen"
   if (/^\d+\.\d+\.$/.test(words) && !/(?:am|bis|den|zum)\s+$/.test(before)) return false;
   const isBare = /^(?:um|gegen)\s+\d{1,2}$/.test(folded.slice(place.start, place.end));
-  const [rest = ''] = text.slice(ends[place.end - 1]).split('\n');
+  const at = ends[place.end - 1] ?? 0;
+  const [rest = ''] = text.slice(at, at + after.length).split('\n');
   return isGerman(words) && (isBare ? /^\s+\p{Ll}+n$/u : /\s\p{Ll}+n$/u).test(rest.trimEnd());
 }

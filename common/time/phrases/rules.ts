@@ -82,7 +82,8 @@ const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => 
 const readShortWeekday: Read = (groups, reading, place) => {
   const { text, folded, starts, ends } = reading;
   const { prefix, name = '' } = groups;
-  const [before, after] = [folded.slice(Math.max(0, place.start - 10), place.start), folded.slice(place.end)];
+  const before = folded.slice(Math.max(0, place.start - 10), place.start);
+  const after = folded.slice(place.end, place.end + 40);
   if (prefix || /(?:^|\s)(?:on|by|until|till)\s+$/.test(before) || !(before + after).trim())
     return readWeekday(groups, reading, place);
   const isLower = /^\p{Ll}/u.test(text.slice(starts[place.start]));
