@@ -176,6 +176,10 @@ test.each<string[]>([
   ['Dentiste ven 15:30', '? Mon 12 Jan 15:30'],
   ['Cita dentro de 3 días 15:30', '? Mon 12 Jan 15:30'],
   ['Toplantı haftaya 15:30', '? Mon 12 Jan 15:30'],
+  ['Call at 9, 12 and 3', '? Tue 13 Jan 09:00'],
+  ['Heute 15 Uhr 12 Eier kaufen', '? Mon 12 Jan 15:00'],
+  ['Morgen 12,50 zahlen', '? Tue 13 Jan, no time'],
+  ['Book a table at 7pm', '? Mon 12 Jan 19:00'],
 ])('%j', (line, ...expected) => {
   const [item] = lineItems(line, monday, zone);
   const label = (time: { at: number; minutes?: number }) => whenLabel(time, zone, monday);

@@ -48,7 +48,7 @@ const asksForReminder = /(?:me|reminder|mich|erinnerung)\s+(?:half\s+)?\S+\s*\p{
 const beginsMatter = /^[^\p{L}\p{N}]*(?:(?:on|am|den|by|bis)\s+)?$/u;
 /** The matter ends there, or goes on with something about it: "at 10 with Ann", but neither "at 10 Downing Street" nor "at 8 and 20". */
 export const freeAfter =
-  /^\s*(?:$|[,;:!?)](?!\d)|\.(?![\p{L}\d])|[–—-](?![\p{L}\d])|(?:please|bitte)(?!\p{L})|(?:with|mit|bei|in|im|at|on|to|for|from|an|auf|nach|vo[nm]|zu[mr]?|wegen|and|und)\s+(?!\d))/u;
+  /^\s*(?:$|[,;:!?)](?!\d|\s*\d+(?:,|\s+(?:and|und|or|oder)\s|\s*$))|\.(?![\p{L}\d])|[–—-](?![\p{L}\d])|(?:please|bitte)(?!\p{L})|(?:with|mit|bei|in|im|at|on|to|for|from|an|auf|nach|vo[nm]|zu[mr]?|wegen|and|und)\s+(?!\d))/u;
 const german = new RegExp(
   raw`${start}${anyOf(raw`um gegen ab uhr heute? (?:ue?ber)?morgen mittwoch \p{L}+tag mo di mi do fr sa so`)}${end}|\d\.\d+\.`,
   'u',
