@@ -19,9 +19,15 @@ export const weekdays = counted([
   'samstag sonnabend saturday',
 ]);
 
-const germanShortWeekdays = counted(['so', 'mo', 'di', 'mi', 'do', 'fr', 'sa']);
-export const englishShortWeekdays = counted(['sun', 'mon', 'tue tues', 'wed', 'thu thur thurs', 'fri', 'sat']);
-export const shortWeekdays = new Map([...germanShortWeekdays, ...englishShortWeekdays]);
+export const shortWeekdays = counted([
+  'so sun',
+  'mo mon',
+  'di tue tues',
+  'mi wed',
+  'do thu thur thurs',
+  'fr fri',
+  'sa sat',
+]);
 
 const anyWeekday = [...weekdays.keys(), ...shortWeekdays.keys()].join('|');
 /** "Mo-Fr", "Monday and Thursday"; `name` is the first. */
