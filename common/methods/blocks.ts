@@ -22,6 +22,7 @@ export const blockMethods = {
     answer: taskField.answer,
     clientId: taskField.clientId,
     doneCount: taskField.doneCount,
+    wording: taskField.wording,
   }),
   'blocks.state': method<{ state: unknown }>().takes("Reads a block's state, or stores the one given.", {
     ...block,

@@ -24,7 +24,11 @@ export const scheduleMethods = {
       id: anyId,
       conversationId: anyId.maybe(),
       active: is.boolean.maybe(),
+      open: is.boolean
+        .maybe()
+        .about('A page has it open to change it: it waits for some minutes, or until this says false.'),
       spec: is.object<ScheduleSpec>().maybe(),
+      runs: is.integer(0).maybe().about('How often it had run when it was read: a single message is not sent twice.'),
       title: is.text(120, { allowEmpty: true }).maybe(),
       body: is.text(maxBodyLength, { multiline: true }).maybe(),
       priority: scheduledLevelField,

@@ -1,3 +1,4 @@
+import { maxWordingChars } from '../blocks/answers/ask-wording.ts';
 import { dropUndefined } from '../columns.ts';
 import type { Field } from '../fields/field.ts';
 import type { Fields, ReadOf, SentOf } from '../fields/fields.ts';
@@ -33,6 +34,8 @@ export const taskField = {
   pasted: is.boolean.maybe(),
   /** How often a repeating to-do was done when the person pressed. By then it may have been done once more elsewhere. */
   doneCount: is.integer(0).maybe(),
+  /** What the question said that was answered, as `askWording` has it. Older pages don't say. */
+  wording: is.text(maxWordingChars).maybe(),
   /** The answer to an ask: any JSON value of a bounded size. */
   answer: is.anything().map((answer): unknown => {
     rejectOversizedParam('answer', answer, maxAnswerChars);

@@ -95,6 +95,7 @@ export const taskMethods = {
       note: is.text(2000, { multiline: true, allowEmpty: true }).maybe(),
       clientId,
       doneCount: taskField.doneCount,
+      wording: taskField.wording,
     },
   ),
   'tasks.answerCard': method<TaskView[]>().takesOnly(

@@ -44,7 +44,7 @@ export interface ChatSettings {
   sound?: boolean;
   /** What people added later may read: the lines from their joining on (the default), or all. */
   history?: 'join' | 'full';
-  /** By person who was taken back: from when until when they were in the chat before. What was said then is theirs again. */
+  /** By person who has come back: from when until when they were in the chat before. What was said then is theirs again. */
   stays?: Record<string, Stay[]>;
   // The model choice for an agent's next answer; the line that addresses the agent takes it along.
   models?: ByAgent<string>;

@@ -33,6 +33,8 @@ export interface Person {
   /** When they were last made a CEO or a member. Never of the owner. */
   roleSince?: number;
   scopes: PersonScopes;
+  /** Of a CEO: what they were limited to as a member, and are again when they are set back. */
+  asMember?: PersonScopes;
   managerId?: string;
   createdAt: number;
   updatedAt: number;
@@ -49,6 +51,21 @@ export interface AuditEntry {
   actor: string;
   action: string;
   details: JsonObject;
+}
+
+/** A member gets the private agents, and the sign-ins of plans, only when somebody says so. */
+export function fullScopes(role: PersonRole): PersonScopes {
+  return {
+    spaces: role === 'ceo' ? 'all' : 'allButPrivate',
+    startChats: true,
+    assignAgents: true,
+    plans: role === 'ceo',
+  };
+}
+
+/** What somebody is limited to as a member, also while they lead. */
+export function memberScopes({ role, scopes, asMember }: Pick<Person, 'role' | 'scopes' | 'asMember'>): PersonScopes {
+  return role === 'ceo' ? (asMember ?? fullScopes('member')) : scopes;
 }
 
 export function normalizePersonScopes(value: unknown): PersonScopes {
@@ -84,6 +101,7 @@ export function personFromRow(row: Row): Person {
     role,
     roleSince: owner ? undefined : asNumber(scopes?.since),
     scopes: storedScopes(scopes, role),
+    asMember: role === 'ceo' && scopes?.asMember ? normalizePersonScopes(scopes.asMember) : undefined,
     managerId: textOrUndefined(row.manager_id),
     createdAt: Number(row.created_at),
     updatedAt: Number(row.updated_at),

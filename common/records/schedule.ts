@@ -32,6 +32,8 @@ export interface SchedulePayload {
   left?: string[];
   /** The name of a reminder's chat, once that was deleted. */
   chatGone?: string;
+  /** Somebody has it open to change it, and until then it waits. */
+  openUntil?: number;
 }
 
 /** Of a note that the agent sets anew each time it comes, to look whether something has happened. */

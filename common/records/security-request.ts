@@ -163,11 +163,11 @@ export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
 }
 
 /** "Always" */
-export function isAlways(choice: RequestChoice): choice is 'setting' | 'place' {
+export function isAlways(choice: unknown): choice is 'setting' | 'place' {
   return choice === 'setting' || choice === 'place';
 }
 
-export function isForGood(choice: RequestChoice): boolean {
+export function isForGood(choice: unknown): boolean {
   return choice === 'free' || isAlways(choice);
 }
 

@@ -70,11 +70,17 @@ export interface ChecklistItem {
   taskId?: string;
 }
 
-/** What an undo can bring back. */
+/** What an undo brings back: all that people change. */
 export const trackedFields = Object.values(columnsThat('tasks', { undo: true }));
+/** The same in the ledger, the steps twice, as there. */
+export const trackedEntries = ['plan', 'checklist', 'doneCount'] as const satisfies (keyof TaskLedger)[];
+/** What the ledger knows of the texts. It goes back with them. */
+export const textMarks = ['typed', 'notedBy'] as const satisfies (keyof TaskLedger)[];
 
 /** Only the fields that changed; null stands for absent. */
-export type TrackedValues = { [Field in (typeof trackedFields)[number]]?: NonNullable<Task[Field]> | null };
+export type TrackedValues = { [Field in (typeof trackedFields)[number]]?: NonNullable<Task[Field]> | null } & {
+  [Entry in (typeof trackedEntries | typeof textMarks)[number]]?: NonNullable<TaskLedger[Entry]> | null;
+};
 
 export interface TaskChange {
   id: string;
@@ -83,6 +89,8 @@ export interface TaskChange {
   kind: 'give' | 'update' | 'finish';
   before: TrackedValues;
   after: TrackedValues;
+  /** It can't be undone, and no earlier one in its place: what was there before is not kept, or the change has another way back. */
+  isFinal?: true;
   /** When it was undone. */
   undone?: number;
   undoneBy?: string;

@@ -21,6 +21,8 @@ export interface WaitingOn {
   /** The person put it off until `until`. */
   later?: boolean;
   followedUp?: boolean;
+  /** It was paused with all agent work. Once that goes on, the person is asked whether this does, too. */
+  byStop?: true;
   /** The turn with which its agent gave up: the person can have it tried again. */
   gaveUp?: string;
 }
@@ -42,6 +44,8 @@ export interface TaskResult {
   followUps?: { label: string; taskId?: string; scheduleId?: string }[];
   /** The answer that closed an ask: any JSON value. */
   answer?: unknown;
+  /** The line that says it in the chat: the one that it made there, or the person's own words. */
+  said?: string;
   /** The turn that finished it. */
   runId?: string;
   /** No finish lines and no notices to the givers. */

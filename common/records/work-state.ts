@@ -7,6 +7,8 @@ export interface WorkState {
   stoppedFrom?: string;
   /** How many runs the stop ended. */
   stoppedRuns?: number;
+  /** The company was opened from a backup, and the one that was saved may go on. */
+  copy?: true;
   /** The names of the person's other PCs that have yet to hear of the stop. */
   unreached?: string[];
   /** The PC was removed from the company: no agent works here until it is let in again. */

@@ -42,6 +42,11 @@ export function isOpenTask({ status }: Pick<Task, 'status'>): boolean {
   return !isClosedStatus(status);
 }
 
+/** Whoever asked has been given the answer itself, and needs no other news of the end. */
+export function wasAnswered({ assigneeKind, result, widget, status }: Task): boolean {
+  return assigneeKind === 'human' && result?.answer !== undefined && (widget !== undefined || status === 'dropped');
+}
+
 export function pausedWait(who: string, since: number): WaitingOn {
   return { on: 'paused', who, why: 'Paused', since };
 }

@@ -25,6 +25,7 @@ import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { restoreStatus } from '../rpc/backup/restore-status.ts';
 import { currentSchema, writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
+import { KvStore } from '../storage/kv-store.ts';
 import { highestDeviceNumber } from '../storage/numbers/device-numbers.ts';
 import { takeCounter } from '../storage/numbers/stamp-counters.ts';
 import { checkBackup } from './check-backup.ts';
@@ -266,6 +267,17 @@ describe('a restore', () => {
     await applyStagedRestore(paths, memoryLog());
     const left = withDatabase(paths, (db) => db.all('SELECT engine FROM engine_sessions'));
     expect(left).toEqual([{ engine: 'claude' }]);
+  });
+
+  test('has its work stopped where it is opened beside the company', async () => {
+    const { path } = await backUp(writtenCompany('x'), outside());
+    const stopAfter = async (how: { copy?: true }) => {
+      const paths = writtenCompany('y');
+      stageRestore(paths.data, path, 1, how);
+      await applyStagedRestore(paths, memoryLog(), { now: 9 });
+      return withDatabase(paths, (db) => new KvStore(db).get('work', 'stop'));
+    };
+    expect([await stopAfter({}), await stopAfter({ copy: true })]).toEqual([undefined, { at: 9, copy: true }]);
   });
 
   test('says how many files the backup lacks', async () => {

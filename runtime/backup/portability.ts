@@ -48,7 +48,7 @@ export class Portability {
     if (!liesOutside(paths, folder)) throwBadRequest('Choose a backup outside the data folder.');
     await checkBackup(paths, folder);
     const isWhole = whole || onlyColleaguesFollow(pcs);
-    stageRestore(paths.data, folder, clock.now(), { whole: isWhole });
+    stageRestore(paths.data, folder, clock.now(), { whole: isWhole || undefined });
     log.info('restore staged', { folder, whole: isWhole });
     return { ok: true, restartRequired: true };
   }

@@ -73,6 +73,11 @@ export class CalendarService {
     return busySpans(this.#planned(ownerId, from, to).filter(isFixed));
   }
 
+  /** What of it is not the entry itself. */
+  fixedBeside(id: string, ownerId: string, from: number, to: number): TimeSpan[] {
+    return busySpans(this.#planned(ownerId, from, to).filter((entry) => entry.id !== id && isFixed(entry)));
+  }
+
   async add(entry: NewEntry, by: string): Promise<{ event: CalendarEntry; task?: Task }> {
     const text = entry.text.trim();
     const title = firstChars(firstLine(text).trim(), maxTitle);

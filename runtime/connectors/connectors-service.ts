@@ -177,10 +177,13 @@ export class ConnectorsService {
     );
   }
 
-  /** A connection keeps the values with which it began, and a program its environment. */
+  /** A connection keeps the values with which it began, and a program its environment. With a deleted one, nothing goes on. */
   #takeSecret(id: string): void {
+    const isGone = !this.options.services.secrets.find(id);
     for (const { connector } of this.#parts.items.all()) {
-      if (secretHandleIds(JSON.stringify(connector)).includes(id)) void this.tryAgain(connector.id);
+      if (!secretHandleIds(JSON.stringify(connector)).includes(id)) continue;
+      if (isGone) this.#parts.slots.close(connector.id);
+      void this.tryAgain(connector.id);
     }
   }
 

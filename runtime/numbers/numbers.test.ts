@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { isId, newId } from '../../common/ids.ts';
+import { humanId, isId, newId } from '../../common/ids.ts';
 import { databaseAt } from '../../tests/support/database-at.ts';
 import { insertRows, lookUp } from '../../tests/support/insert-rows.ts';
 import { numberedPc, testDevice } from '../../tests/support/numbered-pc.ts';
@@ -9,8 +9,11 @@ import { testServices } from '../../tests/support/test-services.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
 import { giveNumbers } from '../storage/numbers/give-numbers.ts';
 import { countOn } from '../storage/numbers/given-before.ts';
+import { userRows } from '../storage/numbers/user-rows.ts';
 import { ensureUserNumber } from './ensure-user-number.ts';
 import { legendOf } from './legend.ts';
+import { putUser } from './merge/put-entry.ts';
+import { copyPeople } from './merge/take-numbers.ts';
 import { newRecordId } from './new-record-id.ts';
 
 test('a new company makes stamps from its first start, and knows its owner by the profile name', async () => {
@@ -105,4 +108,17 @@ test('the lists and the legend describe users by their records, else by what a p
 
   for (let n = 10; n < 26; n++) insertRows(db, 'agents', { id: `ag_${n}`, name: `A${n}` });
   expect(legend()).toContain(' · 18 A21 (AI) · +4 more (people.list, agents.list)\n');
+});
+
+test('a PC that does not know the owner’s name yet takes it from no other', () => {
+  const { db, numbers } = numberedPc('Ann’s');
+  const { n, ref, kind, addedAt } = numbers.userOf(humanId)!;
+  const entry = (name: string) => ({ n, ref, kind, addedAt, name, role: 'ceo' as const, status: 'active' as const });
+  const nameNow = () => userRows(db).find((user) => user.n === n)?.facts?.name;
+  const devices = numbers.devices();
+  putUser(db, entry('Dana'));
+  putUser(db, entry('CEO'));
+  expect([nameNow(), copyPeople(db, { users: [entry('CEO')], devices })]).toEqual(['Dana', []]);
+  copyPeople(db, { users: [entry('Dana Wolf')], devices });
+  expect(nameNow()).toBe('Dana Wolf');
 });

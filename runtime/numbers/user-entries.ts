@@ -5,7 +5,7 @@ import type { UserEntry, UserFacts } from '../../common/records/numbers.ts';
 import type { Database } from '../storage/database.ts';
 import { ownNumbers } from '../storage/numbers/device-numbers.ts';
 import { type UserRecord, userRecord, userRecords } from '../storage/numbers/user-records.ts';
-import { type UserRow, userNumberOf, userRows } from '../storage/numbers/user-rows.ts';
+import { type UserRow, unnamedOwner, userNumberOf, userRows } from '../storage/numbers/user-rows.ts';
 import { isMemberUser } from './member-user.ts';
 
 /** The users list, each user as its own record here describes it, else as a peer's list did. */
@@ -68,5 +68,5 @@ function othersFacts({ ref, facts }: UserRow, record: UserRecord | undefined): U
 }
 
 function ceoFacts(name: string | undefined, title: string | undefined): UserFacts {
-  return { name: name || 'CEO', role: 'ceo', title: title || 'CEO', status: 'active' };
+  return { name: name || unnamedOwner, role: 'ceo', title: title || 'CEO', status: 'active' };
 }

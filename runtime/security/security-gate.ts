@@ -13,6 +13,7 @@ import { whyKeptAtHome } from '../models/home/home-files.ts';
 import { hasSeenToLinesOf } from '../org/agent-texts/unread-lines.ts';
 import type { Services } from '../services.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
+import { type Loss, pathsLost, statesLost } from '../tools/shell/files-lost.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
 import { commandWords } from '../tools/shell/words/command-words.ts';
 import { callerScopeNow, callingPersonId } from '../visibility/caller.ts';
@@ -49,7 +50,7 @@ import {
 import type { AskPersonNeeds } from './requests/ask-person.ts';
 import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
-import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
+import { type EndedWait, PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
 import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { SettledForTurn } from './requests/settled-for-turn.ts';
@@ -142,6 +143,19 @@ export class SecurityGate {
     const { given = '', cwd = this.services.paths.workspace } = step;
     const wish = this.check(step) === 'open' ? undefined : commandWords(this.services, given, cwd);
     return { runs: filesRun(this.services, given, { cwd }), ...(wish && { wish }) };
+  }
+
+  /** What such a step, or one that writes these files, would remove or write over. Nothing where nobody is asked. */
+  async filesLost(
+    step: StepOfRun & Pick<GateRequest, 'given' | 'cwd'>,
+    written: readonly string[],
+  ): Promise<Loss[] | undefined> {
+    const { given = '', cwd = this.services.paths.workspace, capability } = step;
+    if (capability !== 'commands' && capability !== 'write') return undefined;
+    if (![step, ...written.map((path) => ({ ...step, path }))].some((one) => this.check(one) !== 'open'))
+      return undefined;
+    const places = written.map((path) => ({ path: resolveRealPath(path, cwd), isRemoved: false }));
+    return statesLost(capability === 'write' ? places : pathsLost(this.services, given, cwd));
   }
 
   gate(request: GateRequest): Promise<GateResult> {
@@ -243,8 +257,16 @@ export class SecurityGate {
     return runId === undefined || this.services.turns.mayStep(runId);
   }
 
-  /** The run's steps go on without the person's answer. It wakes the agent when it comes, unless the run's work was taken. */
-  endWaits(runId: string, outcome?: 'waiting' | 'taken'): void {
+  /** What the turn has to read before a step of its engine's own tools. */
+  newsBefore(runId: string | undefined): string {
+    return runId === undefined ? '' : this.services.turns.takeFirst(runId);
+  }
+
+  /**
+   * The run's steps go on without the person's answer. It wakes the agent when it comes, unless the run's work was taken or has
+   * changed: then the question ends.
+   */
+  endWaits(runId: string, outcome?: EndedWait): void {
     this.#pending.endWaits(runId, outcome);
   }
 

@@ -33,13 +33,32 @@ export async function beginWork(services: Services, network: NetworkParts): Prom
     await network.devices.start();
   }
   void services.phoneUse.start();
-  services.scheduler.start();
-  network.bridges.start();
+  speakOnceMeant(services, network);
   guarded(log, 'calendar part did not start', () => services.calendarSources.start());
   guarded(log, 'stopped connections not followed', () => network.stopped.start());
   void startAccounts(services).then(() =>
     guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),
   );
+}
+
+/** A copy of a company would send a second time what that one sends, and take away what is written to its bots. */
+export function speakOnceMeant(
+  { bus, scheduler, workStop }: Services,
+  { bridges }: Pick<NetworkParts, 'bridges'>,
+): void {
+  const speak = () => {
+    scheduler.start();
+    bridges.start();
+  };
+  if (!workStop.isCopy) {
+    speak();
+    return;
+  }
+  const unsubscribe = bus.on('work.state', () => {
+    if (workStop.isCopy) return;
+    unsubscribe();
+    speak();
+  });
 }
 
 async function leaveCompany(services: Services, network: NetworkParts): Promise<void> {

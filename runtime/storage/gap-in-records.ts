@@ -19,6 +19,12 @@ export function noteGap(db: Database, { from, to }: Gap): void {
   new KvStore(db).set(...place, { from: from <= to ? from : lastBefore(), to }, to);
 }
 
+/** The company that was saved has gone on until then. */
+export function lengthenGap(kv: KvStore, to: number): void {
+  const gap = kv.get<Gap>(...place);
+  if (gap) kv.set(...place, { ...gap, to }, to);
+}
+
 /** For agents: they take up what the backup shows as undone, and would send, order and pay for it a second time. */
 export function gapLine({ kv, clock }: { kv: KvStore; clock: Clock }, zone: string): string | undefined {
   const gap = kv.get<Gap>(...place);

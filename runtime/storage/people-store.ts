@@ -24,11 +24,13 @@ export class PeopleStore {
   }
 
   save(person: Person): void {
-    const { role, owner, createdAt } = person;
+    const { role, owner, createdAt, asMember } = person;
     // The role has no column: it travels in the scopes. Only an older app's record of a member doesn't say since when.
     const since = person.roleSince ?? (role === 'member' ? createdAt : undefined);
     const seesPrivate = person.scopes.spaces === 'all' && { private: true };
-    const scopes = owner ? person.scopes : { ...person.scopes, ...seesPrivate, ...(role === 'ceo' && { role }), since };
+    const scopes = owner
+      ? person.scopes
+      : { ...person.scopes, ...seesPrivate, ...(role === 'ceo' && { role, asMember }), since };
     this.db.run(
       `INSERT INTO people (id, name, title, avatar, manager_id, scopes, status, created_at, updated_at, joined_at, revoked_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)

@@ -213,6 +213,13 @@ export class RunningTurns {
     return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
   }
 
+  /** The turn, or the one that split it off, has the line before it or in what it remembers. */
+  hasLine(runId: string, line: Message): boolean {
+    const turn = this.runner.find((live) => live.runId === runId);
+    const origin = turn?.work.split?.parentRunId;
+    return turn?.steering.hasLine(line) === true || (origin !== undefined && this.hasLine(origin, line));
+  }
+
   /** A running turn has said this line, which answers what it had `read` there. */
   noteReply({ runId, conversationId }: Message, read?: ReadSoFar): void {
     const turn = runId && this.runner.find((live) => live.runId === runId);
@@ -237,6 +244,22 @@ export class RunningTurns {
   /** A note for the turn's next step. `retry` is called at the turn's end when it was taken and then never arrived. */
   async tell(agentId: string, runId: string, text: string, retry?: () => void): Promise<'taken' | 'held'> {
     return text.trim() && (await this.#turnOf(agentId, runId)?.steering.tell(text, retry)) ? 'taken' : 'held';
+  }
+
+  /**
+   * For a turn that works by something that has changed or was taken back: it reads this before its next step, and a step that
+   * waits for somebody's answer is not taken. `retry` is called at its end when it never came to that.
+   */
+  tellFirst(runId: string, text: string, retry: () => void): void {
+    const { log, security } = this.services;
+    const tell = () => this.runner.find((live) => live.runId === runId)?.steering.tellFirst(text, retry);
+    void guardedAsync(log, 'a change was not told to the turn', async () => tell(), { runId });
+    security.endWaits(runId, 'changed');
+  }
+
+  /** What the turn has to read in place of the step that it asks for now; empty when it knows all. */
+  takeFirst(runId: string): string {
+    return this.runner.find((live) => live.runId === runId)?.steering.takeFirst() ?? '';
   }
 
   /**

@@ -5,7 +5,7 @@ import type { Person } from '../../common/records/person.ts';
 import type { Services } from '../services.ts';
 import { isActivePerson } from '../storage/people-store.ts';
 import { idFromColleague } from './ids-for-colleague.ts';
-import { spacesOfPerson } from './visible-agents.ts';
+import { worksWithAgent } from './works-with-agent.ts';
 
 export function requireStartChats({ scopes }: Person): void {
   if (scopes.startChats) return;
@@ -14,13 +14,12 @@ export function requireStartChats({ scopes }: Person): void {
 
 /** An agent that does not exist is refused like one of another space. */
 export function requireAgentInSpaces(
-  { db, agents }: Pick<Services, 'db' | 'agents'>,
+  services: Pick<Services, 'db' | 'agents'>,
   colleague: Person,
   agentId: string,
   details?: JsonObject,
 ): void {
-  const agent = agents.get(agentId);
-  if (agent && spacesOfPerson(db, colleague)(agent.spaceId)) return;
+  if (worksWithAgent(services, colleague, agentId)) return;
   throw new OstrelError('forbidden', 'You may not work with this agent.', { details });
 }
 

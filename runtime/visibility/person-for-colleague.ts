@@ -8,7 +8,7 @@ const undisclosed: PersonScopes = { spaces: [], startChats: true, assignAgents: 
 export function personForColleague(viewerId: string, person: Person, viewerIsCeo: boolean): Person {
   return dropUndefined({
     ...person,
-    ...(viewerIsCeo || person.id === viewerId ? {} : { devices: undefined, scopes: undisclosed }),
+    ...(viewerIsCeo || person.id === viewerId ? {} : { devices: undefined, scopes: undisclosed, asMember: undefined }),
     id: idForColleague(viewerId, person.id),
     managerId: person.managerId && idForColleague(viewerId, person.managerId),
   });

@@ -4,6 +4,7 @@ import type { WorkState } from '../../common/records/work-state.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { overruledRemover, removedPlace } from '../devices/company/own-removal.ts';
 import type { Services } from '../services.ts';
+import { lengthenGap } from '../storage/gap-in-records.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
 import { endCommands } from './end-commands.ts';
@@ -11,6 +12,7 @@ import type { EndStoppedWorkNeeds } from './end-stopped-work.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 import { OwnPcs } from './own-pcs.ts';
 import type { Press } from './press.ts';
+import { stopPlace } from './stop-copy.ts';
 
 type Needs = EndStoppedWorkNeeds &
   Pick<
@@ -39,7 +41,6 @@ const byRemoval = {
   reason: 'This PC was removed from the company.',
   logged: 'all agent work stopped: this PC was removed from the company',
 };
-const place = ['work', 'stop'] as const;
 /** When Resume was last pressed: a Stop from before it, told later by another PC, is over. */
 const resumedPlace = ['work', 'resumed'] as const;
 /** The person left the company by themselves. */
@@ -47,7 +48,7 @@ const byPersonPlace = ['work', 'byPerson'] as const;
 /** The company has yet to hear that this PC left it. */
 const untoldPlace = ['work', 'untold'] as const;
 
-type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns'>;
+type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns' | 'copy'>;
 
 /**
  * The person's emergency stop of all agent work, on all their PCs: of Stop and Resume, the later press holds everywhere. It
@@ -79,6 +80,11 @@ export class WorkStopSwitch {
     return this.#stop !== undefined || this.isClosed;
   }
 
+  /** The company was opened from a backup, and nobody has said yet that it is to go on beside the one that was saved. */
+  get isCopy(): boolean {
+    return this.#stop?.copy === true;
+  }
+
   /** The company goes on without this PC. */
   get isRemoved(): boolean {
     return this.#removed !== undefined;
@@ -108,7 +114,7 @@ export class WorkStopSwitch {
   /** Before the dispatcher starts. */
   restore(): void {
     const { kv, bus, identity } = this.services;
-    this.#stop = kv.get<Stop>(...place);
+    this.#stop = kv.get<Stop>(...stopPlace);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
     if (kv.get(...removedPlace) === identity.fingerprint) this.#removed = this.#closedByRemoval();
     this.#at = Math.max(this.#at, this.#stop?.at ?? 0);
@@ -179,7 +185,7 @@ export class WorkStopSwitch {
     kv.delete(...removedPlace);
     kv.delete(...untoldPlace);
     kv.delete(...byPersonPlace);
-    kv.delete(...place);
+    kv.delete(...stopPlace);
     kv.delete(...resumedPlace);
     db.afterCommit(() => {
       this.#isBack = true;
@@ -211,7 +217,7 @@ export class WorkStopSwitch {
     // Split work hears of it by the event, before the end of one part starts the next.
     this.#changed();
     try {
-      kv.set(...place, this.#stop, at);
+      kv.set(...stopPlace, this.#stop, at);
     } finally {
       log.info(logged, { runs, from: from ?? 'this PC' });
       await Promise.all(endings);
@@ -222,10 +228,12 @@ export class WorkStopSwitch {
 
   #lift({ at, from }: Omit<Press, 'stopped'>): void {
     const { dispatcher, kv, log } = this.services;
+    // What was due meanwhile, the other company has sent.
+    if (this.#stop?.copy) lengthenGap(kv, at);
     // Nothing has begun since the Stop, but other PCs may have sent on what they had begun before it.
     guarded(log, 'begun work not ended', () => endBegunWork(this.services));
     kv.set(...resumedPlace, at, at);
-    kv.delete(...place);
+    kv.delete(...stopPlace);
     this.#resumedAt = at;
     this.#stop = undefined;
     this.#untilStop = new AbortController();
@@ -248,7 +256,7 @@ export class WorkStopSwitch {
   /** It stands as it did, by a later press. */
   #keepTime(at: number): void {
     const { kv } = this.services;
-    if (this.#stop) kv.set(...place, Object.assign(this.#stop, { at }), at);
+    if (this.#stop) kv.set(...stopPlace, Object.assign(this.#stop, { at }), at);
     else kv.set(...resumedPlace, (this.#resumedAt = at), at);
   }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { gate } from '../../fakes/model-server/steps.ts';
 import { colleagueToken } from '../support/colleague.ts';
+import { stepByStep } from '../support/step-by-step.ts';
 import { seriousProblems } from './accessibility.ts';
 import { newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
 import { ChatPage } from './chat-page.ts';
@@ -237,4 +238,20 @@ test('words in the chat leave a half-filled form as it is, from whatever device 
   await expect.poll(() => chat.settled()).toContain('I look at the samples');
   expect(await open()).toHaveLength(1);
   expect(await phone.page.getByRole('textbox', { name: 'Other' }).inputValue()).toBe('Te');
+});
+
+test('a yes that is taken back opens the question again, and its agent reads so before its next step', async () => {
+  const { page, runtime, model, button, agentWrites, told } = await openScriptedChat();
+  await agentWrites(uiFences({ type: 'approve', title: 'Book the train?', todo: true }));
+  await page.getByRole('region', { name: 'Book the train?' }).waitFor();
+  const turn = stepByStep(model);
+  await button('Yes').click();
+  await turn.started;
+  await page.locator('.ask-receipt').waitFor();
+  const [todo] = await runtime.call('tasks.list', { status: ['done'] });
+  await runtime.call('tasks.undo', { id: todo!.id });
+  await button('Yes').waitFor();
+  expect(await turn.use('files.write', { path: 'booked.txt', content: 'Booked' })).toContain('Not run');
+  expect(told()).toContain('took back the answer to my question "Book the train?"');
+  turn.end();
 });

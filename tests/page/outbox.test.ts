@@ -92,6 +92,14 @@ test('a line to a chat that was deleted meanwhile is still there to be copied', 
   expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
 });
 
+test('what is typed in a chat as somebody deletes it is still there to be copied', async () => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
+  await chat.field.fill('two pages about the trip');
+  await runtime.call('chats.delete', { id: chatId });
+  await page.getByText('1 text was not sent: its chat can no longer be found').waitFor();
+  expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
+});
+
 test('a line that is too large stays in the field, is stored nowhere and holds up no other', async () => {
   const line = 'x'.repeat(maxRequestBytes);
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
@@ -218,4 +226,24 @@ test('a line stored in the earlier form is sent as it was meant', async () => {
   await expect
     .poll(() => runtime.call('messages.list', { conversationId: chatId }))
     .toContainEqual(expect.objectContaining({ id, body: 'old', silent: true }));
+});
+
+test('a line that waits is taken back into the composer, also where it had arrived before the link broke', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+  const takeBack = () => page.getByRole('button', { name: 'Take back' });
+  link.deaf = true;
+  await chat.send('arrived');
+  await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['arrived']);
+  await link.cut();
+  await chat.send('never left');
+  await expect.poll(() => chat.texts('.waiting')).toEqual(['arrived', 'never left']);
+
+  await takeBack().first().click();
+  await takeBack().click();
+  await expect.poll(() => chat.texts('.waiting')).toEqual([]);
+  expect(await chat.field.inputValue()).toBe('arrived\n\nnever left');
+  await page.reload();
+  link.mend();
+  await expect.poll(() => storedBodies(runtime, chatId)).toEqual([]);
+  await expect.poll(() => chat.field.inputValue()).toBe('arrived\n\nnever left');
 });

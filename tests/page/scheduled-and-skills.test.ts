@@ -20,9 +20,14 @@ test.each([keys, finger])('by $by, a message is scheduled, edited, copied, pause
   await dialog.getByRole('radio', { name: 'Silent' }).click();
   await hand.press(button('Save'));
   await dialog.waitFor({ state: 'hidden' });
-  expect(link.sent('schedules.update').map(({ params }) => params)).toEqual([
-    { id: (await stored())[0]!.id, priority: 'silent' },
-  ]);
+  const { id } = (await stored())[0]!;
+  // It does not go out meanwhile.
+  const told = [
+    { id, open: true },
+    { id, priority: 'silent' },
+    { id, open: false },
+  ];
+  await expect.poll(() => link.sent('schedules.update').map(({ params }) => params)).toEqual(told);
   await hand.press(page.getByRole('switch', { name: 'Pause' }));
   await page.getByText('Paused', { exact: true }).waitFor();
   expect(await seriousProblems(page)).toEqual([]);

@@ -15,7 +15,14 @@ export async function testCompany(standIns: StandIns = {}, env?: Environment) {
   const [ben, ida, theo] = [hire('Ben', mara), hire('Ida', mara), hire('Theo')];
   const ann = 'per_ann00000';
   new PeopleStore(services.db).save(
-    personFromRow({ id: ann, name: 'Ann', status: 'active', created_at: 1, updated_at: 1 }),
+    personFromRow({
+      id: ann,
+      name: 'Ann',
+      status: 'active',
+      scopes: '{"spaces":"allButPrivate"}',
+      created_at: 1,
+      updated_at: 1,
+    }),
   );
   return {
     services,

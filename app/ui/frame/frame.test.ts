@@ -106,10 +106,12 @@ test.each<[Partial<Parameters<typeof modelTrouble>[0]>, RegExp | undefined, stri
   [{ accounts: [cooling] }, /used up until today 13:00$/, 'Use another account'],
   [{ accounts: [cooling, key] }, undefined],
   [{ accounts: [key], routing: { allowPaidFallback: false } }, /billed per use/, 'Allow'],
-  [{}, /^No AI is connected/, 'Connect'],
+  [{}, /^No AI is connected yet – your team can't/, 'Connect'],
+  [{ team: 'your own agents' }, /your own agents can't start/, 'Connect'],
+  [{ team: undefined }, undefined],
   [{ onTasksView: false }, undefined],
 ])('why the team cannot start, case %#', (facts, text, wayOut) => {
-  const trouble = modelTrouble({ accounts: [], models: [], onTasksView: true, now, ...facts });
+  const trouble = modelTrouble({ accounts: [], models: [], onTasksView: true, team: 'your team', now, ...facts });
   expect([trouble?.text, trouble?.wayOut]).toEqual([text && expect.stringMatching(text), wayOut]);
 });
 

@@ -1,6 +1,6 @@
+import type { FoldedText } from '../../text/fold-with-places.ts';
 import { minuteMs } from '../durations.ts';
 import { addDays, type LocalParts } from '../local-time.ts';
-import type { FoldedText } from './fold-for-matching.ts';
 import {
   amountWords,
   eveningWords,

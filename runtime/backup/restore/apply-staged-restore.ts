@@ -41,7 +41,7 @@ export async function applyStagedRestore(
   try {
     const marker = readMarker(dataDir);
     from = marker.path;
-    plan = marker.exchange ?? (await prepareCopy(paths, from, { now, log, opensKey, whole: marker.whole }));
+    plan = marker.exchange ?? (await prepareCopy(paths, from, { ...marker, now, log, opensKey }));
     if (!marker.exchange) writeMarker(dataDir, { ...marker, exchange: plan });
     exchange(paths, plan);
   } catch (error) {

@@ -4,13 +4,17 @@ import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { Database } from '../../storage/database.ts';
 import { noteGap } from '../../storage/gap-in-records.ts';
+import { KvStore } from '../../storage/kv-store.ts';
 import { countOn } from '../../storage/numbers/given-before.ts';
+import { stopCopy } from '../../work-stop/stop-copy.ts';
 import { carryOverIdentity, forgetIdentity, keepIdentityOfBackup } from './keep-identity.ts';
 import { forgetPlace } from './moved-data.ts';
 
 interface Fitting {
   gap: { from: number; to: number };
   isOfThisPc: boolean;
+  /** The company that it was made from may go on beside it, with the same plans, bots and mailboxes. */
+  isCopy?: boolean;
   log: Log;
 }
 
@@ -18,7 +22,7 @@ interface Fitting {
  * Makes a data file from the past go on as the company of this PC. At `previous` lies the one that it replaces: it knows
  * who has lost access since, and how far the company had counted.
  */
-export function fitDatabase(file: string, previous: string, { gap, isOfThisPc, log }: Fitting): void {
+export function fitDatabase(file: string, previous: string, { gap, isOfThisPc, isCopy, log }: Fitting): void {
   const db = new Database(file);
   try {
     // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
@@ -28,12 +32,13 @@ export function fitDatabase(file: string, previous: string, { gap, isOfThisPc, l
     forgetPlace(db);
     noteGap(db, gap);
     fitIdentity(db, previous, { isOfThisPc, log });
+    if (isCopy) stopCopy(new KvStore(db), gap.to);
   } finally {
     db.close();
   }
 }
 
-function fitIdentity(db: Database, previous: string, { isOfThisPc, log }: Omit<Fitting, 'gap'>): void {
+function fitIdentity(db: Database, previous: string, { isOfThisPc, log }: Pick<Fitting, 'isOfThisPc' | 'log'>): void {
   // With the identity of another PC's backup, two PCs would be one and the same.
   const withoutPrevious = isOfThisPc ? keepIdentityOfBackup : forgetIdentity;
   try {

@@ -37,13 +37,15 @@ interface Preparing {
   log: Log;
   opensKey: OpensKey;
   whole?: boolean;
+  /** It becomes a company of its own. */
+  copy?: boolean;
 }
 
 /** Makes the company of the backup, whole and with this PC's identity, beside the one in place. */
 export async function prepareCopy(
   paths: DataPaths,
   backup: string,
-  { now, log, opensKey, whole = false }: Preparing,
+  { now, log, opensKey, whole = false, copy: isCopy = false }: Preparing,
 ): Promise<ExchangePlan> {
   const { createdAt, links } = await checkBackup(paths, backup);
   const copy = copyFolder(paths);
@@ -61,7 +63,7 @@ export async function prepareCopy(
   const isOwn = companyBackups(paths.data).some(({ path }) => path === backup);
   const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
   const file = databaseFile({ data: copy });
-  fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, log });
+  fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, isCopy, log });
   const isWhole = existsSync(databaseFile(paths)) && fitToOtherPcs(copy, databaseFile(paths), { now, log, whole });
   keepSecuritySettings(copy);
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;

@@ -15,6 +15,8 @@ interface RestoreMarker {
   stagedAt: number;
   /** The backup is to count as the latest on the person's other PCs, too. */
   whole?: true;
+  /** It is opened as a company of its own, while the one that it was made from may go on. */
+  copy?: true;
   /** There from the moment that the copy is whole and begins to replace the company. */
   exchange?: ExchangePlan;
 }
@@ -33,9 +35,14 @@ export interface ExchangePlan {
   gone: string[];
 }
 
-export function stageRestore(dataDir: string, folder: string, now: number, { whole = false } = {}): void {
+export function stageRestore(
+  dataDir: string,
+  folder: string,
+  now: number,
+  how: Pick<RestoreMarker, 'whole' | 'copy'> = {},
+): void {
   const marker = { format: 'ostrel-restore', version: 1, path: resolve(folder), stagedAt: now } as const;
-  writeMarker(dataDir, { ...marker, ...(whole && { whole }) });
+  writeMarker(dataDir, { ...marker, ...how });
 }
 
 export function hasStagedRestore(dataDir: string): boolean {

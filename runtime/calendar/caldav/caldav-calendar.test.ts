@@ -139,7 +139,7 @@ test.each([
   await services.calendarSources.addCaldav({ ...account, address: 'dana@example.org', user: 'dana' }, 'human');
   play.fault = (response) => response.writeHead(201, dav ? { dav } : {}).end();
   const meeting = { title: 'Plan', startAt: 0, endAt: 1, attendees: ['ann@example.org'] };
-  expect(await services.calendarSources.meetings.put('human', meeting)).toMatchObject({ tellsOthers });
+  expect(await services.calendarSources.meetings.put('human', meeting, 'anyhow')).toMatchObject({ tellsOthers });
 });
 
 const say =

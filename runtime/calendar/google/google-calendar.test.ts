@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { FakeGoogleCalendar } from '../../../fakes/fake-google-calendar.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import type { MeetingChange } from '../meetings/meeting.ts';
 import { asSeen, signedIn } from '../sources/connected.test-support.ts';
 import { GoogleCalendarApi } from './google-calendar-api.ts';
@@ -172,10 +174,8 @@ test('a meeting is made with a link, answered and cancelled', async () => {
     endAt: startAt + dayMs + hourMs,
     online: 'any',
   } as const;
-  const { entry: made, ...others } = await calendarSources.meetings.put('human', {
-    ...meeting,
-    attendees: ['b@example.org'],
-  });
+  const invited = { ...meeting, attendees: ['b@example.org'] };
+  const { entry: made, ...others } = await calendarSources.meetings.put('human', invited, 'anyhow');
   expect(others).toEqual({ tellsOthers: true });
   expect(made).toMatchObject({ title: 'Review', meeting: { joinUrl: 'https://meet.google.com/new-link' } });
   expect(google.requests.at(-1)).toMatchObject({
@@ -193,6 +193,25 @@ test('a meeting is made with a link, answered and cancelled', async () => {
   expect((await calendarSources.meetings.reply(asSeen(answered.entry), { answer: 'declined' })).entry).toBeUndefined();
   await calendarSources.meetings.remove(asSeen(made));
   expect([entries(), google.event(made.externalId!)?.status]).toEqual([[], 'cancelled']);
+});
+
+test('of agents that want the same free hour at once one gets it, and the others hear what is there', async () => {
+  const { services, entries } = await connected();
+  services.settings.update({ security: { mode: 'trust' } });
+  const book = (name: string, start: string, id?: CalendarEntry) => {
+    const agent = services.agents.create({ name, createdBy: 'human' });
+    const args = id ? { action: 'change', ...asSeen(id) } : { action: 'create', title: name };
+    return toolsOf(services, agent.id)('calendar.meeting', { ...args, start, minutes: 60 });
+  };
+  const answers = await Promise.all(['Ada', 'Ben', 'Cleo', 'Dev'].map((name) => book(name, '2026-03-04 10:00')));
+  expect(answers.filter(({ isError }) => !isError)).toHaveLength(1);
+  for (const { isError, text } of answers)
+    if (isError) expect(text).toContain('busy then: Wed 4 Mar 2026, 10:00–11:00');
+  expect(entries()).toHaveLength(1);
+
+  await book('Eve', '2026-03-05 10:00');
+  const moved = await book('Fay', '2026-03-04 10:30', entries()[1]);
+  expect(moved.text).toContain('something else, too: Wed 4 Mar 2026, 10:00–11:00');
 });
 
 test.each([

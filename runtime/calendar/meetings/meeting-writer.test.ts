@@ -68,14 +68,14 @@ test.each<[string, CalendarSource[], string]>([
 ])('with %s connected, no calendar takes a meeting and it says why', async (_, sources, reason) => {
   const { writer } = await writerWith(sources);
   expect(writer.writer('human')).toEqual({ reason: expect.stringContaining(reason) });
-  await expect(writer.put('human', meeting)).rejects.toThrow(reason);
+  await expect(writer.put('human', meeting, 'anyhow')).rejects.toThrow(reason);
 });
 
 test('a meeting goes checked to the first calendar that can, and shows here at once', async () => {
   const put = vi.fn(async () => saved('a'));
   const expired = source('ms', { kind: 'microsoft', status: 'reconnect' });
   const { writer } = await writerWith([expired, source('dav')], { put });
-  expect((await writer.put('human', meeting)).entry).toMatchObject({ id: 'cev_a', externalId: 'a' });
+  expect((await writer.put('human', meeting, 'anyhow')).entry).toMatchObject({ id: 'cev_a', externalId: 'a' });
   const checked = { title: 'Review', startAt: 0, endAt: hourMs, attendees: ['ann@example.org'] };
   expect(put).toHaveBeenCalledWith(expect.objectContaining({ id: 'dav' }), checked);
   expect(writer.writer('human', 'none')).toMatchObject({ reason: expect.stringContaining('with this id') });
@@ -91,7 +91,7 @@ test('a change hands on what was named, and a new remote id leaves one entry', a
     remove: left,
   });
   const { writer, entries, resync } = await writerWith([source('dav')], { hold });
-  const made = asSeen((await writer.put('human', meeting)).entry);
+  const made = asSeen((await writer.put('human', meeting, 'anyhow')).entry);
   const given = ({ startAt }: TimeSpan) => ({ time: { startAt, endAt: 2 }, notes: ' ' });
   await expect(writer.change('per_ann00000', made, given)).rejects.toThrow("in someone else's calendar");
   const { entry: moved } = await writer.change('human', made, given);
@@ -119,7 +119,7 @@ test.each<[string, unknown, string | RegExp]>([
   ['a fault', new TypeError('hidden-link'), 'The calendar server could not be written.'],
 ])('%s is told in plain words', async (_, failure, text) => {
   const { writer, log, needsReconnect } = await writerWith([source('dav')], { put: () => Promise.reject(failure) });
-  await expect(writer.put('human', meeting)).rejects.toThrow(text);
+  await expect(writer.put('human', meeting, 'anyhow')).rejects.toThrow(text);
   expect(needsReconnect).toHaveBeenCalledTimes(failure instanceof ReconnectNeeded ? 1 : 0);
   expect(JSON.stringify(log)).not.toContain('hidden-link');
 });
@@ -133,5 +133,5 @@ test.each<[Partial<MeetingInput>, string]>([
   [{ attendees: Array.from({ length: 51 }, (_, n) => `a${n}@example.org`) }, 'At most 50 people per entry.'],
 ])('%o is refused', async (more, text) => {
   const { writer } = await writerWith([source('dav')]);
-  await expect(writer.put('human', { ...meeting, ...more })).rejects.toThrow(text);
+  await expect(writer.put('human', { ...meeting, ...more }, 'anyhow')).rejects.toThrow(text);
 });

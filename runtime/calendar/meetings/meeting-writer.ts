@@ -2,6 +2,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { localSource } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource, SourceKind } from '../../../common/records/calendar-source.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
@@ -42,8 +43,17 @@ interface Place {
 
 const maxComment = 500;
 
+/**
+ * Right before a meeting is written, and after all that were asked for earlier: throws where its time was taken meanwhile.
+ * "anyhow" is for a person who wants it beside something else.
+ */
+export type LookAgain = (() => Promise<void>) | 'anyhow';
+
 /** Writes meetings into connected calendars, and shows each change here before the next read brings it. */
 export class MeetingWriter {
+  /** Two that look for free time at once would both find the same. */
+  readonly #bookings = new SerialQueue();
+
   constructor(private readonly parts: MeetingWriterParts) {}
 
   row(entryId: string): CalendarEntry | undefined {
@@ -70,13 +80,16 @@ export class MeetingWriter {
     return { reason: `No calendar can take appointments yet. ${connectHint}` };
   }
 
-  async put(ownerId: string, input: MeetingInput, sourceId?: string): Promise<Written<CalendarEntry>> {
+  async put(ownerId: string, input: MeetingInput, look: LookAgain, sourceId?: string): Promise<Written<CalendarEntry>> {
     const meeting = checkMeeting(input);
     const found = this.writer(ownerId, sourceId);
     if (!('source' in found)) throwBadRequest(found.reason);
     const { source } = found;
-    const written = await this.#ask(source, 'written', (provider) => provider.put?.(source, meeting));
-    return { ...written, entry: this.#landed(source, written.entry) };
+    return this.#bookings.run(async () => {
+      if (look !== 'anyhow') await look();
+      const written = await this.#ask(source, 'written', (provider) => provider.put?.(source, meeting));
+      return { ...written, entry: this.#landed(source, written.entry) };
+    });
   }
 
   /** `changeOf` gets the entry as its calendar has it, which gives what the change leaves open. */
@@ -89,6 +102,14 @@ export class MeetingWriter {
     if (place.entry.ownerId !== ownerId) {
       throw new OstrelError('forbidden', "This entry is in someone else's calendar.");
     }
+    return this.#bookings.run(() => this.#change(place, seen, changeOf));
+  }
+
+  async #change(
+    place: Place,
+    seen: SeenEntry,
+    changeOf: (now: ProviderEntry) => MeetingChange,
+  ): Promise<Written<CalendarEntry>> {
     const held = (await this.#hold(place, seen)) ?? throwGone();
     const change = checkMeetingChange(changeOf(held.now));
     const written = await this.#write(place, () => held.change(change));

@@ -104,14 +104,14 @@ test.each([
 ])('a meeting that %s', async (_, request, status, code) => {
   const { outlook, calendarSources } = await connected();
   outlook.intrude = ({ line }) => (line.startsWith(request) ? { status } : undefined);
-  const made = calendarSources.meetings.put('human', { title: 'Review', startAt, endAt: startAt + hourMs });
+  const made = calendarSources.meetings.put('human', { title: 'Review', startAt, endAt: startAt + hourMs }, 'anyhow');
   await expect(made).rejects.toMatchObject({ code });
 });
 
 test('new notes leave an online meeting its way to join', async () => {
   const { outlook, calendarSources } = await connected();
   const meeting = { title: 'Review', startAt, endAt: startAt + hourMs, notes: 'Old', online: 'teams' } as const;
-  const { entry: made } = await calendarSources.meetings.put('human', meeting);
+  const { entry: made } = await calendarSources.meetings.put('human', meeting, 'anyhow');
   expect(made.meeting?.joinUrl).toMatch(/^https:\/\/teams\.microsoft\.com/);
   const changed = await calendarSources.meetings.change('human', asSeen(made), () => ({ notes: 'New <plan>' }));
   expect(changed.entry.meeting?.joinUrl).toBe(made.meeting?.joinUrl);

@@ -48,7 +48,10 @@ async function open(
     whyNot: () => undefined,
     meetings: {
       writer: () => (connected[0] ? { source: connected[0] } : { reason: 'No calendar can take appointments yet.' }),
-      put: taking('put'),
+      put: async (ownerId, meeting, look, sourceId) => {
+        if (look !== 'anyhow') await look();
+        return taking('put')(ownerId, meeting, sourceId);
+      },
       change: async (ownerId, seen, changeOf) => {
         const entry = company.services.calendar.repo.get(seen.id) ?? expect.fail('No entry');
         given('change', ownerId, seen, changeOf({ ...entry, externalId: 'a' }));

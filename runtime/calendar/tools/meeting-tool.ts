@@ -144,9 +144,12 @@ async function createMeeting(
   const { title = '', notes, where: location } = args;
   const time = readMeetingTime(args, hereAndNow(context));
   const sourceId = calendarFor(args, context.services);
-  const unread = args.overlaps ? [] : await refuseTaken(time, context);
+  let unread: string[] = [];
+  const look = async () => {
+    unread = await refuseTaken(time, context);
+  };
   const meeting = { title, ...time, notes, location, attendees: people.invite, online };
-  const written = await calendarSources.meetings.put(humanId, meeting, sourceId);
+  const written = await calendarSources.meetings.put(humanId, meeting, args.overlaps ? 'anyhow' : look, sourceId);
   return dropUndefined({
     ...writtenMeeting(written, people.invite, people, online, context),
     stale: staleText(unread, soleReader(context) === humanId),
@@ -199,6 +202,15 @@ async function changeMeeting(
     return dropUndefined({ title, time, notes, location, online, ...people });
   });
   return writtenMeeting(changed, [...guestsOf(entry), ...people.invite], people, online, context);
+}
+
+/** Names what else takes the time in which an entry lies now. */
+function besides({ id, ownerId, startAt, endAt, allDay }: CalendarEntry, { services }: ToolContext): string {
+  if (allDay) return '';
+  const taken = services.calendar.fixedBeside(id, ownerId, startAt, endAt);
+  const zone = personZone(services);
+  const times = taken.slice(0, maxTaken).map((span) => whenText(span.startAt, span.endAt, zone));
+  return times.length > 0 ? `The person is busy then with something else, too: ${times.join('; ')}.` : '';
 }
 
 async function cancelMeeting(args: MeetingArgs, entry: CalendarEntry, { services }: ToolContext) {
@@ -276,7 +288,7 @@ function writtenMeeting(
     ok: true,
     entry: entryView(entry, undefined, personZone(context.services)),
     invited: (tellsOthers && invite.length) || undefined,
-    note: joined(' ', [untold(written, others), noLink]) || undefined,
+    note: joined(' ', [untold(written, others), noLink, besides(entry, context)]) || undefined,
   });
 }
 

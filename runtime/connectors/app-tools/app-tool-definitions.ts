@@ -8,6 +8,7 @@ import { listText } from '../../../common/text/present-texts.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { ToolPass } from '../../security/gate/gate-request.ts';
 import { doesOf } from '../../security/gate/others-steps.ts';
+import type { NamedFacts } from '../../security/gate/yes.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
@@ -90,8 +91,10 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     }),
     ...(isMail &&
       tool.tool.name === 'send' && {
-        lookUp: async ({ replyTo }: JsonObject, { signal }: ToolContext) =>
-          replyTo ? { asks: answeredText(await callReplyHead(tool, { id: replyTo }, signal)) } : {},
+        lookUp: async ({ replyTo }: JsonObject, { signal }: ToolContext) => {
+          const head = replyTo ? await callReplyHead(tool, { id: replyTo }, signal) : undefined;
+          return { asks: answeredText(head), names: threadNamed(head) };
+        },
       }),
     ...(sortedMailbox(tool) !== undefined && {
       lookUp: async (args: JsonObject, context: ToolContext) => {
@@ -155,6 +158,12 @@ function answeredText(head: McpToolResult | undefined): string | undefined {
     : undefined;
 }
 
+/** With which the mailbox finds out whether somebody has written there since. */
+function threadNamed(head: McpToolResult | undefined): NamedFacts {
+  const { thread } = asObject(head?.structuredContent);
+  return typeof thread === 'string' ? { thread } : {};
+}
+
 /** A mailbox that cannot be reached says why when the reply itself is tried. */
 async function replyHead(tool: AppTool, args: JsonObject, { signal, services, runId }: ToolContext) {
   const head = await callReplyHead(tool, args, signal);
@@ -175,9 +184,12 @@ async function replyHead(tool: AppTool, args: JsonObject, { signal, services, ru
     ...(asks && { asks }),
     ...(wish && { wish }),
     writesTo: addressees,
-    ...(isPlain && {
-      names: { reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text), letter: asText(args.id) } },
-    }),
+    names: {
+      ...threadNamed(head),
+      ...(isPlain && {
+        reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text), letter: asText(args.id) },
+      }),
+    },
   };
 }
 

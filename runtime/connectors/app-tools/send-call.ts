@@ -29,7 +29,7 @@ export async function sendCall(
   { connector, tool, host, price }: AppTool,
   args: JsonObject,
   secrets: UsedSecrets,
-  context: ToolContext,
+  context: ToolRun,
 ): Promise<McpToolResult> {
   const { services, agent, signal } = context;
   const filled = maskStrings(args, secrets.fill);
@@ -58,11 +58,11 @@ export async function sendCall(
 }
 
 /** Given here, so that the turn is known before the letter leaves. */
-function withMessageId(connector: MailConnector, tool: string, args: JsonObject, { services, runId }: ToolContext) {
+function withMessageId(connector: MailConnector, tool: string, args: JsonObject, { services, runId, yes }: ToolRun) {
   if (tool !== 'send' && tool !== 'reply') return args;
   const messageId = newMessageId(connector.mail.address);
   noteSender(services, messageId, runId);
-  return { ...args, messageId };
+  return { ...args, messageId, thread: yes.named?.thread };
 }
 
 /** What comes back of a call without the secrets that went into it, and without any other that is known. */

@@ -4,6 +4,8 @@ import { plainToken } from './connect/bot-tokens.ts';
 import { botIdOf } from './polling/telegram-streams.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';
 
+export const noToken = 'The bot token is missing in the vault. Connect again.';
+
 /** Stored bridges go on reading where they stopped, so what was written meanwhile still arrives. */
 export async function resumeBridges(telegram: TelegramBridge): Promise<void> {
   const { services, api, store, states, signal, kind } = telegram;
@@ -16,7 +18,7 @@ export async function resumeBridges(telegram: TelegramBridge): Promise<void> {
       const { id } = bridge;
       states.announce(bridge);
       if (token) found.push({ id, botId: botIdOf(token), token, offset: readFrom(bridge) ?? -1 });
-      else states.set(id, 'error', 'The bot token is missing in the vault. Connect again.', true);
+      else states.set(id, 'error', noToken, true);
     }
   }
   for (const { id, botId, token } of found) {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { passedOnId } from '../../../common/chats/external-ids.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -91,15 +92,19 @@ test('each line of the app goes out once, however often it is announced', async 
   services.settings.update({ profile: { name: 'Dana' } });
   const { chats, bus } = services;
   const byMara = (body: string, more = {}) => say(chatId, body, { authorId: mara, ...more });
+  const change = (line: Message, more: Partial<Message>) => {
+    chats.messageStore.update({ ...line, ...more });
+    bus.emit('message.updated', { ...line, ...more });
+  };
 
   const begun = chats.postAgentMessage(chatId, mara, undefined, { body: 'Let me', state: 'streaming' });
-  bus.emit('message.updated', { ...begun, body: 'Let me think' });
+  change(begun, { body: 'Let me think' });
   const finished = { ...begun, body: 'Let me think. **Done**', state: 'final' as const };
-  bus.emit('message.updated', finished);
-  bus.emit('message.updated', { ...finished, priority: 'normal' });
+  change(begun, finished);
+  change(finished, { priority: 'normal' });
   const call = { id: 'call_1', voice: 'talker' } as const;
   const said = byMara('Said, and never heard', { meta: { call } });
-  bus.emit('message.updated', { ...said, body: 'Said…', meta: { call: { ...call, spoken: true } } });
+  change(said, { body: 'Said…', meta: { call: { ...call, spoken: true } } });
   const own = say(chatId, 'My line');
   chats.edit(own.id, 'My edited line', 'human');
   chats.setMembers(chatId, { add: [ann] }, 'human');
@@ -118,7 +123,7 @@ test('each line of the app goes out once, however often it is announced', async 
   expect(telegram.textsTo(dana.id)).toEqual([
     'Mara: Let me think. Done',
     'Mara: Said…',
-    'Dana: My line',
+    'Dana: My edited line',
     "Ann: A colleague's\n[file: plan.pdf]",
     ...numbers.map((n) => `Mara: Important ${n}`),
     'Mara: End',
@@ -177,8 +182,13 @@ test('what Telegram refuses is marked, told in the chat, and sent once the bot i
 test('lines that are met by a fault of Telegram or by a dead network arrive later, in order, also after a restart', async () => {
   const { services, telegram, bridges, connect, say, chatId, mara } = await telegramCompany();
   await connect(dana.id);
-  telegram.faults.sendMessage = [refusal(502, 'Bad Gateway')];
-  say(chatId, 'One');
+  telegram.faults.sendMessage = Array(20).fill(refusal(502, 'Bad Gateway'));
+  const oops = say(chatId, 'Oops');
+  const one = say(chatId, 'On');
+  await expect.poll(() => bridges.list()[0]?.error).toContain('could not be sent');
+  services.chats.removeMessage(oops.id, 'human');
+  services.chats.edit(one.id, 'One', 'human');
+  telegram.faults.sendMessage = [];
   say(chatId, 'Two');
   await expect.poll(() => telegram.textsTo(dana.id), { timeout: 10_000 }).toEqual(['CEO: One', 'CEO: Two']);
 
@@ -195,7 +205,9 @@ test('lines that are met by a fault of Telegram or by a dead network arrive late
   const again = new TelegramBridge(services);
   onTestFinished(() => again.stop());
   again.start();
-  services.bus.emit('message.updated', { ...begun, body: 'Six', state: 'final' });
+  const six = { ...begun, body: 'Six', state: 'final' } as const;
+  services.chats.messageStore.update(six);
+  services.bus.emit('message.updated', six);
   await expect
     .poll(() => telegram.textsTo(dana.id).slice(2), { timeout: 10_000 })
     .toEqual(['CEO: Three', 'CEO: Five', 'Mara: Six']);

@@ -18,10 +18,9 @@ import { receiveMessage } from './incoming/receive-message.ts';
 import { deliverPieces } from './outgoing/deliver-pieces.ts';
 import { OutgoingLines } from './outgoing/outgoing-lines.ts';
 import { sendUnsent } from './outgoing/send-unsent.ts';
-import { telegramPieces } from './outgoing/telegram-text.ts';
 import { UnsentLines } from './outgoing/unsent-lines.ts';
 import { TelegramStreams } from './polling/telegram-streams.ts';
-import { readFrom, resumeBridges } from './resume-bridges.ts';
+import { noToken, readFrom, resumeBridges } from './resume-bridges.ts';
 
 /** Mirrors chats of the company into Telegram chats and back, through bots that the person made. */
 export class TelegramBridge {
@@ -35,8 +34,6 @@ export class TelegramBridge {
   resumed?: Promise<void>;
   readonly #lines: OutgoingLines;
   readonly #unsent: UnsentLines;
-  /** The pieces of lines that are about to go out, as they were said. What has to wait goes out as it stands then. */
-  readonly #said = new Map<string, readonly string[]>();
   readonly #queues = new Map<string, SerialQueue>();
   readonly #shutdown = new AbortController();
   #unsubscribes: (() => void)[] = [];
@@ -73,12 +70,13 @@ export class TelegramBridge {
 
   start(): void {
     if (this.resumed || this.signal.aborted) return;
-    const { bus, log } = this.services;
+    const { bus, log, secrets } = this.services;
     for (const bridgeId of new Set(this.#unsent.list().map((line) => line.bridgeId))) this.#sendUnsent(bridgeId);
     this.#unsubscribes = [
       bus.on('message.created', (line) => this.#lines.created(line) && this.#mirror(line)),
       bus.on('message.updated', (line) => this.#lines.updated(line) && this.#mirror(line)),
       bus.on('message.removed', ({ id }) => this.#lines.removed(id)),
+      secrets.observe((id) => this.#takeSecret(id)),
       bus.on('conversation.removed', () => {
         for (const id of this.states.lost()) this.#untrack(id);
       }),
@@ -150,7 +148,9 @@ export class TelegramBridge {
 
   /** Lets the bridge work with its bot, which is read from `offset` on unless somebody reads it already. */
   track(id: string, token: string, offset?: number): void {
-    const stream = this.streams.ensure(token, offset);
+    const isSameBot = this.streams.fits(id, token);
+    if (!isSameBot) this.streams.leave(id);
+    const stream = this.streams.ensure(token, isSameBot ? offset : undefined);
     stream.bridges.add(id);
     if (stream.offset !== undefined) this.store.setCursor([id], String(stream.offset));
     this.states.refresh(id);
@@ -171,14 +171,24 @@ export class TelegramBridge {
 
   /** After what the bridge was given to send before. Different bridges send side by side. */
   send(id: string, pieces: readonly string[]): void {
-    this.#enqueue(id, () => deliverPieces(this, id, pieces));
+    this.#enqueue(id, () => deliverPieces(this, id, () => pieces));
+  }
+
+  /** A bot's token was deleted, or is another one. */
+  #takeSecret(secretId: string): void {
+    const { secrets, log } = this.services;
+    for (const { id } of this.store.list().filter((bridge) => bridge.secretId === secretId)) {
+      if (secrets.find(secretId)) {
+        void guardedAsync(log, 'a new bot token was not taken up', () => this.tryAgain(id), { bridgeId: id });
+      } else {
+        this.streams.leave(id);
+        this.states.set(id, 'error', noToken, true);
+      }
+    }
   }
 
   #sendUnsent(bridgeId: string): void {
-    this.#enqueue(bridgeId, async () => {
-      const isSent = await sendUnsent(this, this.#unsent, bridgeId, this.#said);
-      if (!isSent || this.#unsent.list().length === 0) this.#said.clear();
-    });
+    this.#enqueue(bridgeId, () => sendUnsent(this, this.#unsent, bridgeId));
   }
 
   #enqueue(id: string, job: () => Promise<unknown>): void {
@@ -198,8 +208,6 @@ export class TelegramBridge {
 
   #mirror(line: Message): void {
     const bridges = this.list(line.conversationId).filter(({ kind }) => kind === this.kind);
-    const pieces = bridges.length > 0 ? telegramPieces(this.services, line) : [];
-    if (bridges.length > 0) this.#said.set(line.id, pieces);
     for (const { id } of bridges) {
       this.#unsent.put({ bridgeId: id, messageId: line.id, seq: line.seq, from: 0 });
       this.#sendUnsent(id);

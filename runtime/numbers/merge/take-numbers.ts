@@ -8,7 +8,7 @@ import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { deviceEntries } from '../../storage/numbers/device-numbers.ts';
 import { addListedDevice, rowOfListedDevice, updateListedDevice } from '../../storage/numbers/listed-devices.ts';
 import { renumberDevices, renumberUsers } from '../../storage/numbers/renumber.ts';
-import { addListedUser, userRows, writeUserFacts } from '../../storage/numbers/user-rows.ts';
+import { addListedUser, toldFacts, userRows, writeUserFacts } from '../../storage/numbers/user-rows.ts';
 import { movesOf, pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
 import { identifyDevices, identifyUsers, newTo } from './identities.ts';
@@ -81,8 +81,9 @@ function copyUsers(db: Database, { users, devices }: NumbersLists): Pick<UserEnt
   const gone = new Set(deviceEntries(db).flatMap(({ key, removedAt }) => (removedAt === undefined ? [] : key)));
   const isBack = (n: number) =>
     devices.some((one) => one.user === n && one.removedAt === undefined && !gone.has(one.key));
-  return users.flatMap((user) => {
-    const { n = user.n, facts } = known.get(user.ref) ?? {};
+  return users.flatMap((entry) => {
+    const { n = entry.n, facts } = known.get(entry.ref) ?? {};
+    const user = { ...entry, ...toldFacts({ ref: entry.ref, facts }, entry) };
     const status = facts?.status === 'removed' && !isBack(user.n) ? facts.status : user.status;
     const isSame = facts?.name === user.name && facts.role === user.role && facts.title === user.title;
     if (isSame && facts.status === status) return [];

@@ -107,7 +107,8 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
   ['a working chat', {}, { hiddenFromList: true }, undefined, undefined],
   ["the owner's mention", { authorId: 'human', body: '@Ann' }, {}, undefined, 'important'],
 ])('notices for %s', async (_, line, settings, forOwner, forColleague) => {
-  const { chat, say, heard, ben, ann } = await testCompany();
+  const { services, chat, say, heard, ben, ann } = await testCompany();
+  services.people.save({ id: ann, scopes: { spaces: [] } });
   const [owners, colleagues] = [heard('notify'), heard('person.notice')];
   say(chat([ben], { people: [ann], settings }), '**Ready**', { authorId: ben, ...line });
   expect([owners[0]?.kind, colleagues[0]?.kind]).toEqual([forOwner, forColleague]);

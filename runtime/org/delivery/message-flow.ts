@@ -5,11 +5,14 @@ import type { ChatSummary, Member } from '../../../common/records/conversation.t
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { markUnread, unreadTest } from '../agent-texts/unread.ts';
 import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
 import { revokeExternalTokens, revokeOnRemovals } from '../external/revoke-tokens.ts';
+import { tellClosed } from '../people/end-work-with.ts';
+import { seeToReachedHere } from '../taken-back/what-goes-back.ts';
 import { ImportantLineLimiter } from './brakes/important-lines.ts';
 import { HeldDictation } from './held-dictation.ts';
-import { notifyHumans } from './notify-humans.ts';
+import { lineNotices, notifyHumans } from './notify-humans.ts';
 import { isQuietLine } from './quiet/quiet-lines.ts';
 import { unansweredLines } from './redelivery.ts';
 import { LineRouter } from './routing/line-router.ts';
@@ -19,13 +22,16 @@ export class MessageFlow {
   readonly #router: LineRouter;
   readonly #limiter: ImportantLineLimiter;
   readonly #held: HeldDictation;
-  readonly #stopRevoking: () => void;
+  readonly #stops: (() => void)[];
 
   constructor(private readonly services: Services) {
     this.#router = new LineRouter(services);
     this.#limiter = new ImportantLineLimiter(services);
     this.#held = new HeldDictation(services, (line) => this.deliver(line, true));
-    this.#stopRevoking = revokeOnRemovals(services);
+    this.#stops = [
+      revokeOnRemovals(services),
+      services.bus.on('person.upserted', ({ id }) => seeToReachedHere(services, 'right', { personId: id })),
+    ];
   }
 
   /** `chat` spares a caller that has just read the chat a second reading. */
@@ -73,8 +79,29 @@ export class MessageFlow {
           notifyHumans(this.services, line, chat, important),
         );
         announceExternalMentions(this.services, line, externalsNamed);
+        guarded(this.services.log, 'a colleague was not told why nobody answers', () =>
+          tellClosed(this.services, line, chat),
+        );
       }
     }
+  }
+
+  /** A changed line names others than before: it is news for them alone. `isTold`: by the PC where it was changed. */
+  namedAnew(line: Message, before: Message, isTold = false): void {
+    const mentions = line.mentions.filter((id) => !before.mentions.includes(id));
+    if (mentions.length === 0 || line.kind !== 'text' || line.state !== 'final') return;
+    const { services } = this;
+    const tell = () => {
+      const chat = services.chats.summary(line.conversationId);
+      const call = { ...line, mentions, priority: 'normal' } as const;
+      for (const agentId of agentIdsOf(chat.members).filter((id) => mentions.includes(id)))
+        if (!unreadTest(services, agentId, chat.id)(line)) markUnread(services, agentId, chat.id, line);
+      if (isTold) return;
+      this.#router.route(call, chat, false, []);
+      for (const { person, notice } of lineNotices(services, call, chat, false))
+        if (mentions.includes(person)) services.notifications.notify({ person }, notice);
+    };
+    guarded(services.log, 'whom a changed line names was not told', tell, { messageId: line.id });
   }
 
   /** Another PC has woken whom the line wakes. An outside agent may be connected to this one. */
@@ -88,7 +115,7 @@ export class MessageFlow {
 
   dispose(): void {
     this.#held.dispose();
-    this.#stopRevoking();
+    for (const stop of this.#stops) stop();
   }
 
   #onStatus({ conversationId, meta: { status } }: Message): void {

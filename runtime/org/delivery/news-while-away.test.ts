@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { FakeHost } from '../../../fakes/fake-host.ts';
 import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
+import { quickTask } from '../../tasks/quick-add/quick-task.ts';
 import { tellOfNewsWhileAway } from './news-while-away.ts';
 
 test('a colleague whose PC was off hears once of all that came meanwhile, and of nothing that they have read or were told', async () => {
@@ -18,7 +19,7 @@ test('a colleague whose PC was off hears once of all that came meanwhile, and of
   await company.settle(3000);
   expect(rung()).toEqual([]);
 
-  const away = async (whileAway: () => void) => {
+  const away = async (whileAway: () => unknown) => {
     home.cut(anns);
     whileAway();
     await company.meet(home, anns);
@@ -32,5 +33,8 @@ test('a colleague whose PC was off hears once of all that came meanwhile, and of
     tasks.create({ title: 'Buy paper', createdBy: humanId, assigneeKind: 'human', assigneeId: ann });
   });
   expect(all).toEqual(['3 new messages and 1 new to-do: Buy paper, Launch · CEO, Lunch · CEO']);
+  expect(await away(() => quickTask(home.services, { text: 'Order toner', to: ann }, humanId))).toEqual([
+    'Order toner: ',
+  ]);
   expect(await away(() => {})).toEqual([]);
 });

@@ -85,8 +85,10 @@ function openTodos({ db }: Pick<Services, 'db'>): { id: string; title: string }[
 }
 
 function tellNews(services: Services, before: Held, told: ReadonlySet<string>): void {
-  const lines = missedLines(services, before.row, told);
   const todos = missedTodos(services, before.todos, told);
+  const lines = missedLines(services, before.row, told).filter(
+    ({ taskId }) => !todos.some((todo) => todo.taskId === taskId),
+  );
   const all = [...todos, ...lines];
   const [first] = all;
   if (!first) return;

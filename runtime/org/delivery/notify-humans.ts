@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import { askedInLine } from '../../tasks/asks/asked-person.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
+import { toldWithoutLine } from './closing-line.ts';
 
 const previewLength = 160;
 
@@ -42,6 +43,7 @@ export function lineNotices(
   const asks = asked !== undefined && askInChat(line.body) !== undefined;
   const hasTodo =
     asked !== undefined && (makesTodo(line.body) || services.tasks.repo.personTodosOfLine(line.id).length > 0);
+  const toldOfEnd = toldWithoutLine(services, line);
   const body = previewText(line.body, line.attachments, previewLength);
   return readers.flatMap(({ memberId }) => {
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);
@@ -53,6 +55,7 @@ export function lineNotices(
       (asks && !isForOther) ||
       (mentioned && (line.authorKind !== 'agent' || level(memberId) === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
+    if (!pressing && toldOfEnd.includes(memberId)) return [];
     // It has a notice of its own, which reaches them whatever is set.
     if (hasTodo && !isForOther && (memberId === asked || !important)) return [];
     const chatTitle = chatTitleOf(services, chat.id, memberId);

@@ -2,6 +2,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import {
+  fullScopes,
+  memberScopes,
   normalizePersonScopes,
   type Person,
   type PersonRole,
@@ -22,16 +24,6 @@ export interface PersonInput {
   managerId?: string | null;
   scopes?: unknown;
   role?: string;
-}
-
-/** A member gets the private agents, and the sign-ins of plans, only when somebody says so. */
-function fullScopes(role: PersonRole): PersonScopes {
-  return {
-    spaces: role === 'ceo' ? 'all' : 'allButPrivate',
-    startChats: true,
-    assignAgents: true,
-    plans: role === 'ceo',
-  };
 }
 
 /** Invited, and without a device yet. */
@@ -64,9 +56,11 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   if (input.title !== undefined) next.title = checkBoundedText(input.title, 'title', personTitleMax).trim();
   if (input.avatar !== undefined) next.avatar = readAvatar(input.avatar);
   if (!person.owner) {
-    if (input.scopes !== undefined)
-      next.scopes = checkScopes(services, { plans: person.scopes.plans, ...asObject(input.scopes) });
+    const limits = memberScopes(person);
+    next.scopes =
+      input.scopes === undefined ? limits : checkScopes(services, { plans: limits.plans, ...asObject(input.scopes) });
     if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
+    next.asMember = next.role === 'ceo' ? limits : undefined;
     if (next.role === 'ceo') next.scopes = fullScopes('ceo');
     // Later than the former one, whatever the clock of the PC showed that gave it.
     if (next.role !== person.role) next.roleSince = Math.max(next.updatedAt, (person.roleSince ?? 0) + 1);

@@ -1,7 +1,9 @@
 import type { Task } from '../../../common/records/task.ts';
+import { isOpenTask } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { handOnNotes } from '../../tasks/schedules/hand-on-notes.ts';
+import { tellHolder } from '../../tasks/work/announcements/tell-holder.ts';
 import { handOverLater } from '../../tasks/work/giving/archived-owner.ts';
 import { returnWorkOf } from '../people/return-work.ts';
 import { keepNotes, keepTasks, releaseWork } from './detach-work.ts';
@@ -148,7 +150,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     plannedLines: 'went along',
     asks: 'went along',
     tasks: releaseWork,
-    orders: 'went along',
+    orders: (services, { task, by }) => isOpenTask(task) && tellHolder(services, task, by),
   },
 };
 

@@ -1,29 +1,46 @@
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { closeOpened } from '../../security/requests/opened-by-answer.ts';
 import type { Services } from '../../services.ts';
+import { type AnswerBack, removeAnswerLine, tellAsker } from '../../tasks/asks/take-answer-back.ts';
+import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
+import { endWorkWith } from '../people/end-work-with.ts';
+import { leaveTaskRoom } from '../task-rooms/room-members.ts';
 
 /** What somebody can take back after others have acted on it. `by`: who takes it back. */
 export interface TakenBack {
   /** A task's end: it is open again. */
-  finish: { task: Task; by: string };
+  finish: Reopened;
+  /** An answer to a question of an agent, which is open again. */
+  answer: AnswerBack;
+  /** What an answer under "Needs you" has opened to agents for good. */
+  permission: { todoId: string };
+  /** A task, from whoever had it. */
+  work: { before: Task; after: Task };
+  /** To work with agents, from a colleague. */
+  right: { personId: string };
 }
 
-/** Who or what may have had it by then. */
-const reached = [
-  /** Agents that it woke, and turns that go on in reliance on it. */
+/** Who or what may have had it by then. Each PC has these for itself. */
+const own = [
+  /** Agents that work here, in reliance on it. */
   'woken',
-  /** Work that it let begin. */
-  'released',
-  /** Whoever has heard or read of it. */
-  'told',
-  /** Whoever sees other records because of it. */
-  'shown',
-  /** Steps, sign-ins and programs that go on by its leave. */
+  /** Steps, sign-ins and programs that go on here by its leave. */
   'letIn',
 ] as const;
 
-type Reached = (typeof reached)[number];
+/** The PCs have these in common: the one where it was taken back sees to them, and no other. */
+const shared = [
+  /** Work that it let begin. */
+  'released',
+  /** People who have heard or read of it. */
+  'told',
+  /** Whoever sees other records because of it. */
+  'shown',
+] as const;
+
+type Reached = (typeof own)[number] | (typeof shared)[number];
 
 /** What becomes of them where nothing has to be done. */
 type Fate =
@@ -37,17 +54,64 @@ type Return<What> = Fate | ((services: Services, what: What) => void);
 
 const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reached, Return<TakenBack[Kind]>>> } = {
   finish: {
-    woken: 'goes on',
-    released: (services, { task }) => waitAgain(services, task),
-    told: 'goes on',
-    shown: 'never',
+    woken: tellAgentsReopened,
     letIn: 'never',
+    released: (services, { task, by }) => waitAgain(services, task, by),
+    told: tellPeopleReopened,
+    shown: 'never',
+  },
+  answer: {
+    woken: tellAsker,
+    letIn: 'never',
+    released: 'never',
+    told: removeAnswerLine,
+    shown: 'never',
+  },
+  permission: {
+    woken: 'looks again',
+    letIn: (services, { todoId }) => closeOpened(services, todoId),
+    released: 'never',
+    told: 'never',
+    shown: 'never',
+  },
+  work: {
+    woken: 'looks again',
+    letIn: 'never',
+    released: 'never',
+    told: 'goes on',
+    shown: leaveTaskRoom,
+  },
+  right: {
+    woken: endWorkWith,
+    letIn: 'looks again',
+    released: 'goes on',
+    told: 'goes on',
+    shown: 'looks again',
   },
 };
 
-/** After the record was set back. One that fails undoes neither the others nor that. */
+/** After the record was set back. */
 export function seeToReached<Kind extends keyof TakenBack>(
   services: Services,
+  kind: Kind,
+  what: TakenBack[Kind],
+): void {
+  seeTo(services, [...own, ...shared], kind, what);
+}
+
+/** On a PC that hears from another one that the record was set back. */
+export function seeToReachedHere<Kind extends keyof TakenBack>(
+  services: Services,
+  kind: Kind,
+  what: TakenBack[Kind],
+): void {
+  seeTo(services, own, kind, what);
+}
+
+/** One that fails undoes neither the others nor what was set back. */
+function seeTo<Kind extends keyof TakenBack>(
+  services: Services,
+  reached: readonly Reached[],
   kind: Kind,
   what: TakenBack[Kind],
 ): void {

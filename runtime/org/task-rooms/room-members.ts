@@ -1,6 +1,7 @@
 import { hasMember, leadIdOf } from '../../../common/chats/members.ts';
+import { isPersonId, systemId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { agentOwnerOf, assigneeOf } from '../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, giversOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { CompanyRecords } from '../../sync/members/company-records.ts';
 import { isForCompany } from '../../sync/members/to-company.ts';
@@ -50,4 +51,18 @@ export function syncTaskRoomMembers(
   const add = [...new Set(memberIds)].filter((id) => !hasMember(members, id));
   const newLead = lead === leadIdOf(members) ? undefined : lead;
   if (add.length > 0 || newLead) services.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
+}
+
+/** A person no longer has the task. They stay only where they have another part in its quest, or were added by hand. */
+export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after: Task }): void {
+  const { chats, tasks } = services;
+  const [holder, roomId] = [assigneeOf(before), rootTaskId(after)];
+  if (!isPersonId(holder) || holder === assigneeOf(after)) return;
+  const member = chats.conversationStore.member(roomId, holder);
+  if (!member || member.leftAt !== undefined || companyPcOf(services, roomId)) return;
+  const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();
+  if (work.some((part) => [...taskPeople(services, part), ...giversOf(part)].includes(holder))) return;
+  if (chats.messageStore.tellsOfJoining(roomId, holder, member.joinedAt)) return;
+  chats.setMembers(roomId, { remove: [holder] }, systemId, { quiet: true });
+  tasks.emitStored(...work.map(({ id }) => id));
 }

@@ -4,7 +4,9 @@ import { parseSurface } from '../../../common/pointer/surface.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
+import type { Task } from '../../../common/records/task.ts';
 import type { ColleagueScope, RpcEvent } from '../../../common/rpc.ts';
+import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import { seesAgentTab } from '../../pane/shown-page.ts';
 import { textIn } from '../../server/rpc/events/topics.ts';
 import type { Services } from '../../services.ts';
@@ -138,15 +140,18 @@ export function eventDataForColleague(
     : data;
 }
 
-/** To somebody who has left it, a chat is gone. */
-export function leftChatFrame(
+/** To somebody who has left it, a chat is gone, and so is a task that was taken back from them, with its quest. */
+export function leftFrame(
   { chats }: Services,
   { personId }: ColleagueScope,
   event: string,
   data: unknown,
 ): RpcEvent | undefined {
   const id = textIn(data, 'id');
-  const hasLeft =
-    event === 'conversation.upserted' && chats.conversationStore.member(id, personId)?.leftAt !== undefined;
-  return hasLeft ? { event: 'conversation.removed', data: { id } } : undefined;
+  const hasLeft = (chatId: string) => chats.conversationStore.member(chatId, personId)?.leftAt !== undefined;
+  if (event === 'conversation.upserted' && hasLeft(id)) return { event: 'conversation.removed', data: { id } };
+  if (event !== 'task.upserted') return undefined;
+  const task = data as Task;
+  const isGone = task.ledger.had?.includes(personId) || hasLeft(rootTaskId(task));
+  return isGone ? { event: 'task.removed', data: { id } } : undefined;
 }

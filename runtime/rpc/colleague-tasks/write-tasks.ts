@@ -49,7 +49,7 @@ export const giveColleagueTask = forColleague<'tasks.give'>(['id', 'to', 'note']
   return services.tasks.give(task.id, to, colleague.id, { note: params.note });
 });
 
-const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount'] as const;
+const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount', 'wording'] as const;
 
 export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, async (params, colleague, services) => {
   const ending = readEnding(params);

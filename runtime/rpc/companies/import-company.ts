@@ -23,7 +23,7 @@ export const importCompany: Handler<'companies.import'> = async ({ path }, { ser
   mkdirSync(companies.dir, { recursive: true, mode: 0o700 });
   mkdirSync(placeOf(id), { mode: 0o700 });
   try {
-    stageRestore(placeOf(id), from, clock.now());
+    stageRestore(placeOf(id), from, clock.now(), { copy: true });
   } catch (error) {
     rmSync(placeOf(id), { recursive: true, force: true });
     throw error;

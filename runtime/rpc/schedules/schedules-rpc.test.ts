@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { hourMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
@@ -29,6 +29,40 @@ test('the person’s pause holds against the agent and a new rule; an ended sche
   await timers.pass(5 * hourMs);
   expect([woken.length, (await call('update', { id, active: true })).active]).toEqual([1, false]);
   expect(await call('update', { id, spec: hourly })).toMatchObject({ active: true, nextAt: clock.now() + hourMs });
+});
+
+test('a planned message waits while somebody changes it, and goes out once', async () => {
+  const { call, agent, post, clock, timers, posted } = await setUp();
+  const mine = post(hourly, { ownerId: 'human' });
+  await expect(call('update', { id: mine.id, open: true }, agent)).rejects.toThrow('Only the author');
+  await call('delete', { id: mine.id });
+  const planned = async (more: object = {}) => {
+    const { id, runs } = post({ at: clock.now() + hourMs, catchUp: 'skip', ...more });
+    await timers.pass(hourMs - minuteMs);
+    await call('update', { id, open: true });
+    await timers.pass(3 * minuteMs);
+    return { id, runs };
+  };
+  const moved = await planned();
+  await call('update', { id: moved.id, spec: { at: clock.now() + hourMs }, runs: moved.runs });
+  await call('update', { id: moved.id, open: false });
+  await timers.pass(minuteMs);
+  expect(posted()).toEqual([]);
+  await timers.pass(hourMs);
+  expect(posted()).toHaveLength(1);
+
+  // Left as it was, or by a page that is gone without a word.
+  const left = await planned();
+  await call('update', { id: left.id, open: false });
+  await timers.pass(1);
+  expect(posted()).toHaveLength(2);
+  await planned();
+  await timers.pass(5 * minuteMs);
+  expect(posted()).toHaveLength(3);
+
+  // Another PC may have sent it, or an older page have let it go.
+  const again = { id: left.id, spec: { at: clock.now() + hourMs }, runs: left.runs };
+  await expect(call('update', again)).rejects.toThrow('It went out meanwhile');
 });
 
 test('lists the active first, and to an agent only those unless it asks for all; deletes', async () => {

@@ -3,6 +3,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
@@ -14,6 +15,15 @@ type UpdateParams = ParamsOf<'schedules.update'>;
 export const updateSchedule: Handler<'schedules.update'> = (params, context) => {
   const { services, scope } = context;
   const schedule = services.scheduler.require(params.id);
+  // An agent acts as itself here as in its tools, or it could lift the person's pause.
+  const agentId = callingAgentId(scope);
+  const by = agentId ?? personOfCall(context);
+  if (params.open !== undefined) {
+    refuseOthersWords(schedule, { payload: {} }, by);
+    return services.scheduler.holdOpen(schedule.id, params.open);
+  }
+  if (params.spec && isOnceSpec(schedule.spec) && schedule.runs > (params.runs ?? schedule.runs))
+    throw new OstrelError('conflict', 'It went out meanwhile, so nothing was changed.');
   const patch: SchedulePatch = {
     active: params.active,
     spec: params.spec,
@@ -22,9 +32,7 @@ export const updateSchedule: Handler<'schedules.update'> = (params, context) => 
   };
   patch.title = params.title ?? patch.title;
 
-  // An agent acts as itself here as in its tools, or it could lift the person's pause.
-  const agentId = callingAgentId(scope);
-  refuseOthersWords(schedule, patch, agentId ?? personOfCall(context));
+  refuseOthersWords(schedule, patch, by);
   return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
 };
 

@@ -101,7 +101,8 @@ export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
 };
 
 /** What a caller says with the end of a task. `plainDone` answers a widget when no answer is given. */
-export function readEnding({ status = 'done', answer, note: typed, clientId, doneCount }: ParamsOf<'tasks.finish'>) {
+export function readEnding(params: ParamsOf<'tasks.finish'>) {
+  const { status = 'done', answer, note: typed, clientId, doneCount, wording } = params;
   const note = typed?.trim() || undefined;
   const summary = note ?? (status === 'done' ? 'Done' : 'Dropped');
   return {
@@ -109,7 +110,7 @@ export function readEnding({ status = 'done', answer, note: typed, clientId, don
     answer,
     plainDone: dropUndefined<JsonObject>({ done: true, note }),
     summary,
-    sent: { clientId, doneCount },
+    sent: { clientId, doneCount, wording },
   };
 }
 

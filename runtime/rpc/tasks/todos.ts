@@ -15,8 +15,11 @@ export const listTodos: Handler<'todos.list'> = ({ limit }, context) => {
   return context.services.tasks.todos(limit, person === humanId ? undefined : person);
 };
 
-export const changeTodoWidget: Handler<'todos.changeWidget'> = (params, { services: { tasks } }) =>
-  tasks.changeWidget(tasks.require(params.id).id, params.type, params.repeat);
+export const changeTodoWidget: Handler<'todos.changeWidget'> = (params, context) => {
+  const { tasks } = context.services;
+  const { type, repeat } = params;
+  return tasks.changeWidget(tasks.require(params.id).id, { type, repeat, by: personOfCall(context) });
+};
 
 export const snoozeTodo: Handler<'todos.snooze'> = (params, { services: { tasks, clock } }) => {
   const { minutes, until } = params;

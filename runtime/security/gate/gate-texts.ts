@@ -46,6 +46,10 @@ export function takenText({ summary }: SecurityRequest): string {
   return `${blockedLead} While "${summary}" waited for an answer, my work went on in another turn, and the request went with it. If the step is still wanted and not done yet, I take it there.`;
 }
 
+export function overtakenText({ summary }: SecurityRequest): string {
+  return `${blockedLead} While "${summary}" waited for an answer, what I work on changed, and the request went with it. I read the change first; if the step is still wanted, I take it anew.`;
+}
+
 export function notAnsweredText(names: Names, request: SecurityRequest, bySecure: boolean): string {
   const { person, pc } = names;
   const { summary, place } = request;

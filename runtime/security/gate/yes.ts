@@ -24,6 +24,8 @@ export interface NamedFacts extends AgreedFacts {
   site?: string;
   /** The files and folders that it names, with the state of those that it hands over or runs. */
   files?: readonly string[];
+  /** What is removed or written over, each as `lostAt` has it, with the state in which the question showed it. */
+  lost?: readonly string[];
   /** The people, but for the owner, who get what it says or hands over. */
   hearers?: readonly string[];
   /**
@@ -31,8 +33,15 @@ export interface NamedFacts extends AgreedFacts {
    * id of the letter that it answers.
    */
   reply?: { to: string; only?: string; text: string; letter?: string };
+  /** How far the thread had come to which a letter goes. Its mailbox says so, and sends nothing if another was added since. */
+  thread?: string;
   /** The ids of the stored secrets that it uses. */
   secrets?: readonly string[];
+}
+
+/** `state` is of all that stands there. */
+export function lostAt(path: string, state: string): string {
+  return `${path}\n${state}`;
 }
 
 const changedText =
@@ -63,14 +72,15 @@ export class Yes {
 
   /** Whether nothing that was found is another than the question named. */
   holdsFor(found: NamedFacts): boolean {
-    const { secrets, ...others } = found;
+    const { secrets, lost = [], ...others } = found;
     const named = this.#named ?? {};
     const isSame = (fact: string) => {
       const [was, is] = [named, others].map((facts) => facts[fact as keyof AgreedFacts]);
       return was === undefined || JSON.stringify(was) === JSON.stringify(is);
     };
     const isNamed = (id: string) => named.secrets === undefined || named.secrets.includes(id);
-    return Object.keys(others).every(isSame) && (secrets ?? []).every(isNamed);
+    const wasShown = (one: string) => named.lost === undefined || named.lost.includes(one);
+    return Object.keys(others).every(isSame) && (secrets ?? []).every(isNamed) && lost.every(wasShown);
   }
 
   /** Right before the effect, with what is there now. */

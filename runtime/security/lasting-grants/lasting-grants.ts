@@ -24,7 +24,7 @@ interface Kept<Kind extends GrantKind> {
   until?: number;
 }
 
-type AnyKept = { [Kind in GrantKind]: Kept<Kind> }[GrantKind];
+export type AnyGrant = { [Kind in GrantKind]: Kept<Kind> }[GrantKind];
 
 export function grantOf<Kind extends GrantKind>(
   services: GrantServices,
@@ -50,7 +50,7 @@ export function keepGrant<Kind extends GrantKind>(
   { passing = false } = {},
 ): void {
   const key = keyOf(services, kind, given);
-  const known = services.kv.get<AnyKept>(ns, key);
+  const known = services.kv.get<AnyGrant>(ns, key);
   if (passing && known && known.until === undefined && isNow(services, known)) return;
   const now = services.clock.now();
   const until = passing ? now + passingMs : undefined;
@@ -71,6 +71,21 @@ export function lastingGrants(
     .sort((one, other) => other.at - one.at);
 }
 
+export function grantsByKey(services: Pick<Services, 'kv'>): ReadonlyMap<string, AnyGrant> {
+  return new Map(keptGrants(services).map(({ key, value }) => [key, value]));
+}
+
+/** The one that is there for the same now. */
+export function grantLike(services: GrantServices, { kind, given }: AnyGrant): AnyGrant | undefined {
+  return services.kv.get<AnyGrant>(ns, keyOf(services, kind, given));
+}
+
+export function replaceGrant(services: GrantServices, { kind, given }: AnyGrant, by: AnyGrant | undefined): void {
+  const key = keyOf(services, kind, given);
+  if (by) services.kv.set(ns, key, by, services.clock.now());
+  else takeBackGrant(services, key);
+}
+
 export function takeBackGrant({ kv }: Pick<Services, 'kv'>, id: string): boolean {
   return kv.delete(ns, id);
 }
@@ -88,7 +103,7 @@ export function forgetGrantsWith(services: Pick<Services, 'kv'>, agentId: string
 }
 
 function keptGrants({ kv }: Pick<Services, 'kv'>) {
-  return kv.list<AnyKept>(ns).flatMap(({ value, ...entry }) => (value ? { ...entry, value } : []));
+  return kv.list<AnyGrant>(ns).flatMap(({ value, ...entry }) => (value ? { ...entry, value } : []));
 }
 
 /** One that ends later than any can was given by a clock that was ahead. */

@@ -24,6 +24,7 @@ import { keepGrant } from '../lasting-grants/lasting-grants.ts';
 import { refuseOldKey } from '../start-address.ts';
 import { allowedFor, allowFor } from './allowed-for-colleagues.ts';
 import { allowLogin } from './allowed-logins.ts';
+import { notingOpened } from './opened-by-answer.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
 import { noteAddressMet, noteSiteMet } from './sites-met.ts';
@@ -59,27 +60,29 @@ export function answerRequest(
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
   if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
   const needs = [request, ...(request.more ?? [])];
-  if (isAlways(choice)) openForGood(services, request, choice);
+  notingOpened(services, request.todoId, () => {
+    if (isAlways(choice)) openForGood(services, request, choice);
 
-  // Together, or a crash would leave a request answered whose agent never hears of it.
-  services.db.tx(() => {
-    const waited = pending.settle(id, choice)?.waited;
-    const names = gateNames(services);
-    const crowd = crowdOf(services, request);
-    const logins = needs.flatMap(({ step }) => step?.login ?? []);
-    const free = choice === 'free' ? needs.flatMap(({ step }) => step?.tool ?? []) : [];
-    for (const tool of free) keepGrant(services, 'tool', tool);
-    if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
-    const askers = crowd ?? { agentId: request.agentId, people: [] };
-    if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
-    if (choice !== 'decline' && !crowd)
-      for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
-    const isForOnce = choice === 'once' || choice === 'free';
-    if (isForOnce && !waited && logins.length + free.length < needs.length) pending.grant(request);
-    closeRequestTodo(services, request, choice, choiceLabel(request, choice));
-    if (choice === 'decline') postBlockedLine(services, request, whyNot ?? `${names.person} declined it`);
-    else postAllowedLine(services, request, choice);
-    if (!waited && !whyNot) wakeAsker(services, request, answerWakeNote(names, request, choice), 'answer');
+    // Together, or a crash would leave a request answered whose agent never hears of it.
+    services.db.tx(() => {
+      const waited = pending.settle(id, choice)?.waited;
+      const names = gateNames(services);
+      const crowd = crowdOf(services, request);
+      const logins = needs.flatMap(({ step }) => step?.login ?? []);
+      const free = choice === 'free' ? needs.flatMap(({ step }) => step?.tool ?? []) : [];
+      for (const tool of free) keepGrant(services, 'tool', tool);
+      if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
+      const askers = crowd ?? { agentId: request.agentId, people: [] };
+      if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
+      if (choice !== 'decline' && !crowd)
+        for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
+      const isForOnce = choice === 'once' || choice === 'free';
+      if (isForOnce && !waited && logins.length + free.length < needs.length) pending.grant(request);
+      closeRequestTodo(services, request, choice, choiceLabel(request, choice));
+      if (choice === 'decline') postBlockedLine(services, request, whyNot ?? `${names.person} declined it`);
+      else postAllowedLine(services, request, choice);
+      if (!waited && !whyNot) wakeAsker(services, request, answerWakeNote(names, request, choice), 'answer');
+    });
   });
   return request;
 }

@@ -9,6 +9,7 @@ import {
   declinedText,
   earlierOnceNote,
   notAnsweredText,
+  overtakenText,
   spentText,
   stoppedText,
   takenText,
@@ -95,8 +96,9 @@ export async function askPerson(
       }
       return { ok: false, text: notAnsweredText(names, request, bySecure) };
     case 'taken':
+    case 'changed':
       if (!pending.isWaitedFor(request.id)) takeBackRequest(services, pending, request);
-      return { ok: false, text: takenText(request) };
+      return { ok: false, text: outcome === 'taken' ? takenText(request) : overtakenText(request) };
     case 'spent':
       return { ok: false, text: spentText(names, request) };
     default:

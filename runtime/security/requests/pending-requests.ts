@@ -34,7 +34,10 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
  * "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. "taken": another turn
  * has the work of the one that asked.
  */
-type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting' | 'taken';
+type WaitOutcome = RequestChoice | 'opened' | 'spent' | EndedWait;
+
+/** Why a step waits no longer, though nobody has answered. */
+export type EndedWait = 'waiting' | 'taken' | 'changed';
 
 /** An "Allow once" that no step has used yet. */
 interface Grant {
@@ -140,7 +143,7 @@ export class PendingRequests {
   }
 
   /** The requests stay. */
-  endWaits(runId: string, outcome: 'waiting' | 'taken' = 'waiting'): void {
+  endWaits(runId: string, outcome: EndedWait = 'waiting'): void {
     for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end(outcome);
   }
 

@@ -154,7 +154,10 @@ test('a group is edited as a whole: renamed, a secret adopted, names swapped, a 
     ['b', 'Bank 2 · a', 'logins', undefined],
     ['alone', 'Bank 2 · api', 'logins', undefined],
   ]);
-  expect([changed, secrets.redact(`c-value ${value}`)]).toEqual([['g', 'a', 'b', 'alone'], 'c-value secret://alone']);
+  expect([changed, secrets.redact(`c-value ${value}`)]).toEqual([
+    ['g', 'a', 'b', 'alone', 'c'],
+    'c-value secret://alone',
+  ]);
   secrets.removeGroup('g');
   expect([secrets.list(), secrets.redact(value)]).toEqual([[], value]);
 });

@@ -122,8 +122,10 @@ export class SecretVault {
   }
 
   removeGroup(id: string): void {
-    for (const fieldId of this.store.deleteGroup(id)) this.forget(fieldId);
-    this.changed(id);
+    const fieldIds = this.store.deleteGroup(id);
+    for (const fieldId of fieldIds) this.forget(fieldId);
+    // Whoever works with one of its values knows that by its own id.
+    this.changed(id, ...fieldIds);
   }
 
   /**

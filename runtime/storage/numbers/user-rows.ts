@@ -77,8 +77,19 @@ function insertUser(db: Database, { n, ref, kind, addedAt, addedBy }: Omit<UserR
   db.run(sql, [n, ref, kind, addedAt, orNull(addedBy)]);
 }
 
-export function writeUserFacts(db: Database, ref: string, { name, role, title, status }: UserFacts): void {
-  if (!name) return;
+/** A PC that was just added does not know the owner's name yet, and says this. Nobody is called that. */
+export const unnamedOwner = 'CEO';
+
+/** What another PC says of a user. One that knows no name takes none away. */
+export function toldFacts({ ref, facts }: Pick<UserRow, 'ref' | 'facts'>, told: UserFacts): UserFacts {
+  const isUnnamed = ref === humanId && told.name === unnamedOwner;
+  return isUnnamed && facts ? { ...told, name: facts.name } : told;
+}
+
+export function writeUserFacts(db: Database, ref: string, told: UserFacts): void {
+  const row = db.get('SELECT * FROM users WHERE ref = ?', [ref]);
+  if (!told.name || !row) return;
+  const { name, role, title, status } = toldFacts(userFromRow(row), told);
   const facts = readFacts({ name: name.slice(0, maxFactLength), role, title: title?.slice(0, maxFactLength), status });
   db.run('UPDATE users SET facts = ? WHERE ref = ?', [toJson(facts), ref]);
 }

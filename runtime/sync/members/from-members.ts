@@ -101,6 +101,7 @@ const takers: Record<
       | 'tasks'
       | 'devices'
       | 'people'
+      | 'settings'
       | 'calls'
     >,
     offer: Offer,

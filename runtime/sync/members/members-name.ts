@@ -42,12 +42,15 @@ export function shareMembersName(services: Needs): () => void {
       await devices.call(pc.id, 'people.name', renamed);
     } catch (error) {
       if (!(error instanceof OstrelError) || !['conflict', 'bad_request'].includes(error.code)) throw error;
-      notifications.notify('this PC', {
-        kind: 'important',
-        title: `The company still calls you ${renamed.was}`,
-        body: `Somebody there goes by ${renamed.name}, or it cannot be read. Choose another name in Settings.`,
-        tag: 'name',
-      });
+      notifications.notify(
+        { person: pcs.person() },
+        {
+          kind: 'important',
+          title: `The company still calls you ${renamed.was}`,
+          body: `Somebody there goes by ${renamed.name}, or it cannot be read. Choose another name in Settings.`,
+          tag: 'name',
+        },
+      );
     }
     if (kv.get<NewName>(...place)?.name === renamed.name) kv.delete(...place);
   }

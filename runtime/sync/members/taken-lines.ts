@@ -12,6 +12,7 @@ import {
   type MessageMeta,
   messageFromRow,
 } from '../../../common/records/message.ts';
+import { mentionsAfterEdit } from '../../org/chats/lines/line-mentions.ts';
 import type { TaskRoomNeeds } from '../../org/task-rooms/task-room.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
@@ -32,7 +33,7 @@ const maxFileName = 200;
  * runs on their PC speaks for them. Nothing for any other line.
  */
 export function takenLine(
-  services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls' | 'devices' | 'kv' | 'numbers'>,
+  services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls' | 'devices' | 'kv' | 'numbers' | 'settings'>,
   id: string,
   state: JsonObject,
   reader: Reader,
@@ -69,7 +70,15 @@ export function takenLine(
     const edited_at = body === known.body ? orNull(known.editedAt) : changedAt;
     // The line may be from when they led the company: what their PC makes of it now is a member's word.
     const mark = isPersons && body !== known.body ? {} : { pc };
-    return isTheirs ? { id, body, meta: toJson({ ...meta, ...mark }), edited_at } : undefined;
+    return isTheirs
+      ? {
+          id,
+          body,
+          mentions: toJson(mentionsAfterEdit(services, known, body)),
+          meta: toJson({ ...meta, ...mark }),
+          edited_at,
+        }
+      : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
   const attached = attachments.flatMap((entry) => attachedFile(services, personId, asObject(entry)) ?? []);

@@ -1,4 +1,5 @@
 import { answerText, appAnswerText, summaryLine } from '../../../common/blocks/answers/answer-text.ts';
+import { askWording } from '../../../common/blocks/answers/ask-wording.ts';
 import { declineOf } from '../../../common/blocks/answers/decline.ts';
 import { appBlockHtml, uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
@@ -19,7 +20,7 @@ import type { Services } from '../../services.ts';
 import { type AnswerPhotos, answerEvidence, answerFiles, namingPhotos } from './answer-files.ts';
 import { type BlockRef, blockKeyOf, blockTodo } from './block-todo.ts';
 import { declineTodo } from './decline-todo.ts';
-import { type AnsweredAsk, answerPosted, askerOf, postAnswer } from './post-answer.ts';
+import { type AnsweredAsk, answerLineId, answerPosted, askerOf, postAnswer } from './post-answer.ts';
 import { countRepeat, isRepeating } from './repeating-todo.ts';
 import { hasThisAnswer } from './standing-answer.ts';
 
@@ -32,6 +33,8 @@ export interface AnswerInput extends Partial<BlockRef> {
   /** The count that the person saw on a repeating to-do. */
   doneCount?: number;
   decline?: boolean;
+  /** Of the question that was answered, by `askWording`. */
+  wording?: string;
   /** From `photosOfAnswer`, for an answer that may hand in files. */
   photos?: AnswerPhotos;
 }
@@ -55,6 +58,11 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
   const decline = declineOf(input, task);
   const stored = namingPhotos(input.answer ?? null, input.photos);
   if (hasThisAnswer(services, ask, widget, decline ?? stored)) return task && services.tasks.get(task.id);
+  if (widget && input.wording !== undefined && input.wording !== askWording(widget))
+    throw new OstrelError(
+      'conflict',
+      'The question was changed meanwhile, so the answer was not taken. Read it again.',
+    );
   const requestId = task && requestOfTodo(services.db, task.id);
   if (task && requestId)
     return answerRequestTodo(services, task, requestId, choiceOfAnswer(input.answer, decline !== undefined), input.by);
@@ -138,22 +146,21 @@ function takeAnswer(
   const text = ask.byApp ? appAnswerText(answer, nameOf) : answerText(widget, answer, nameOf);
   const summary = summaryLine(text);
 
+  const question = widget ? askTitle(widget) : task?.title;
   const count = repeats ? countRepeat(services, task, ask.by) : undefined;
+  const receiptKey = count ? `${blockKey}@${count}` : blockKey;
+  const posted = { ...ask, text, summary, question, receiptKey, files, wake: !count || count === 1 };
   if (task && !repeats) {
-    services.tasks.finish(
-      task.id,
-      { status: 'done', summary, evidence: answerEvidence(summary, files, answer), answer },
-      ask.by,
-    );
+    const evidence = answerEvidence(summary, files, answer);
+    const said = answerLineId(posted);
+    services.tasks.finish(task.id, { status: 'done', summary, evidence, answer, said }, ask.by);
   }
   if (!task && widget && message && blockIndex !== undefined) {
     // An ask that is no to-do has nothing else that remembers its answer.
     const receipt = { answered: true, summary };
     services.kv.set(blockStateNamespace, `${message.id}:${blockIndex}`, receipt, services.clock.now());
   }
-  const question = widget ? askTitle(widget) : task?.title;
-  const receiptKey = count ? `${blockKey}@${count}` : blockKey;
-  postAnswer(services, { ...ask, text, summary, question, receiptKey, files, wake: !count || count === 1 });
+  postAnswer(services, posted);
   const kept = attachmentFileIds(attachments);
   services.db.afterCommit(() => releaseBlockFiles(services, widget, kept));
 }

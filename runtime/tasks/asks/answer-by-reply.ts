@@ -26,7 +26,11 @@ export function answerByReply(services: Services, line: Message): void {
     if (!todo) return;
     const ask = { task: todo, message: todo.messageId ? services.chats.message(todo.messageId) : undefined };
     noteForWhom(services, line, ask);
-    services.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
+    services.tasks.finish(
+      todo.id,
+      { status: 'done', summary: summaryLine(text), answer: { text }, said: line.id },
+      authorId,
+    );
     // In a group, a line that names nobody may go to others, and none says for which task it is.
     wakeAsker(services, todo.createdBy, { ...ask, by: authorId, blockKey: todo.id, text, files: [] }, line);
   });

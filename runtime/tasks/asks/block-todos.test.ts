@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { askWording } from '../../../common/blocks/answers/ask-wording.ts';
+import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour, reason } from '../../../tests/support/asking-company.ts';
 import { callers } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
@@ -35,6 +38,48 @@ test.each([
   const { services, ask } = await askingCompany();
   ingestBlockTodos(services, ask([block], text));
   expect(services.tasks.todos()).toMatchObject(todos);
+});
+
+const worded = [
+  colour,
+  confirm,
+  seats,
+  { type: 'approve', action: 'Pay the printer', amount: { value: 12.5, currency: 'EUR' }, risk: 'low' },
+  { type: 'checklist', items: ['Milk', { text: 'Eggs', done: true }] },
+  water,
+  { type: 'record', mode: 'audio', script: 'Hello', maxSeconds: 9 },
+  { type: 'upload', label: 'The logo', accept: ['.svg'] },
+  { type: 'review', src: 'flyer.pdf', options: ['Fine', 'Again'] },
+];
+
+test.each(worded)('an answer to $type is for the words that were read', async (block) => {
+  const { services, ask } = await askingCompany();
+  const options = { ...block, id: 'one', todo: true };
+  const line = ask([options]);
+  const [todo] = services.tasks.todos();
+  const read = uiBlockAt(line.body, 0)!;
+  const answer = (wording?: string) =>
+    services.tasks.answer({ messageId: line.id, blockIndex: 0, answer: { done: true }, by: humanId, wording });
+  // Its line and its to-do say the same, or no answer would be taken.
+  expect(askWording(todo!.widget!)).toBe(askWording(read));
+
+  ask([{ ...options, title: 'All of it' }]);
+  expect(() => answer(askWording(read))).toThrow('The question was changed meanwhile');
+  answer(askWording(services.tasks.require(todo!.id).widget!));
+});
+
+test('an agent cannot write another question above the answer', async () => {
+  const { services, ask, ben } = await askingCompany();
+  const edit = (messageId: string, text: string) => toolsOf(services, ben)('chat.edit', { messageId, text });
+  for (const todo of [true, undefined]) {
+    const line = ask([{ ...colour, id: `one ${todo}`, todo }]);
+    const body = line.body.replace('Which colour', 'Which price');
+    expect((await edit(line.id, line.body.replace('flyers?', 'posters?'))).isError).toBe(false);
+    services.tasks.answer({ messageId: line.id, blockIndex: 0, answer: 'b', by: humanId });
+    expect((await edit(line.id, body)).text).toContain('was answered');
+    const said = services.chats.requireMessage(line.id).body;
+    expect((await edit(line.id, said.replace(reason, 'By noon.'))).isError).toBe(false);
+  }
 });
 
 test('asking again moves the open to-do to the new line, and after its answer makes a new one', async () => {
@@ -81,15 +126,17 @@ test("a line's ask and mini-app join the open quest of its task", async () => {
   expect(services.tasks.todos().map(({ parentId }) => parentId)).toEqual([quest.id, quest.id]);
 });
 
-test('an answer given after the first was taken back reaches the chat too', async () => {
+test('an answer stands in the chat until it is taken back, and so does the next one', async () => {
   const { services, ask, answers } = await askingCompany();
   const block = { messageId: ask([colour]).id, blockIndex: 0, by: humanId };
-  for (const answer of ['b', 'r', { declined: true }]) {
+  const stood = ['b', 'r', { declined: true }].map((answer) => {
     const todo = services.tasks.answer({ ...block, answer })!;
+    const now = answers();
     services.clock.advance(1);
     services.tasks.undo(todo.id, humanId);
-  }
-  expect(answers()).toEqual(['Blue', 'Red', "I can't do this."]);
+    return now;
+  });
+  expect([stood, answers()]).toEqual([[['Blue'], ['Red'], ["I can't do this."]], []]);
 });
 
 test.each(['b', { declined: true }])(
@@ -120,7 +167,7 @@ test('a repeating timer counts each answer once, moves on, and wakes its agent o
   expect(services.tasks.undo(id, humanId)).toMatchObject({ status: 'open', at: at + 2 * dayMs });
   services.tasks.answer({ taskId: id, answer: {}, by: humanId, clientId: 'd' });
   expect(services.tasks.get(id)).toMatchObject({ at: at + 3 * dayMs });
-  expect(answers()).toHaveLength(4);
+  expect(answers()).toHaveLength(3);
 
   expect(services.tasks.stopRepeating(id, humanId)).toMatchObject({
     status: 'done',
@@ -235,8 +282,12 @@ test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at
   const { services } = await askingCompany();
   services.settings.update({ profile: { timezone: 'UTC' } });
   const { id } = services.tasks.create({ title: 'Stretch', createdBy: humanId });
-  expect(services.tasks.changeWidget(id, 'timer', 'daily').at).toBe(Date.UTC(2026, 2, 3, 8));
-  expect(() => services.tasks.changeWidget(id, 'confirm', 'daily')).toThrow('Only a timer repeats.');
+  expect(services.tasks.changeWidget(id, { type: 'timer', repeat: 'daily', by: humanId }).at).toBe(
+    Date.UTC(2026, 2, 3, 8),
+  );
+  expect(() => services.tasks.changeWidget(id, { type: 'confirm', repeat: 'daily', by: humanId })).toThrow(
+    'Only a timer repeats.',
+  );
 
   const now = services.clock.now();
   for (const ahead of [minuteMs - 1, 30 * dayMs + 1, Number.NaN])

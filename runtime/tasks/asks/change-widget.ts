@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { widgetForKind } from '../../../common/tasks/asks/widget-for-kind.ts';
+import { recordChange } from '../../../common/tasks/changes.ts';
 import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
 import { effectiveAt, nextDayStart } from '../../../common/time/day-start.ts';
 import type { Services } from '../../services.ts';
@@ -10,7 +11,11 @@ import { personZone } from '../../storage/person-zone.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';
 
 /** Switches a person's to-do to another kind of widget. */
-export function changeWidget(services: Services, taskId: string, type: string, repeat?: RepeatPreset): TaskView {
+export function changeWidget(
+  services: Services,
+  taskId: string,
+  { type, repeat, by }: { type: string; repeat?: RepeatPreset; by: string },
+): TaskView {
   const todo = services.tasks.require(taskId);
   if (todo.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only human to-dos have a widget.');
   if (todo.widget?.type === 'app') throw new OstrelError('bad_request', 'A mini-app to-do keeps its mini-app.');
@@ -23,10 +28,11 @@ export function changeWidget(services: Services, taskId: string, type: string, r
     made.repeat = repeat;
     made.at = new Date(effectiveAt(todo, zone, dayStart) ?? nextDayStart(now, zone, dayStart)).toISOString();
   }
-  const { widget, at } = checkTodoWidget(made, now, humanId, zone);
-  const changed = services.tasks.mutate(taskId, (task) => {
+  const { widget, at: dueAt } = checkTodoWidget(made, now, humanId, zone);
+  const changed = services.tasks.mutate(taskId, (task, at) => {
     task.widget = widget;
-    if (at !== undefined) task.at = at;
+    if (dueAt !== undefined) task.at = dueAt;
+    recordChange(task, todo, by, 'update', at);
   });
   return services.tasks.emit(changed);
 }

@@ -7,7 +7,7 @@ import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts'
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { returnTask } from '../work/giving/return-task.ts';
-import { type AnsweredAsk, postAnswer } from './post-answer.ts';
+import { type AnsweredAsk, answerLineId, postAnswer } from './post-answer.ts';
 
 /**
  * "Can't do this…": the to-do goes back to whoever gave it. One that an agent asked for is dropped, and its quest and that agent
@@ -27,25 +27,26 @@ export function declineTodo(services: Services, ask: AnsweredAsk, decline: Decli
   if (returned) return returned;
 
   const text = declineText(decline.reason);
+  const posted = {
+    ...ask,
+    conversationId: ask.conversationId ?? task.conversationId,
+    text,
+    summary: summaryLine(text),
+    question: task.title,
+    receiptKey: ask.blockKey,
+    files: [],
+    wake: true,
+  };
   // Together, or a crash would leave a dropped to-do whose asker never hears of it.
   const dropped = services.db.tx(() => {
-    const view = dropDeclined(services, task, decline, ask.by);
-    postAnswer(services, {
-      ...ask,
-      conversationId: ask.conversationId ?? task.conversationId,
-      text,
-      summary: summaryLine(text),
-      question: task.title,
-      receiptKey: ask.blockKey,
-      files: [],
-      wake: true,
-    });
+    const view = dropDeclined(services, task, decline, ask.by, answerLineId(posted));
+    postAnswer(services, posted);
     return view;
   });
   return services.tasks.get(task.id) ?? dropped;
 }
 
-function dropDeclined({ tasks }: Services, task: Task, decline: Decline, by: string): TaskView {
+function dropDeclined({ tasks }: Services, task: Task, decline: Decline, by: string, said?: string): TaskView {
   const because = decline.reason ? `: ${cutText(decline.reason, 200)}` : '';
   const quest = task.parentId ? tasks.get(task.parentId) : undefined;
   if (quest && quest.assigneeKind !== 'human' && !isClosedStatus(quest.status)) {
@@ -55,7 +56,7 @@ function dropDeclined({ tasks }: Services, task: Task, decline: Decline, by: str
   const summary = `Declined${because}`;
   return tasks.finish(
     task.id,
-    { status: 'dropped', summary, evidence: [{ kind: 'note', label: summary }], answer: decline },
+    { status: 'dropped', summary, evidence: [{ kind: 'note', label: summary }], answer: decline, said },
     by,
   );
 }

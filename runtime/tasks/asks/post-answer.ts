@@ -8,6 +8,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { answerModelHint } from '../../models/chat-model-choice.ts';
 import { withHome } from '../../models/home/nearby-line.ts';
 import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
+import { messageIdFor } from '../../org/chats/lines/message-id.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
@@ -18,7 +19,7 @@ import { behindTask } from '../../visibility/behind-task.ts';
 import { agentNow } from '../../visibility/caller.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { isPartnerHere } from '../../visibility/partner.ts';
-import { wordsFor } from '../../visibility/whose-words.ts';
+import { type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import type { AnswerFile } from './answer-files.ts';
 import { isRepeating } from './repeating-todo.ts';
 
@@ -68,11 +69,13 @@ export function wakeAsker(services: Services, agentId: string, answer: Answer, l
   }
   const taskId = workId ?? answer.task?.id;
   const coalesceKey = `answer:${answer.blockKey}`;
-  const wokenBy = wordsFor([
-    ...behindAsk(services, answer),
-    ...[answer.by].filter((id) => isColleague(id) && !isPartnerHere(services, id)),
-  ]);
+  const wokenBy = wordsOfAnswer(services, answer);
   services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(answer), coalesceKey, wokenBy });
+}
+
+export function wordsOfAnswer(services: Services, answer: Pick<AnsweredAsk, 'by' | 'message' | 'task'>): WhoseWords {
+  const answerer = isColleague(answer.by) && !isPartnerHere(services, answer.by) ? [answer.by] : [];
+  return wordsFor([...behindAsk(services, answer), ...answerer]);
 }
 
 export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>): string | undefined {
@@ -81,7 +84,7 @@ export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>
 }
 
 /** The task that the agent goes on with once it has its answer: the one on which it worked when it asked, or that of the quest. */
-function workOfAsk(
+export function workOfAsk(
   services: Services,
   { message, task }: Pick<AnsweredAsk, 'message' | 'task'>,
   agentId: string,
@@ -111,8 +114,6 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
   const modelHint = request.message && withHome(services, answerModelHint(services, request.message));
   const question = request.question ? cutText(request.question, 160) : undefined;
   const behind = behindAsk(services, request);
-  // The company posts the answer too, and knows nothing of what this PC calls it: both have to make the same line.
-  const isView = task?.ofCompany && !isRepeating(task);
   return services.chats.send({
     conversationId,
     kind: 'answer',
@@ -121,7 +122,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     authorKind: isHumanId(by) ? 'human' : 'agent',
     replyTo: request.message?.id,
     taskId: task?.id,
-    clientId: `ans:${(!isView && request.clientId) || defaultClientId(request)}`,
+    clientId: clientIdOf(request),
     meta: {
       answer: dropUndefined({
         blockKey: receiptKey,
@@ -136,6 +137,18 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     },
     attachments: request.files.map(({ attachment }) => attachment),
   });
+}
+
+/** The id that the line of an answer gets in its chat. */
+export function answerLineId(request: AnswerRequest): string | undefined {
+  return request.conversationId && messageIdFor(request.conversationId, clientIdOf(request));
+}
+
+function clientIdOf(request: AnswerRequest): string {
+  const { task, clientId } = request;
+  // The company posts the answer too, and knows nothing of what this PC calls it: both have to make the same line.
+  const isView = task?.ofCompany && !isRepeating(task);
+  return `ans:${(!isView && clientId) || defaultClientId(request)}`;
 }
 
 /**

@@ -28,14 +28,12 @@ export function countRepeat(services: Services, todo: Task, by: string): number 
   return count;
 }
 
-export function stopRepeating({ tasks, db }: Services, taskId: string, by: string): TaskView {
+export function stopRepeating({ tasks }: Services, taskId: string, by: string): TaskView {
   const todo = tasks.require(taskId);
   if (todo.assigneeKind !== 'human' || !todoRepeats(todo.widget)) {
     throw new OstrelError('bad_request', 'This to-do does not repeat.');
   }
   const summary = 'Stopped repeating';
-  return db.tx(() => {
-    tasks.mutate(taskId, (task) => delete task.widget?.repeat);
-    return tasks.finish(taskId, { status: 'done', summary, evidence: [{ kind: 'note', label: summary }] }, by);
-  });
+  const evidence = [{ kind: 'note', label: summary }] as const;
+  return tasks.finish(taskId, { status: 'done', summary, evidence: [...evidence], repeatsNoMore: true }, by);
 }

@@ -58,7 +58,7 @@ test('a card that has changed, or an answer it does not offer, is refused before
   expect(answer({ choice: 'Blue' })).toThrow('Choose an answer on this card.');
   expect(answer({ decline: true })).toThrow('This card cannot be declined here.');
   expect(answer({ ids: [] })).toThrow('A card holds 1 to 1000 tasks.');
-  services.tasks.changeWidget(askId, 'upload');
+  services.tasks.changeWidget(askId, { type: 'upload', by: humanId });
   expect(answer({})).toThrow('Open the request to answer it.');
   services.tasks.finish(post, { status: 'dropped', summary: 'Not needed' }, humanId);
   const details = { card: expect.objectContaining({ taskIds: [askId, print] }) };

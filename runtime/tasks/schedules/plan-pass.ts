@@ -37,7 +37,7 @@ export function nextNotRun(
 
 /** `hasRun`: the clock may have been ahead, and some of the times to come carried out already. */
 export function planPass(
-  { spec, runs }: Schedule,
+  { spec, runs, payload }: Pick<Schedule, 'spec' | 'runs' | 'payload'>,
   planned: number,
   now: number,
   limits: CatchUpLimits,
@@ -45,7 +45,7 @@ export function planPass(
 ): PassPlan {
   const { catchUp = 'once' } = spec;
   const left = runsLeft(spec, runs);
-  const tooLate = catchUp === 'skip' && now - planned > limits.graceMs;
+  const tooLate = catchUp === 'skip' && now - Math.max(planned, payload.openUntil ?? 0) > limits.graceMs;
   const replayed = catchUp === 'all' ? fireTimes(spec, planned, now, limits.maxCatchUp - 1) : [];
   const times = tooLate ? [] : [planned, ...replayed.filter((at) => !hasRun(at))].slice(0, left);
   if (times.length === left && !tooLate) return { times };

@@ -31,6 +31,7 @@ interface Take {
 }
 
 const keptRuns = 30;
+const dueAt = "max(next_at, coalesce(payload ->> '$.openUntil', 0))";
 const personsPosts = `owner_id = '${humanId}' AND kind = 'message'`;
 const groupConditions = { all: 'TRUE', others: `NOT (${personsPosts})`, none: 'FALSE' };
 
@@ -107,13 +108,13 @@ export class ScheduleStore {
   }
 
   due(now: number, limit = 100, group: ScheduleGroup = 'all'): Schedule[] {
-    const sql = `SELECT * FROM schedules WHERE active = 1 AND next_at <= ? AND ${groupConditions[group]}
+    const sql = `SELECT * FROM schedules WHERE active = 1 AND ${dueAt} <= ? AND ${groupConditions[group]}
       ORDER BY next_at LIMIT +?`;
     return this.db.all(sql, [now, limit]).map(scheduleFromRow);
   }
 
   nextAt(group: ScheduleGroup = 'all'): number | undefined {
-    const sql = `SELECT MIN(next_at) AS at FROM schedules WHERE active = 1 AND ${groupConditions[group]}`;
+    const sql = `SELECT MIN(${dueAt}) AS at FROM schedules WHERE active = 1 AND ${groupConditions[group]}`;
     return numberOrUndefined(this.db.get(sql)?.at);
   }
 

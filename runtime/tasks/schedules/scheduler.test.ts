@@ -30,7 +30,7 @@ test('a reminder comes back on its task while that exists, else in its chat', as
 });
 
 test('the person’s messages wait a minute after a start, a sleep or a clock jump; an agent’s do not', async () => {
-  const { clock, timers, host, log, post, posted, agentId, chats, chatId } = await testScheduler();
+  const { clock, timers, host, log, post, posted, agentId } = await testScheduler();
   const payload = { body: 'Good morning', priority: 'important', ultra: true } as const;
   const delays = async (dueInMs: number, befall: () => void) => {
     const at = clock.now() + dueInMs;
@@ -62,7 +62,15 @@ test('the person’s messages wait a minute after a start, a sleep or a clock ju
     ['human', true],
   ]);
   expect(posted()[1]).toMatchObject({ body: 'Good morning', priority: 'important' });
-  expect(chats.messages(chatId).map(({ body }) => body)).toContain('Scheduled · Hello');
+});
+
+test('a chat hears of a planned message without its words, and no more once it is cancelled', async () => {
+  const { scheduler, clock, post, chats, chatId } = await testScheduler();
+  const { id } = post({ at: clock.now() + hourMs });
+  const bodies = () => chats.messages(chatId).map(({ body }) => body);
+  expect(bodies()).toEqual(['Scheduled · a message']);
+  scheduler.remove(id);
+  expect(bodies()).toEqual([]);
 });
 
 test('after a clock that was a month ahead for an hour, messages, jobs, accounts and what had ended by it go on at once', async () => {

@@ -1,5 +1,5 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import { isHumanId } from '../../../common/ids.ts';
+import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Schedule, SchedulePayload, ShownSchedule } from '../../../common/records/schedule.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -16,6 +16,8 @@ export interface SchedulerOptions extends LoopOptions {
   /** Active schedules of one agent. */
   maxAgentSchedules: number;
 }
+
+const heldOpenMs = 5 * minuteMs;
 
 const defaults: SchedulerOptions = {
   graceMs: 2 * minuteMs,
@@ -73,6 +75,11 @@ export class Scheduler extends SchedulerLoop {
     return shown;
   }
 
+  /** While somebody changes it, it waits: for as long as their page says so now and then. */
+  holdOpen(id: string, isOpen: boolean): ShownSchedule {
+    return this.update(id, { payload: { openUntil: this.services.clock.now() + (isOpen ? heldOpenMs : 0) } });
+  }
+
   /** To another agent. `left`: the archived ones that had it. */
   handOn(id: string, ownerId: string, left: string[] = []): void {
     const { payload, ...schedule } = this.require(id);
@@ -84,7 +91,9 @@ export class Scheduler extends SchedulerLoop {
 
   remove(id: string): void {
     const { db, bus } = this.services;
-    if (!this.store.delete(id)) return;
+    const schedule = this.store.get(id);
+    if (!schedule || !this.store.delete(id)) return;
+    this.#takeBackCreatedLine(schedule);
     db.afterCommit(() => bus.emit('schedule.removed', { id }));
     this.arm();
   }
@@ -109,11 +118,19 @@ export class Scheduler extends SchedulerLoop {
     return this.store.list(filter).map((schedule) => shownSchedule(this.store, schedule, now));
   }
 
-  #postCreatedLine({ id, kind, title, ownerId, conversationId, taskId, nextAt }: Schedule): void {
+  /** Until it is sent, only its writer reads the words. */
+  #postCreatedLine({ id, kind, ownerId, conversationId, taskId, nextAt }: Schedule): void {
     if (kind === 'reminder' || !conversationId) return;
     const { chats, log } = this.services;
-    const line = { type: 'schedule_created', text: `Scheduled · ${title}`, details: { scheduleId: id, nextAt } };
+    const line = { type: 'schedule_created', text: 'Scheduled · a message', details: { scheduleId: id, nextAt } };
     const post = () => chats.status(conversationId, line, { authorId: ownerId, taskId });
     guarded(log, 'schedule status line failed', post, { scheduleId: id });
+  }
+
+  #takeBackCreatedLine({ id, kind, conversationId }: Schedule): void {
+    const { chats, log } = this.services;
+    const line = kind === 'message' && conversationId ? chats.messageStore.planRow(conversationId, id) : undefined;
+    const takeBack = () => line && chats.removeMessage(line.id, systemId);
+    guarded(log, 'schedule status line not taken back', takeBack, { scheduleId: id });
   }
 }

@@ -107,8 +107,11 @@ test('an update without an id is of the task that the prompt shows; what is adde
     [{ split }, 'Blue'],
   ] as const) {
     const call = toolsOf(services, ben, turn);
-    expect(await call('tasks.update', { notes })).toMatchObject({ isError: false, structured: { taskId: id } });
-    expect(services.tasks.require(id).notes).toBe(notes);
+    expect(await call('tasks.update', { notes: [{ new: notes }] })).toMatchObject({
+      isError: false,
+      structured: { taskId: id },
+    });
+    expect(services.tasks.require(id).notes).toContain(notes);
     const added = await call('tasks.add', { title: `Buy ${notes} milk` });
     expect(services.tasks.require(JSON.parse(added.text).taskId).parentId).toBeUndefined();
   }
@@ -137,15 +140,16 @@ test('"Only me" work is neither closed nor given to an agent, and nothing of the
     { id: own.id, for: 'me' },
     { id: quest.id, status: 'dropped' },
   ]) {
-    expect((await call('tasks.update', { ...args, notes: 'x', result: 'x' })).text).toContain('("Only me")');
+    expect((await call('tasks.update', { ...args, notes: [{ new: 'x' }], result: 'x' })).text).toContain('("Only me")');
     expect(services.tasks.require(args.id).notes).toBe('');
   }
 });
 
 test('a late refusal says what was saved', async () => {
-  const { call, add } = await setUp();
+  const { services, ann, call, add } = await setUp();
+  services.people.save({ id: ann, scopes: { spaces: [] } });
   const { id } = await add({ title: 'Print' });
-  expect((await call('tasks.update', { id, notes: 'A4', for: 'Ann' })).text).toMatch(
+  expect((await call('tasks.update', { id, notes: [{ new: 'A4' }], for: 'Ann' })).text).toMatch(
     /^Done: changes saved\. Then refused: Ann does not work with me/,
   );
 });

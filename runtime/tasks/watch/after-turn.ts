@@ -2,7 +2,7 @@ import { setFields } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused, waitsOnTasks } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTasks, wordsOfTurn } from '../../turns/input/words-of.ts';
 import { type RunErrorKind, retryNote } from '../../turns/retry-note.ts';
@@ -20,11 +20,13 @@ export interface TaskTurnEnd {
 export function afterTaskTurn(services: Services, { agentId, taskId, runId, outcome, progressed }: TaskTurnEnd): void {
   const { tasks } = services;
   // A task that was taken away and is back before its turn has ended was not stopped by anybody.
-  const stopped = !tasks.takenTurnGrace.wasCut(runId) && outcome === 'stopped';
+  const wasCut = tasks.takenTurnGrace.wasCut(runId);
+  const stopped = !wasCut && outcome === 'stopped';
   const task = tasks.repo.get(taskId);
   if (!task || isClosedStatus(task.status) || isPaused(task) || agentOwnerOf(task) !== agentId) return;
+  if (wasCut && waitsOnTasks(task)) return;
   if (stopped) {
-    tasks.pause(taskId, humanId);
+    tasks.pause(taskId, humanId, services.workStop.stopped ? { byStop: true } : {});
     return;
   }
   if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => setFields(ledger, { movedAt: now })));

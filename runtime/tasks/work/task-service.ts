@@ -25,7 +25,7 @@ import { createTask } from './changes/create-task.ts';
 import { deleteTask } from './changes/delete-task.ts';
 import { type FinishInput, finishTask } from './changes/finish-task.ts';
 import type { CreateOptions, NewTask } from './changes/new-task.ts';
-import { pauseTask, resumeOnReply, resumeTask } from './changes/pause-task.ts';
+import { type PauseOptions, pauseTask, resumeOnReply, resumeTask } from './changes/pause-task.ts';
 import type { TaskPatch } from './changes/task-patch.ts';
 import { undoChange } from './changes/undo-change.ts';
 import { updateTask } from './changes/update-task.ts';
@@ -138,8 +138,8 @@ export class TaskService {
     deleteTask(this.services, this.#changeableBy(by, id), by);
   }
 
-  pause(id: string, by: string): TaskView {
-    const paused = pauseTask(this.services, this.#changeableBy(by, id), by);
+  pause(id: string, by: string, options?: PauseOptions): TaskView {
+    const paused = pauseTask(this.services, this.#changeableBy(by, id), by, options);
     return paused ? this.emit(paused) : this.requireView(id);
   }
 
@@ -189,8 +189,8 @@ export class TaskService {
     return answerAsk(this.services, input);
   }
 
-  changeWidget(taskId: string, type: string, repeat?: RepeatPreset): TaskView {
-    return changeWidget(this.services, taskId, type, repeat);
+  changeWidget(taskId: string, change: { type: string; repeat?: RepeatPreset; by: string }): TaskView {
+    return changeWidget(this.services, taskId, change);
   }
 
   snooze(todo: TodoRef, at: number, now?: number): TaskView {

@@ -5,6 +5,8 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { asOnDisk } from '../../../machine/files/as-on-disk.ts';
+import { resolveRealPath } from '../../../machine/files/real-path.ts';
+import { lostAt } from '../../security/gate/yes.ts';
 import { defineTool } from '../define-tool.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import { protectedPlacesOf } from '../places/protected-places.ts';
@@ -12,6 +14,8 @@ import type { ToolContext } from '../tool-context.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { deletePath } from './delete-path.ts';
 import { pathField } from './existing-path.ts';
+import { noteLeft } from './seen-files.ts';
+import type { SeenTree } from './trees.ts';
 
 const maxPaths = 20;
 
@@ -55,13 +59,16 @@ export const deleteFilesTool = defineTool({
     const paths = givenPaths(args);
     const isOpen = (path: string) => verdictFor(context, { capability: 'write', path }) === 'open';
     if (args.dryRun || context.deviceId || paths.every(isOpen)) return {};
-    const found = await deleteAll(paths, { ...args, dryRun: true }, context);
+    const lost: string[] = [];
+    const note = (path: string, { state }: SeenTree) => void lost.push(lostAt(path, state));
+    const found = await deleteAll(paths, { ...args, dryRun: true }, context, note);
     if (found.every(({ word }) => word !== 'WOULD DELETE')) throwBadRequest(linesOf(found));
     const gone = found.map(({ path, word, text }) => `${path} – ${word === 'WOULD DELETE' ? text : `stays: ${text}`}`);
     const [first = ''] = paths;
     return {
       wish: `delete for good ${paths.length > 1 ? countOf(paths.length, 'file or folder', 'files or folders') : first}`,
       given: gone.join('\n'),
+      names: { lost },
     };
   },
   describe(args) {
@@ -71,7 +78,10 @@ export const deleteFilesTool = defineTool({
     return { summary, resource: paths.join(' | '), reversible: args.dryRun === true, external: false };
   },
   async run(args, context) {
-    const done = await deleteAll(givenPaths(args), args, context);
+    const done = await deleteAll(givenPaths(args), args, context, (path, { state }) =>
+      context.yes.require({ lost: [lostAt(path, state)] }),
+    );
+    for (const { path, word } of done) if (/DELETED$/.test(word)) noteLeft(context, resolveRealPath(path));
     const allWent = done.every(({ word }) => word === 'DELETED' || word === 'WOULD DELETE');
     return (allWent ? textResult : errorResult)(linesOf(done));
   },
@@ -81,8 +91,9 @@ async function deleteAll(
   paths: readonly string[],
   args: { dryRun?: boolean; dataCopy?: boolean },
   { services, signal }: ToolContext,
+  found: (path: string, seen: SeenTree) => void,
 ) {
-  const options = { ...args, places: protectedPlacesOf(services), signal };
+  const options = { ...args, places: protectedPlacesOf(services), signal, found };
   const outcomes = [];
   for (const path of paths) {
     const [word, text] = await deletePath(path, options);

@@ -1,20 +1,25 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { systemErrorCode } from '../../../common/errors.ts';
+import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { linkOnTheWay, placeProblem, placeProblemReal, throwawayPlace } from '../places/place-problem.ts';
 import { type ProtectedPlaces, realPlaces } from '../places/protected-places.ts';
-import { measureTree, removeLink, removeTree, type TreeSize } from './trees.ts';
+import { measureTree, removeTree, type SeenTree } from './trees.ts';
 
-type DeleteOutcome = [word: 'REFUSED' | 'WOULD DELETE' | 'DELETED' | 'FAILED' | 'STOPPED', text: string];
+type DeleteOutcome = [
+  word: 'REFUSED' | 'WOULD DELETE' | 'DELETED' | 'PARTLY DELETED' | 'FAILED' | 'STOPPED',
+  text: string,
+];
 
 interface DeleteOptions {
   places: ProtectedPlaces;
   signal: AbortSignal;
   dryRun?: boolean;
   dataCopy?: boolean;
+  /** Told what would go. What it throws keeps all of it. */
+  found(path: string, seen: SeenTree): void;
 }
 
 export async function deletePath(given: string, options: DeleteOptions): Promise<DeleteOutcome> {
@@ -24,6 +29,7 @@ export async function deletePath(given: string, options: DeleteOptions): Promise
   try {
     return await checkAndDelete(resolve(given), options);
   } catch (error) {
+    if (error instanceof OstrelError) return ['REFUSED', error.message];
     return options.signal.aborted ? ['STOPPED', 'nothing deleted'] : ['FAILED', systemErrorCode(error) ?? 'error'];
   }
 }
@@ -40,7 +46,7 @@ function pathShapeProblem(path: string, platform: NodeJS.Platform): string | und
 
 async function checkAndDelete(
   path: string,
-  { places, signal, dryRun, dataCopy }: DeleteOptions,
+  { places, signal, dryRun, dataCopy, found }: DeleteOptions,
 ): Promise<DeleteOutcome> {
   const stats = await lstat(path).catch((error) => {
     if (!['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '')) throw error;
@@ -51,22 +57,22 @@ async function checkAndDelete(
   const problem = stats.isSymbolicLink() ? linkProblem(path, places) : placeProblemReal(path, places);
   if (problem) return ['REFUSED', problem];
 
-  if (stats.isSymbolicLink()) {
-    if (dryRun) return ['WOULD DELETE', 'a link: the link alone, not what it points to'];
-    await removeLink(path);
-    return ['DELETED', 'the link alone'];
-  }
   const throwaway = throwawayPlace(path, places);
   const copyMayGo = Boolean(dataCopy && throwaway);
   const size = await measureTree(path, signal, { stopAtMark: !copyMayGo });
   if (size.mark && !copyMayGo)
     return ['REFUSED', `it holds a data folder: ${size.mark} – ${dataHint(throwaway, dataCopy)}`];
-  if (dryRun) return ['WOULD DELETE', whatText(size)];
+  found(path, size);
+  const isLink = stats.isSymbolicLink();
+  if (dryRun) return ['WOULD DELETE', isLink ? 'a link: the link alone, not what it points to' : whatText(size)];
 
   let count = 0;
+  const left: string[] = [];
   try {
-    await removeTree(path, signal, () => count++);
-    return ['DELETED', whatText(size)];
+    await removeTree(path, { seen: size, signal, removed: () => count++, kept: (one) => left.push(one) });
+    if (left[0])
+      return ['PARTLY DELETED', `${count} entries deleted; ${left[0]} came or was changed meanwhile, so it stays`];
+    return ['DELETED', isLink ? 'the link alone' : whatText(size)];
   } catch (error) {
     if (signal.aborted) return ['STOPPED', `${count} entries deleted, then the call was stopped`];
     const where = (isPlainObject(error) && error.path) || path;
@@ -90,7 +96,7 @@ function dataHint(throwaway: string | undefined, dataCopy: boolean | undefined):
     : "a company's data or a browser profile, also as a copy, does not go this way";
 }
 
-function whatText({ files, folders, links, bytes, mark }: TreeSize): string {
+function whatText({ files, folders, links, bytes, mark }: SeenTree): string {
   return [
     folders === 0 ? 'a file' : `${files} files in ${folders} folders`,
     deleteSizeText(bytes),

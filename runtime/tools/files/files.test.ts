@@ -4,6 +4,7 @@ import {
   lstatSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -314,6 +315,39 @@ test('an agent writes over no text that somebody saved after it had looked', asy
   expect(readFileSync(letter, 'utf8')).toBe('Dear Ben, how are you?');
 });
 
+test('a file that the person renamed, moved or deleted does not come back with the next write', async () => {
+  const { services, text, workspace } = await workspaceWith({ 'plans/draft.md': 'Plan', 'old/a.md': 'A', 'b.md': 'B' });
+  const at = (path: string) => join(workspace, path);
+  for (const path of ['plans/draft.md', 'old/a.md', 'b.md']) await text('read', { path });
+  renameSync(at('plans/draft.md'), at('plans/final.md'));
+  writeFileSync(at('plans/final.md'), 'Plan, and what Ann added');
+  renameSync(at('old'), at('archive'));
+  rmSync(at('b.md'));
+  const append = true;
+  for (const [path, now] of [
+    ['plans/draft.md', 'It is plans/final.md now'],
+    ['old/a.md', 'It is archive/a.md now'],
+    ['b.md', 'It was renamed, moved or deleted'],
+  ] as const) {
+    expect(await text('write', { path, content: 'More', append })).toContain(`not there any more. ${now}`);
+    expect(existsSync(at(path))).toBe(false);
+  }
+  // Once it knows, and where it removed them itself.
+  expect(await text('write', { path: 'b.md', content: 'New' })).toContain('Wrote');
+  await text('delete', { path: at('b.md') });
+  expect(await text('write', { path: 'b.md', content: 'New' })).toContain('Wrote');
+  await toolsOf(services, services.agents.list()[0]!.id)('shell.exec', { command: 'rm b.md' });
+  expect(await text('write', { path: 'b.md', content: 'New' })).toContain('Wrote');
+});
+
+test('nor in the folder of that file', async () => {
+  const { text, workspace } = await workspaceWith({ 'plans/draft.md': 'Plan' });
+  await text('read', { path: 'plans/draft.md' });
+  renameSync(join(workspace, 'plans'), join(workspace, 'archive'));
+  expect(await text('write', { path: 'plans/costs.md', content: 'Tea' })).toContain('not there any more');
+  expect(existsSync(join(workspace, 'plans'))).toBe(false);
+});
+
 test('nor over what it wrote itself in a part of its work, whose context it has not read', async () => {
   const { services, mara } = await testCompany();
   const main = toolsOf(services, mara);
@@ -335,6 +369,7 @@ test('an agent that writes a file back leaves its secrets, rights, encoding and 
     env,
     wide: Buffer.from(`\uFEFFa\n`, 'utf16le'),
     old: Buffer.from('Müller\n', 'latin1'),
+    chinese: Buffer.from('d0d5c3fb3bb3c7cad00ad5c5ceb03bc9cfbaa30a', 'hex'),
   });
   await services.secrets.save({ id: 'k', label: 'K', kind: 'password', value: 'correct-horse-battery' });
   const file = (name: string) => join(workspace, name);
@@ -357,5 +392,7 @@ test('an agent that writes a file back leaves its secrets, rights, encoding and 
   expect(readFileSync(file('wide'), 'utf16le')).toBe('\uFEFFä\n');
   await edit('old', 'Müller', 'Müller & Söhne');
   expect(readFileSync(file('old'), 'latin1')).toBe('Müller & Söhne\n');
+  await edit('chinese', '张伟', '李娜');
+  expect(readFileSync(file('chinese'), 'hex')).toBe('d0d5c3fb3bb3c7cad00ac0eec4c83bc9cfbaa30a');
   expect(await edit('old', 'Müller', '→')).toContain('has no "→"');
 });

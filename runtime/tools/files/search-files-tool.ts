@@ -1,4 +1,4 @@
-import { readdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -8,12 +8,11 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { mayRead } from '../../memory/finder/note-reader.ts';
 import { keptFrom } from '../../security/gate/kept-from.ts';
-import { accountsDirs } from '../../storage/data-paths.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
-import { browserProfileDirs } from '../places/browser-profiles.ts';
 import type { ToolContext } from '../tool-context.ts';
+import { entriesUnder } from './entries-under.ts';
 import { existingPath, pathField } from './existing-path.ts';
 import { maxSearchedBytes } from './read-file-tool.ts';
 import { readStart } from './read-start.ts';
@@ -23,7 +22,6 @@ import { readEffect, shownPath } from './workspace-paths.ts';
 const maxHits = 50;
 const maxLinesOfFile = 10;
 const maxSearchMs = 10 * secondMs;
-const skippedFolder = /^(\.|node_modules$|AppData$|__pycache__$)/;
 
 export const searchFilesTool = defineTool({
   name: 'files.search',
@@ -81,29 +79,6 @@ export const searchFilesTool = defineTool({
     return hits.join('\n') || `Nothing found. ${searched}`;
   },
 });
-
-/** Nearer entries first. Links are left out, so nothing outside the roots is reached; nor are logins and browser profiles. */
-async function* entriesUnder(roots: string[], { services, signal }: ToolContext) {
-  const { home, env } = services.outside;
-  const own = join(services.paths.data, 'Partitions');
-  const profiles = [own, ...browserProfileDirs(process.platform, home, env).map(({ dir }) => dir)];
-  const passedOver = new Set([...profiles, ...accountsDirs(services.paths)].map((dir) => resolveRealPath(dir)));
-  for (const root of roots) {
-    if ((await stat(root).catch(() => undefined))?.isFile())
-      yield { root: join(root, '..'), path: root, isFile: true, isHidden: false };
-    const folders = [root];
-    for (const folder of folders) {
-      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-        signal.throwIfAborted();
-        const path = join(folder, entry.name);
-        if (entry.isDirectory() && !skippedFolder.test(entry.name) && !passedOver.has(path)) folders.push(path);
-        if (entry.isDirectory() || entry.isFile())
-          yield { root, path, isFile: entry.isFile(), isHidden: entry.name.startsWith('.') };
-      }
-    }
-    passedOver.add(root);
-  }
-}
 
 function nameFits(way: string, wanted: string): boolean {
   const [whole, name] = [way.toLowerCase().replaceAll('\\', '/'), basename(way).toLowerCase()];

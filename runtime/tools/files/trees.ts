@@ -3,30 +3,63 @@ import type { Stats } from 'node:fs';
 import { chmod, lstat, readdir, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 
 /** Names, in lower case, that show a folder to be a company's data or a browser profile. */
 const dataMarks = ['ostrel.db', 'local state', 'login data', 'key4.db'];
 const batchSize = 24;
 
-export interface TreeSize {
-  files: number;
-  folders: number;
-  links: number;
-  bytes: number;
+/** All that one look found at a path. Whoever removes it hands this on: what has come or changed since then stays. */
+export class SeenTree {
+  files = 0;
+  folders = 0;
+  links = 0;
+  bytes = 0;
   /** The first data mark found, as "<folder> (<mark>)". */
   mark?: string;
+  readonly #entries = new Set<number>();
+  #sum = 0;
+
+  /** Equal for two looks that found the same. */
+  get state(): string {
+    return [this.files, this.folders, this.links, this.bytes, this.#sum].join(' ');
+  }
+
+  note(path: string, stats: Stats): void {
+    const entry = entryOf(path, stats);
+    this.#entries.add(entry);
+    this.#sum = (this.#sum + entry) % hashes;
+  }
+
+  holds(path: string, stats: Stats): boolean {
+    return this.#entries.has(entryOf(path, stats));
+  }
+}
+
+/** One entry as a number, since a folder may hold a million. */
+function entryOf(path: string, stats: Stats): number {
+  return Number.parseInt(sha256Hex(`${path}\n${stateOfEntry(stats)}`).slice(0, 13), 16);
+}
+
+const hashes = 2 ** 52;
+
+/** A folder's own times change with each name in it. */
+export function stateOfEntry(stats: Stats): string {
+  if (!stats.isFile()) return `${stats.ino} ${stats.isDirectory() ? 'folder' : 'other'}`;
+  return `${stats.ino} ${stats.size} ${stats.mtimeMs}`;
 }
 
 export async function measureTree(
   root: string,
   signal: AbortSignal,
   { stopAtMark }: { stopAtMark: boolean },
-): Promise<TreeSize> {
-  const size: TreeSize = { files: 0, folders: 0, links: 0, bytes: 0 };
+): Promise<SeenTree> {
+  const size = new SeenTree();
   const walk = async (path: string): Promise<void> => {
     signal.throwIfAborted();
     if (size.mark && stopAtMark) return;
     const stats = await lstat(path);
+    size.note(path, stats);
     if (stats.isSymbolicLink()) size.links++;
     else if (stats.isDirectory()) {
       size.folders++;
@@ -43,15 +76,41 @@ export async function measureTree(
   return size;
 }
 
-/** Depth first. `removed` is told of each entry, so that a failure can say how far it came. */
-export async function removeTree(path: string, signal: AbortSignal, removed: () => void): Promise<void> {
+/** What stands at a path, with all that is in a folder; empty for nothing. */
+export async function stateAt(path: string, signal = new AbortController().signal): Promise<string> {
+  const stats = await lstat(path).catch((error) => {
+    if (!['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '')) throw error;
+  });
+  if (!stats?.isDirectory()) return stats ? stateOfEntry(stats) : '';
+  return (await measureTree(path, signal, { stopAtMark: false })).state;
+}
+
+interface Removal {
+  seen: SeenTree;
+  signal: AbortSignal;
+  /** Told of each entry that went, so that a failure can say how far it came. */
+  removed(): void;
+  /** Told of each that stays, because it came or was changed after the look. */
+  kept(path: string): void;
+}
+
+/** Depth first. */
+export async function removeTree(path: string, removal: Removal): Promise<void> {
+  const { seen, signal, removed, kept } = removal;
   signal.throwIfAborted();
   const stats = await lstat(path);
+  if (!seen.holds(path, stats)) return kept(path);
   if (stats.isSymbolicLink()) await removeLink(path);
   else if (stats.isDirectory()) {
-    await inBatches(await readdir(path), (name) => removeTree(join(path, name), signal, removed));
+    await inBatches(await readdir(path), (name) => removeTree(join(path, name), removal));
     signal.throwIfAborted();
-    await rmdir(path);
+    const isEmpty = await rmdir(path).then(
+      () => true,
+      (error) => {
+        if (!['ENOTEMPTY', 'EEXIST'].includes(systemErrorCode(error) ?? '')) throw error;
+      },
+    );
+    if (!isEmpty) return kept(path);
   } else await unlinkFile(path, stats);
   removed();
 }

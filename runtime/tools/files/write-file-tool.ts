@@ -10,6 +10,7 @@ import { writeInto } from '../../../machine/files/move-into-place.ts';
 import { appendFileSync, readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { noteMarker, withNoteSource } from '../../memory/words/keep-source.ts';
+import { lostAt } from '../../security/gate/yes.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
 import { defineTool } from '../define-tool.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
@@ -20,7 +21,7 @@ import { fileObservation } from './file-observation.ts';
 import { replacingWish } from './lost-text.ts';
 import { embedPictures, missingPicturesText, pictureNeeds } from './print/embed-pictures.ts';
 import { isPdfPrint, printPage } from './print/print-page.ts';
-import { changedText, noteSeen, unreadText } from './seen-files.ts';
+import { changedText, isKnown, noteSeen, refuseGone, stateOfFile, unreadText } from './seen-files.ts';
 import { realPathOfTail, realWorkspacePath, shownPath, workspacePath } from './workspace-paths.ts';
 import { writtenOver } from './written-over.ts';
 
@@ -52,7 +53,8 @@ export const writeFileTool = defineTool({
   needs: {
     gate: 'write',
     files: ['path'],
-    series: true,
+    // What the agent has not read is a question of its own: the person reads what goes.
+    series: ({ path, append }, context) => append === true || isKnown(context, realWorkspacePath(context, path)),
     more: ({ path, content, append, base64 }, context) => [
       ...writingNeeds(context.services, workspacePath(context, path), writtenText(content, base64), append),
       ...(isPdfPrint(path, content, base64)
@@ -80,10 +82,12 @@ export const writeFileTool = defineTool({
   },
   // Only a question needs it.
   async lookUp({ path, append }, context) {
+    if (context.deviceId) return {};
     const real = realWorkspacePath(context, path);
-    if (append || context.deviceId || verdictFor(context, { capability: 'write', path: real }) === 'open') return {};
+    await refuseGone(context, real);
+    if (append || verdictFor(context, { capability: 'write', path: real }) === 'open') return {};
     const wish = replacingWish(real, shownPath(context, path), resolveRealPath(context.services.paths.data));
-    return wish ? { wish } : {};
+    return wish ? { wish, names: { lost: isKnown(context, real) ? [] : [lostAt(real, stateOfFile(real))] } } : {};
   },
   async run({ path: written, content, append = false, base64 = false }, context) {
     const isPrint = isPdfPrint(written, content, base64);
@@ -91,6 +95,7 @@ export const writeFileTool = defineTool({
     const path = realPathOfTail(workspacePath(context, written));
     const text = append || base64 || isPrint ? content : await withNoteSource(context, path, content);
     const given = print?.bytes ?? Buffer.from(text, base64 ? 'base64' : 'utf8');
+    await refuseGone(context, path);
     const existing = attempt(() => statSync(path));
     refuseHeldFile(path);
     mkdirSync(dirname(path), { recursive: true });

@@ -32,9 +32,11 @@ export async function passGate(
   // A part in a worktree means other places by the same relative paths.
   const here = split?.worktree ? `${name} in ${split.cwd}` : name;
   // An answer that comes late is for the files, the readers and the screen as they were, too.
-  const { files, shows, hearers } = names ?? {};
+  const { files, lost, thread, shows, hearers } = names ?? {};
   const asTheyWere = {
     ...(files && { files }),
+    ...(lost?.length && { lost }),
+    ...(thread && { thread }),
     ...(pictures && { pictures }),
     ...(shows && { shows }),
     ...(hearers?.length && { hearers }),

@@ -28,8 +28,7 @@ import { outsideStepRefusal } from './outside-step.ts';
 import { unsaidArguments } from './unsaid-arguments.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
-const changedBeforeCall =
-  'What I work on has changed while this call waited, so this call did not run. I read the change first.';
+const changedBeforeCall = 'What I work on has changed, so this call did not run. I read the change first.';
 
 interface ToolCall {
   name: string;
@@ -58,6 +57,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const { name, tool, context } = call;
   const { services } = context;
   if (services.workStop.holds('steps')) refuse(workStopped);
+  refuseUnheard(context);
   if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
   const mode = services.modes.get(context.mode);
   if (!isToolAvailable(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
@@ -153,9 +153,17 @@ function failureResult(error: unknown): ToolCallResult {
 }
 
 /** The turn may have lost the agent or the order meanwhile. `changes`: what it had heard of as the call came. */
-async function refuseOnceOver({ services: { turns }, runId, signal }: ToolContext, changes: number): Promise<void> {
-  if (!(await turns.mayStep(runId)) || signal.aborted) refuse(stoppedBeforeCall);
-  if (turns.changesHeard(runId) !== changes) refuse(changedBeforeCall);
+async function refuseOnceOver(context: ToolContext, changes: number): Promise<void> {
+  const { services, runId, signal } = context;
+  if (!(await services.turns.mayStep(runId)) || signal.aborted) refuse(stoppedBeforeCall);
+  refuseUnheard(context);
+  if (services.turns.changesHeard(runId) !== changes) refuse(changedBeforeCall);
+}
+
+/** The model asked for the step before it could know. */
+function refuseUnheard({ services, runId }: ToolContext): void {
+  const news = services.turns.takeFirst(runId);
+  if (news) refuse(`${changedBeforeCall}\n${news}`);
 }
 
 function refuseIf(text: string | undefined): void {

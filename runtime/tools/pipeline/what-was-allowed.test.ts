@@ -5,6 +5,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { gateStep } from '../../security/gate/gate-step.ts';
 import { addProbe } from '../tools.test-support.ts';
 
 /** An agent in Secure mode, with a folder of the person's that is not open to it. */
@@ -65,6 +66,18 @@ const runOf = (command: string): Step => ({
   none: undefined,
 });
 
+/** Meanwhile the person writes into the folder on which it works. */
+const lossOf = (command: string): Step => ({
+  step: ({ home }) => ['shell.exec', { command, cwd: home }],
+  change({ put }) {
+    put('shown/plan.txt', 'Years');
+    put('shown/thesis.txt', 'Years');
+  },
+  effect: ({ home }) => [read(home, 'shown/plan.txt'), read(home, 'shown/thesis.txt')].includes('Years'),
+  done: false,
+  none: true,
+});
+
 const steps: Record<string, Step> = {
   'a file that is read': {
     step: ({ link }) => ['files.read', { path: join(link, 'plan.txt') }],
@@ -87,6 +100,32 @@ const steps: Record<string, Step> = {
     done: ['The shown plan'],
     none: [],
   },
+  'a file that is written over': {
+    step: ({ home }) => ['files.write', { path: join(home, 'shown/plan.txt'), content: 'New' }],
+    change: ({ put }) => put('shown/plan.txt', 'A letter'),
+    effect: ({ home }) => read(home, 'shown/plan.txt'),
+    done: 'New',
+    none: 'A letter',
+  },
+  'a place where nothing was': {
+    step: ({ home }) => ['files.write', { path: join(home, 'shown/new.txt'), content: 'New' }],
+    change: ({ put }) => put('shown/new.txt', 'A letter'),
+    effect: ({ home }) => read(home, 'shown/new.txt'),
+    done: 'New',
+    none: 'A letter',
+  },
+  'a folder that is deleted': {
+    step: ({ home }) => ['files.delete', { path: join(home, 'shown') }],
+    change: ({ put }) => put('shown/thesis.txt', 'Years'),
+    effect: ({ home }) => [read(home, 'shown/plan.txt'), read(home, 'shown/thesis.txt')],
+    done: [undefined, undefined],
+    none: ['The shown plan', 'Years'],
+  },
+  'a folder that a command deletes': lossOf('rm -r shown'),
+  'a file that a command replaces': lossOf('mv other/plan.txt shown/plan.txt'),
+  'what a command moves there': lossOf('mv other/plan.txt shown/thesis.txt'),
+  'what a copied folder brings': lossOf('cp -r other/. shown'),
+  'what a script writes over': lossOf('node -p 7 | tr 7 8 > shown/thesis.txt'),
   'a script that is run': runOf('cd . && bash -e build.sh now'),
   'a script that a shell runs in a shell': runOf("bash -lc 'cd . && bash build.sh'"),
 };
@@ -113,4 +152,24 @@ test.each(cases)('the yes to $kind, given $when, changed meanwhile: $isChanged',
   if (when === 'late' && isChanged) services.security.answer(await question(), 'decline');
   const { text, isError } = await answer;
   expect([isError, effect(made, text)]).toEqual(isChanged ? [true, none] : [false, done]);
+});
+
+test.each([
+  ['at once', 'rm -r shown'],
+  ['late', 'rm -r shown'],
+  ['at once', 'mv other/plan.txt shown/thesis.txt'],
+])("nor does the yes, given %s, to a coding agent's own %s cover what came later", async (when, given) => {
+  const { services, call, home, put, question } = await asking();
+  const { runId, agent } = call.turn;
+  const step = { capability: 'commands', summary: given, given, cwd: home, fingerprint: given } as const;
+  const run = () => gateStep(services.security, { ...step, agentId: agent.id, runId });
+  let answer = run();
+  const id = await question();
+  if (when === 'late') services.security.endWaits(runId);
+  if (when === 'late') expect((await answer).ok).toBe(false);
+  put('shown/thesis.txt', 'Years');
+  services.security.answer(id, 'once');
+  if (when === 'late') answer = run();
+  if (when === 'late') services.security.answer(await question(), 'decline');
+  expect((await answer).ok).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
@@ -19,6 +19,7 @@ import { scratchNames } from '../../storage/scratch-names.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { defineTool } from '../define-tool.ts';
 import { existingPath, pathField } from '../files/existing-path.ts';
+import { noteLeft, stateOfFile } from '../files/seen-files.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { maskedStepRefusal, masksNote } from '../pipeline/masks-in-step.ts';
@@ -28,6 +29,7 @@ import { msToAnswer, type ToolContext } from '../tool-context.ts';
 import type { Need } from '../tool-definition.ts';
 import { errorResult, resultText, type ToolCallResult, textResult, withLine } from '../tool-result.ts';
 import { commandRefusal } from './command-refusal.ts';
+import { filesLost, pathsLost } from './files-lost.ts';
 import { filesRun } from './files-run.ts';
 import { ShellJob } from './shell-job.ts';
 import { commandWords } from './words/command-words.ts';
@@ -78,11 +80,11 @@ export const shellTool = defineTool({
       ...commandNeeds([command, ...Object.values(env)].join('\n'), context),
     ],
   },
-  // Only a question needs the words.
+  // Only a question needs them.
   async lookUp({ command, cwd, env }, context) {
-    if (context.deviceId || env || verdictFor(context, { capability: 'commands' }) === 'open') return {};
-    const wish = commandWords(context.services, command, runCwd(context, cwd));
-    return wish ? { wish } : {};
+    if (context.deviceId || verdictFor(context, { capability: 'commands' }) === 'open') return {};
+    const wish = env ? undefined : commandWords(context.services, command, runCwd(context, cwd));
+    return { ...(wish && { wish }), names: { lost: await filesLost(context, command, runCwd(context, cwd)) } };
   },
   refusedNow(context, { command, cwd, env }) {
     if (!command.trim()) return 'command is empty.';
@@ -124,14 +126,19 @@ export const shellTool = defineTool({
     const filled = Object.fromEntries(Object.entries(givenEnv).map(([name, value]) => [name, secrets.fill(value)]));
     // Without a name, the `ot` of another PC's agent would speak as the person here.
     const env = { ...agentChildEnv(services, { agentId: agent.id, runId }), ...filled };
+    if (context.yes.named?.lost) context.yes.require({ lost: await filesLost(context, command, cwd) });
     signal.throwIfAborted();
 
+    const stateOf = (path: string) => stateOfFile(path) || existsSync(path);
+    const before = new Map(pathsLost(services, command, cwd).map(({ path }) => [path, stateOf(path)]));
     const job = new ShellJob(services, command, { cwd, env });
     const outputNow = () =>
       job.output.text((text) => maskText(services, secrets.mask(text))).trimEnd() || '(no output)';
-    const ending = resultOf(job, timeoutSeconds, outputNow, context).then((result) =>
-      withLine(result, masksNote(command)),
-    );
+    const ending = resultOf(job, timeoutSeconds, outputNow, context).then((result) => {
+      // What a failed one has left alone, the agent knows no better than before.
+      for (const [path, state] of before) if (stateOf(path) !== state) noteLeft(context, path);
+      return withLine(result, masksNote(command));
+    });
     const spokenTo = personWaits(context).then(() => 'A person has written meanwhile, and I read it now');
     const first = Promise.race([ending, spokenTo]);
     const inTime = await waitAtMost(Math.min(msToAnswer(context), longestTimerMs), first);

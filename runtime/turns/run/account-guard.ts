@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { assertPaidUseAllowed, paidUseReason, paidUseRefusal } from '../../../common/models/accounts/paid-use.ts';
 import type { UsageLimits } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import { keyTwins } from '../../models/accounts/keys/key-twins.ts';
 import type { StoppedRun } from '../../models/accounts/marks/account-error-kind.ts';
 import { accountErrorKind } from '../../models/accounts/marks/account-error-kind.ts';
@@ -18,6 +19,29 @@ export function assertMayDispatch({ accounts, settings, clock }: Services, { acc
     });
   }
   assertPaidUseAllowed(settings, account, 'turn', { now: clock.now(), model });
+}
+
+/**
+ * Hears at once when the key with which an attempt works is deleted or another one, and ends the attempt: a key is taken out of
+ * use because nobody may go on with it. Gives what ends the watch.
+ */
+export function watchKey(
+  { secrets, accounts }: Pick<Services, 'secrets' | 'accounts'>,
+  { accountId }: TurnRoute,
+  cut: (error: OstrelError) => void,
+): () => void {
+  const valueNow = () => {
+    const { secretId } = accounts.get(accountId) ?? {};
+    return secretId && secrets.find(keySecretId(secretId))?.row.cipher?.toString();
+  };
+  const value = valueNow();
+  if (!value) return () => {};
+  return secrets.observe(() => {
+    const now = valueNow();
+    if (now === value) return;
+    const [what, details] = now ? ['changed', { newKey: true }] : ['deleted', { switchedOff: true }];
+    cut(new OstrelError('unavailable', `The API key of this turn was ${what}.`, { details }));
+  });
 }
 
 /** Keeps a reading that came during a turn. Gives the refusal when it shows that the next step would be paid. */

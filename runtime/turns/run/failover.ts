@@ -50,6 +50,10 @@ export async function runWithFailover(
       turn.stop('sleep');
       return result;
     }
+    if (result.error?.details?.newKey && !turn.signal.aborted) {
+      turn.draft.withdraw();
+      continue;
+    }
     markAccounts(services, turn.route, result);
     if (result.stop === 'done' || turn.signal.aborted) return result;
 

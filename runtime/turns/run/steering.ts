@@ -37,6 +37,11 @@ interface Reading extends TurnReading {
   left: readonly Message[];
 }
 
+interface Told {
+  retry: () => void;
+  arrived: boolean;
+}
+
 interface Sending {
   /** Called once the text has entered the model's input, as far as the engine can say. */
   arrived?(): void;
@@ -67,7 +72,9 @@ export class Steering {
   #taking: Promise<unknown> = Promise.resolve();
   /** The texts that quote lines and wait for the model's next step. */
   readonly #quoting = new Map<Quotes, () => void>();
-  readonly #told: { retry: () => void; arrived: boolean }[] = [];
+  readonly #told: Told[] = [];
+  /** Of these, what it has to read before its next step. */
+  readonly #first = new Map<Told, { text: string; taken?: () => void }>();
 
   constructor(
     private readonly services: Services,
@@ -101,6 +108,10 @@ export class Steering {
     const reading = this.reading && { ...this.reading, unconfirmed: [] };
     const handed = reading ? readThroughSeq(reading, chatId, this.turn.work.conversationId) : 0;
     return Math.max(handed, this.readThrough(chatId));
+  }
+
+  hasLine({ id, conversationId, seq }: Message): boolean {
+    return this.handedThrough(conversationId) >= seq || this.remembered.has(id);
   }
 
   /** The model has answered what it had read by now. */
@@ -184,6 +195,42 @@ export class Steering {
     return true;
   }
 
+  /**
+   * What it works by has changed: no step that it asks for without knowing this is taken. Where the engine has not shown it
+   * to the model by then, it comes in place of that step.
+   */
+  async tellFirst(text: string, retry: () => void): Promise<void> {
+    this.changesHeard++;
+    const [note, news] = [
+      { retry, arrived: false },
+      { text, taken: undefined as (() => void) | undefined },
+    ];
+    this.#told.push(note);
+    this.#first.set(note, news);
+    const arrived = () => {
+      note.arrived = true;
+      this.#first.delete(note);
+    };
+    const handing = (taken: () => void) => {
+      news.taken = taken;
+    };
+    const sent = this.send(text, { arrived, handing });
+    // A long command goes on by itself.
+    this.#endWaits();
+    if (await sent) this.turn.note({ told: true });
+  }
+
+  /** What the model has to read in place of the step that it asks for; empty when it knows all. */
+  takeFirst(): string {
+    const unread = [...this.#first];
+    this.#first.clear();
+    for (const [note, { taken }] of unread) {
+      if (taken) this.#engine?.recall?.(taken);
+      note.arrived = true;
+    }
+    return unread.map(([, { text }]) => text).join('\n');
+  }
+
   /** Hands in a text that may quote lines of a chat. */
   async quote(text: string, quotes?: Quotes): Promise<boolean> {
     if (!quotes) return this.send(text);
@@ -215,13 +262,17 @@ export class Steering {
       if (!arrived || !finished) guarded(this.services.log, 'missed note not handed back', retry);
   }
 
-  /** Settles when a person's line has come in that the model reads after its step. */
+  /** Settles when a person's line or a change has come in that the model reads after its step. */
   nextWords(): Promise<void> {
     return new Promise((resolve) => this.#onWords.push(resolve));
   }
 
   #hearPerson(): void {
     this.personSpoke = true;
+    this.#endWaits();
+  }
+
+  #endWaits(): void {
     for (const tell of this.#onWords.splice(0)) tell();
   }
 

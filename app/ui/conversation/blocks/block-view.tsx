@@ -2,7 +2,7 @@ import type { UiBlock } from '../../../../common/blocks/block.ts';
 import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
-import { findLine } from '../../data/lines/lines-store.ts';
+import { findLine, shownLines } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
 import { takesPart } from '../../data/taking-part.ts';
 import { AskFrame } from './asks/ask-frame.tsx';
@@ -25,7 +25,11 @@ export function BlockView({ block, conversationId, messageId, index, streaming }
   // What was begun in one question must not be sent as the answer to its rewritten form.
   const chat = chatsById.get(conversationId);
   const hasEnded = chat !== undefined && (!takesPart(chat) || chat.ofOthers);
-  const asked = findLine(conversationId, messageId)?.meta.asks ?? humanId;
+  const line = findLine(conversationId, messageId);
+  const asked = line?.meta.asks ?? humanId;
+  const isOthers = asked !== humanId;
+  const hasSpoken =
+    isOthers && shownLines(conversationId).some(({ authorId, seq }) => authorId === asked && seq > (line?.seq ?? 0));
   return (
     <AskFrame
       key={JSON.stringify(block)}
@@ -33,7 +37,8 @@ export function BlockView({ block, conversationId, messageId, index, streaming }
       target={target}
       streaming={streaming}
       hasEnded={hasEnded}
-      asksOther={asked === humanId ? undefined : authorName(asked)}
+      asksOther={isOthers ? authorName(asked) : undefined}
+      isAwaited={isOthers && !hasSpoken}
     />
   );
 }

@@ -4,6 +4,7 @@ import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/draf
 import { isStored as isStoredFile } from '../../data/files/held-recording.ts';
 import { isSending, isSettled } from '../../data/lines/line.ts';
 import { findLine, putLine, removeLine } from '../../data/lines/lines-store.ts';
+import { outgoing } from '../../data/lines/take-back.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -51,8 +52,10 @@ export async function startOutbox(): Promise<void> {
   await restoreDrafts();
   void tellTyped();
   void sendAppStates();
+  outgoing.takeBack = (id) => void takeBack(id);
   delivery.start();
   for (const entry of (await messageOutbox.list()).map(toOutboxEntry)) {
+    if (entry.takenBack) continue;
     showLocalLine(entry, 'waiting');
     await giveRecordings(entry);
   }
@@ -62,11 +65,40 @@ export async function startOutbox(): Promise<void> {
 async function listEntries(): Promise<StoredEntry[]> {
   const entries = await messageOutbox.list();
   // Another tab has delivered these, or taken them back.
-  for (const entry of shown.values()) if (!entries.some(({ id }) => id === entry.id)) dropLocalLine(entry);
+  const waiting = new Set(entries.flatMap((entry) => ('takenBack' in entry ? [] : entry.id)));
+  for (const entry of shown.values()) if (!waiting.has(entry.id)) dropLocalLine(entry);
   return entries;
 }
 
+/** A line that waits goes back into the composer. */
+async function takeBack(id: string): Promise<void> {
+  const entry = shown.get(id);
+  if (!entry || isStored(entry)) return;
+  // Newer than the record that a delivery may have in hand.
+  void messageOutbox.put({ ...entry, attachments: [], takenBack: true, at: Math.max(Date.now(), entry.at + 1) });
+  intoComposer(entry);
+  if (holdsRecordings(entry)) (await recordings()).takeRecordingsBack(entry, false);
+  dropLocalLine(entry);
+  if (rpc.isOpen) await delivery.run();
+}
+
+function intoComposer(entry: OutboxEntry): void {
+  const { conversationId, secrets = [] } = entry;
+  updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
+  flushDraft(conversationId);
+}
+
+async function deleteSent({ id }: OutboxEntry): Promise<Outcome> {
+  try {
+    await rpc.call('messages.delete', { id });
+  } catch (error) {
+    if (!isRefusal(error)) return holdEntries();
+  }
+  return 'sent';
+}
+
 async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
+  if (entry.takenBack) return deleteSent(entry);
   try {
     if (!isStored(entry)) {
       showLocalLine(entry);
@@ -113,13 +145,9 @@ async function uploaded(entry: OutboxEntry): Promise<OutboxEntry> {
 }
 
 async function refuseEntry(entry: OutboxEntry, error: unknown): Promise<Outcome> {
-  const { conversationId, secrets = [] } = entry;
-  const isChatGone = await isGone(conversationId);
+  const isChatGone = await isGone(entry.conversationId);
   if (isChatGone) strand({ ...entry, attachments: entry.attachments.filter(isStoredFile) });
-  else {
-    updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
-    flushDraft(conversationId);
-  }
+  else intoComposer(entry);
   if (holdsRecordings(entry)) void recordings().then(({ takeRecordingsBack }) => takeRecordingsBack(entry, isChatGone));
   dropLocalLine(entry);
   toastError(error, 'Message not sent');

@@ -16,6 +16,8 @@ export interface OutboxEntry extends Omit<Draft, 'secrets'> {
   mentions: string[];
   /** The level of this send, which may differ from the draft's. */
   as: MessageLevel;
+  /** It was taken back. Had it left with a link that then broke, it may have arrived, and is deleted there. */
+  takenBack?: true;
   /** The marks of `body`; `marks` are those of `text`. */
   sentMarks?: DictationMarks;
 }

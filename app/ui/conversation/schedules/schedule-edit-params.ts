@@ -33,6 +33,7 @@ export function scheduleEditParams(schedule: Schedule, edit: ScheduleEdit): Sent
     priority: changed(edit.level, scheduleLevel(schedule)),
     mentions: body || conversationId ? edit.mentions : undefined,
   };
-  const changes = dropUndefined({ body, spec: edit.spec, ...ofMessage });
+  const rule = edit.spec && { spec: edit.spec, runs: schedule.runs };
+  const changes = dropUndefined({ body, ...rule, ...ofMessage });
   return Object.keys(changes).length > 0 ? { id: schedule.id, ...changes } : undefined;
 }

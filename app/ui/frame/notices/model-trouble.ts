@@ -16,6 +16,8 @@ interface ModelFacts {
   models: readonly CatalogModel[];
   routing?: { allowPaidFallback: boolean };
   onTasksView: boolean;
+  /** Whose work these accounts run: on a member's PC, the company's agents have others. Nobody's, where it has no other agents. */
+  team?: 'your team' | 'your own agents';
   now: number;
 }
 
@@ -35,18 +37,19 @@ export function modelTrouble({
   models,
   routing,
   onTasksView,
+  team,
   now,
 }: ModelFacts): ModelTrouble | undefined {
   const trouble = held && heldTrouble(held, now);
   if (trouble) return { ...trouble, detail: held.why, offer: held.offer };
   const until = accountsUsedUpUntil(accounts, now);
   if (until) return { text: `Model accounts used up until ${comingTime(until, now)}`, wayOut: 'Use another account' };
-  if (!onTasksView) return undefined;
+  if (!onTasksView || !team) return undefined;
   if (paidUseBlocked(accounts, routing)) {
-    return { text: "Your AI key is billed per use, and paid use is off – your team can't start.", wayOut: 'Allow' };
+    return { text: `Your AI key is billed per use, and paid use is off – ${team} can't start.`, wayOut: 'Allow' };
   }
   if (noUsableModel(models, accounts))
-    return { text: "No AI is connected yet – your team can't start.", wayOut: 'Connect' };
+    return { text: `No AI is connected yet – ${team} can't start.`, wayOut: 'Connect' };
   return undefined;
 }
 

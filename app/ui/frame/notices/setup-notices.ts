@@ -12,10 +12,11 @@ import {
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
+import { ownAgentList } from '../../data/company-pcs.ts';
 import { watchComputerActivity } from '../../data/computer-activity.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList, newKeyWanted } from '../../data/models.ts';
-import { agentOpenWork, allAgentsById } from '../../data/organisation.ts';
+import { activeAgentList, agentOpenWork, allAgentsById } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -33,7 +34,7 @@ import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
 import { watchRefusedSteps } from './start-address-question.ts';
 import { strandedNotice } from './stranded-notice.ts';
-import { workStopNotice } from './work-stop-notice.ts';
+import { heldTasksNotice, workStopNotice } from './work-stop-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
@@ -44,6 +45,7 @@ export function startSetupNotices(): () => void {
   followQuestions();
   return together(
     addNoticeProvider(workStopNotice),
+    addNoticeProvider(heldTasksNotice),
     watchComputerActivity(),
     addNoticeProvider(computerUseNotice),
     addNoticeProvider(strandedNotice),
@@ -70,6 +72,11 @@ function modelNotice(): StatusNotice | undefined {
     routing: settingsValue.value?.routing,
     // Without a tasks view to say it in, the chats do.
     onTasksView: view === 'tasks' || !isOffered('tasks'),
+    team: !activeAgentList.value.some(({ ofCompany }) => ofCompany)
+      ? 'your team'
+      : ownAgentList.value.length > 0
+        ? 'your own agents'
+        : undefined,
     now: currentTime(),
   });
   if (!trouble) return undefined;

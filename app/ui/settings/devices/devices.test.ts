@@ -45,6 +45,7 @@ test.each<[Partial<DeviceView>, string]>([
     'PC · Not back after its update · 20 min ago',
   ],
   [{ status: 'offline', behind: 3 }, 'PC · Not reachable · Up to 3 changes behind'],
+  [{ status: 'offline', joinedAs: 'colleague' }, 'PC'],
   [{ away: { reason: 'quit', at: minutesAgo(1) } }, 'PC · Online'],
   [{ kind: 'phone', commOnly: true, lastSeenAt: minutesAgo(0) }, 'Phone · Last used just now · Communication only'],
   [{ kind: 'browser', asks: true, lastSeenAt: minutesAgo(0) }, 'This browser'],

@@ -1,4 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
 import { showMessage } from '../../conversation/show-message.ts';
@@ -19,7 +20,11 @@ export function renameItem(task: Task): RecordItem | false {
 export function undoItem(task: Task): RecordItem | false {
   return (
     canUndo(task, Date.now(), seesAsColleague(task) ? humanId : undefined) &&
-    offerChange(task, 'tasks.undo', { label: 'Undo last change', onSelect: () => undoTask(task) })
+    offerChange(task, 'tasks.undo', {
+      label: isRequest(task) ? 'Take the permission back' : 'Undo last change',
+      description: isRequest(task) ? 'Agents ask again. What was done by it stays.' : undefined,
+      onSelect: () => undoTask(task),
+    })
   );
 }
 

@@ -1,6 +1,6 @@
 import { useId, useState } from 'preact/hooks';
 import { humanId } from '../../../../common/ids.ts';
-import type { Person } from '../../../../common/records/person.ts';
+import { memberScopes, type Person } from '../../../../common/records/person.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Dialog } from '../../controls/layers/dialog.tsx';
@@ -17,7 +17,7 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
   const { id, name, title, role, owner, managerId = ownerAsSeen.value } = person;
   const formId = useId();
   const [opened] = useState<PersonFormValue>({ name, title, managerId, role });
-  const [openedScopes] = useState(person.scopes);
+  const [openedScopes] = useState(memberScopes(person));
   const [form, setForm] = useState(opened);
   const [scopes, setScopes] = useState(openedScopes);
   const [saving, run] = useBusyAction();
@@ -33,7 +33,7 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
       id,
       ...changes,
       ...(changes.managerId === '' && { managerId: null }),
-      ...(Object.keys(permissions).length > 0 && { scopes: { ...person.scopes, ...permissions } }),
+      ...(Object.keys(permissions).length > 0 && { scopes: { ...openedScopes, ...permissions } }),
     };
     if (await run(() => rpc.call('people.save', params).then(putPerson), 'Could not save')) onClose();
   }

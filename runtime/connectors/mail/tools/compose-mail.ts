@@ -13,7 +13,7 @@ import { deliverMail } from './deliver-mail.ts';
 import { maxSubject, peopleText } from './header-text.ts';
 import { keepMessage } from './keep-message.ts';
 import { filesText, type Letter, letterRecord } from './letter.ts';
-import { loadMessage } from './load-message.ts';
+import { type LoadedMessage, loadMessage } from './load-message.ts';
 import { type MailTool, type MailToolContext, mailResult } from './mail-tool-context.ts';
 
 const maxText = 500_000;
@@ -29,12 +29,15 @@ export const saveDraft: MailTool = async (context, args) => {
 
 export const sendLetter: MailTool = async (context, args) => {
   const letter = await writeLetter(context, args, addressParam(args, 'bcc'));
+  const answered = textParam(args, 'replyTo');
+  if (answered) await refuseMovedOn(context, args, await loadMessage(context, answered));
   return deliverMail(context, letter, await build(context, letter, args), { again: args.again === true });
 };
 
 export const replyToMail: MailTool = async (context, args) => {
   const text = requiredText(args, 'text', maxText);
-  const { id, mail, isAnswered: _, ...head } = await replyHead(context, args);
+  const { id, mail, isAnswered, ...head } = await replyHead(context, args);
+  await refuseMovedOn(context, args, { mail, isAnswered });
   const letter = { ...head, bcc: [], text: quoteReply(text, mail), files: filesOf(args), ...replyThreading(mail) };
   return deliverMail(context, letter, await build(context, letter, args), { answered: id, again: args.again === true });
 };
@@ -43,8 +46,13 @@ export const replyToMail: MailTool = async (context, args) => {
 export const tellReplyHead: MailTool = async (context, args) => {
   const { to, cc, subject, mail, isAnswered } = await replyHead(context, args);
   const head = { to: peopleText(to), ...(cc.length > 0 && { cc: peopleText(cc) }), subject };
-  const answered = isAnswered || (await hasReplyInSent(context, mail.messageId));
-  return mailResult(givenText(head), { ...head, writesTo: [...to, ...cc], answered });
+  const thread = await threadOf(context, { mail, isAnswered });
+  return mailResult(givenText(head), {
+    ...head,
+    writesTo: [...to, ...cc],
+    answered: isAnswered || thread.replies > 0,
+    thread: JSON.stringify(thread),
+  });
 };
 
 async function replyHead(context: MailToolContext, args: JsonObject) {
@@ -58,15 +66,26 @@ async function replyHead(context: MailToolContext, args: JsonObject) {
   return { id, mail, isAnswered, to, cc, subject: firstChars(replySubject(mail.subject), maxSubject) };
 }
 
-/** Some phones' programs only send, and mark nothing. */
-async function hasReplyInSent({ mailbox }: MailToolContext, messageId: string | undefined): Promise<boolean> {
-  try {
-    if (!messageId) return false;
-    const { uids } = await mailbox.search({ role: 'sent' }, ['HEADER In-Reply-To', imapString(messageId)]);
-    return uids.length > 0;
-  } catch {
-    return false;
-  }
+type Answered = Pick<LoadedMessage, 'mail' | 'isAnswered'>;
+
+/** What has followed a letter. Some phones' programs only send, and mark nothing. */
+async function threadOf({ mailbox }: MailToolContext, { mail: { messageId }, isAnswered }: Answered) {
+  const count = async (role: 'sent' | 'inbox', header: string) => {
+    try {
+      return messageId ? (await mailbox.search({ role }, [`HEADER ${header}`, imapString(messageId)])).uids.length : 0;
+    } catch {
+      return 0;
+    }
+  };
+  return { isAnswered, replies: await count('sent', 'In-Reply-To'), later: await count('inbox', 'References') };
+}
+
+/** `thread` is what the person was shown who allowed the letter: they may have answered themselves since. */
+async function refuseMovedOn(context: MailToolContext, { thread }: JsonObject, answered: Answered): Promise<void> {
+  if (thread === undefined || thread === JSON.stringify(await threadOf(context, answered))) return;
+  throw new MailError(
+    'Not sent: while the person was asked, the letter was answered, or another one came in its thread. I read that first; if the reply is still wanted, I try it again, and they are asked about it as it is.',
+  );
 }
 
 async function writeLetter(context: MailToolContext, args: JsonObject, bcc: MailAddress[] = []): Promise<Letter> {

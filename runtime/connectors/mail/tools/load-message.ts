@@ -5,7 +5,7 @@ import { MailError } from '../mailbox/mail-error.ts';
 import { type ParsedMail, parseMessage } from '../mime/parse-message.ts';
 import type { MailToolContext } from './mail-tool-context.ts';
 
-interface LoadedMessage {
+export interface LoadedMessage {
   message: MessageRef;
   attributes: FetchAttributes;
   mail: ParsedMail;

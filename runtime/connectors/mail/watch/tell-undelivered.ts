@@ -37,11 +37,15 @@ export function tellUndelivered(
   }
   // An agent's letter that went out from another PC of the person is told of there.
   if (!run && isMadeHere(letter)) return undefined;
-  services.notifications.notify('this PC', {
-    kind: 'todo',
-    title: `Not delivered: your letter to ${to}`,
-    body: `"${subject}" came back, says a report in the inbox of ${mailboxLabel(mailbox)}. It also says why.`,
-    tag: `undelivered:${letter}`,
-  });
+  // Only one of the person's PCs watches the mailbox.
+  services.notifications.notify(
+    { person: services.pcs.person() },
+    {
+      kind: 'todo',
+      title: `Not delivered: your letter to ${to}`,
+      body: `"${subject}" came back, says a report in the inbox of ${mailboxLabel(mailbox)}. It also says why.`,
+      tag: `undelivered:${letter}`,
+    },
+  );
   return undefined;
 }

@@ -13,8 +13,8 @@ const maxServerTries = 70;
 const laterKinds: readonly TelegramError['kind'][] = ['chat', 'unauthorized', 'rate_limited'];
 
 interface Sending {
-  /** Sends to the chat where it is now. */
-  send(piece: string): Promise<void>;
+  /** What there is to say now, to the chat where it is now. */
+  send(): Promise<void>;
   /** The group has another id from now on. */
   move(chatId: string): void;
   /** Nothing can be sent for now. */
@@ -27,13 +27,13 @@ interface Sending {
 type Outcome = 'sent' | 'refused' | 'waits' | 'stopped';
 
 /**
- * Sends one line's pieces, and keeps why they did not arrive as the bridge's error. `goOnFrom` hears from which piece on
+ * Sends one line's pieces, which are read again before each try, and keeps why they did not arrive as the bridge's error. `goOnFrom` hears from which piece on
  * they are to be sent later: not from one that may have arrived.
  */
 export async function deliverPieces(
   telegram: TelegramBridge,
   id: string,
-  pieces: readonly string[],
+  pieces: () => readonly string[],
   goOnFrom: (index: number) => void = () => {},
 ): Promise<Outcome> {
   const { services, api, store, states, streams, signal } = telegram;
@@ -46,21 +46,23 @@ export async function deliverPieces(
     const to = target();
     if (to) await api.sendMessage(to.token, to.chatId, piece, signal);
   };
-  if (pieces.length > 0 && store.get(id) && !streams.of(id)) return 'waits';
+  if (pieces().length > 0 && store.get(id) && !streams.of(id)) return 'waits';
   let at = 0;
   try {
-    for (const [index, piece] of pieces.entries()) {
+    for (let index = 0; index < pieces().length; index++) {
       at = index;
-      const sendNow = async (text: string) => {
+      const sendNow = async () => {
         signal.throwIfAborted();
+        const piece = pieces()[index];
+        if (piece === undefined) return;
         goOnFrom(index + 1);
-        await send(text);
+        await send(piece);
       };
       const waits = (error: TelegramError) => {
         goOnFrom(index);
         if (target()) states.sent(id, sendError(error));
       };
-      await sendPiece(piece, { send: sendNow, move: (chatId) => states.move(id, chatId), waits, sleep: pause, signal });
+      await sendPiece({ send: sendNow, move: (chatId) => states.move(id, chatId), waits, sleep: pause, signal });
     }
     if (target()) states.sent(id);
   } catch (error) {
@@ -87,10 +89,10 @@ function sendError({ kind, message }: TelegramError): SendError {
 }
 
 /** Tries again only where Telegram says that it took nothing, so that no text arrives twice. */
-async function sendPiece(piece: string, { send, move, waits, sleep, signal }: Sending): Promise<void> {
+async function sendPiece({ send, move, waits, sleep, signal }: Sending): Promise<void> {
   for (let tries = 1; ; tries++) {
     try {
-      return await send(piece);
+      return await send();
     } catch (error) {
       if (!(error instanceof TelegramError)) throw error;
       if (error.isLater && (error.kind === 'network' || tries < maxServerTries)) {

@@ -9,31 +9,26 @@ import type { UnsentLines } from './unsent-lines.ts';
 
 /**
  * Sends what the bridge still owes Telegram, the oldest line first. Where Telegram takes nothing until somebody has done
- * something, all of it waits, marked in the chat: then this is false. `said`: the pieces of lines, where they are known.
+ * something, all of it waits, marked in the chat.
  */
-export async function sendUnsent(
-  telegram: TelegramBridge,
-  unsent: UnsentLines,
-  bridgeId: string,
-  said: ReadonlyMap<string, readonly string[]>,
-): Promise<boolean> {
+export async function sendUnsent(telegram: TelegramBridge, unsent: UnsentLines, bridgeId: string): Promise<void> {
   const { services, store } = telegram;
   let hadWaited = false;
   for (const line of unsent.list(bridgeId)) {
-    // One that was deleted while it waited is not sent.
-    const message = services.chats.message(line.messageId);
-    const pieces = message ? (said.get(line.messageId) ?? telegramPieces(services, message)) : [];
+    const message = () => services.chats.message(line.messageId);
+    // One that was deleted while it waited is not sent, and one that was changed goes out as it is now.
+    const pieces = () => [message() ?? []].flat().flatMap((now) => telegramPieces(services, now).slice(line.from));
     const goOnFrom = (index: number) => {
       if (store.get(bridgeId)) unsent.put({ ...line, from: line.from + index });
     };
-    const outcome = await deliverPieces(telegram, bridgeId, pieces.slice(line.from), goOnFrom);
-    if (outcome === 'stopped') return false;
+    const outcome = await deliverPieces(telegram, bridgeId, pieces, goOnFrom);
+    if (outcome === 'stopped') return;
     if (outcome === 'waits') {
       holdBack(telegram, unsent, bridgeId);
-      return false;
+      return;
     }
     unsent.remove(line);
-    hadWaited ||= message?.meta.unsent === 'waits';
+    hadWaited ||= message()?.meta.unsent === 'waits';
     if (outcome === 'refused') {
       mark(services, line.messageId, 'refused');
       tell(telegram, bridgeId, `Telegram did not take message #${line.seq}, so nobody reads it there.`);
@@ -42,7 +37,6 @@ export async function sendUnsent(
     }
   }
   if (hadWaited) tell(telegram, bridgeId, 'Telegram has now what had waited here.');
-  return true;
 }
 
 function holdBack(telegram: TelegramBridge, unsent: UnsentLines, bridgeId: string): void {

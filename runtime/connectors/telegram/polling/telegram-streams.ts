@@ -14,6 +14,11 @@ export class TelegramStreams {
     return [...this.#streams.values()].find(({ bridges }) => bridges.has(bridgeId));
   }
 
+  /** Whether the bridge works with the token's bot, or with none. */
+  fits(bridgeId: string, token: string): boolean {
+    return this.of(bridgeId) === undefined || this.#streams.get(botIdOf(token))?.bridges.has(bridgeId) === true;
+  }
+
   /** The stream of the token's bot, which reads from now on. */
   ensure(token: string, offset?: number): BotStream {
     const botId = botIdOf(token);

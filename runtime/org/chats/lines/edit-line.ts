@@ -7,6 +7,7 @@ import type { Services } from '../../../services.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
 import { agentBody } from './agent-body.ts';
+import { mentionsAfterEdit } from './line-mentions.ts';
 import { postEditNote } from './post-status-line.ts';
 import { publishMessage } from './publish-line.ts';
 
@@ -14,7 +15,8 @@ export function editMessage(services: Services, line: Message, text: string, act
   checkEditable(line, actor);
   const body = line.authorKind === 'agent' && line.kind !== 'status' ? agentBody(services, line.runId, text) : text;
   if (body === line.body) return line;
-  const edited = { ...marksAfterEdit(line, body), body, editedAt: services.clock.now() };
+  const mentions = mentionsAfterEdit(services, line, body);
+  const edited = { ...marksAfterEdit(line, body), body, mentions, editedAt: services.clock.now() };
   // Changed on a phone, it is what that says.
   if (isPartnersLine(line) && !isPartnerHere(services, actor)) edited.meta = { ...edited.meta, pc: undefined };
   services.db.tx(() => {
@@ -22,6 +24,7 @@ export function editMessage(services: Services, line: Message, text: string, act
     publishMessage(services, edited, 'message.updated');
     reclaimFiles(services, () => messageFileIds(line).filter((id) => !messageFileIds(edited).includes(id)));
     if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(services, line, 'edited', actor);
+    services.db.afterCommit(() => services.delivery.namedAnew(edited, line));
   });
   return edited;
 }

@@ -6,6 +6,7 @@ import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { forgetAnswer } from '../../../tasks/asks/forget-answer.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { hasOwnersSay } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
@@ -20,11 +21,13 @@ export function deleteMessage(services: Services, line: Message, actor: string):
   }
   const leavesTombstone = isPersonTextLine(line) && actor !== systemId;
   const takenBack = byAuthor && isAgentTextLine(line) && line.state !== 'streaming';
+  const isAnswer = line.kind === 'answer' && actor !== systemId;
   services.db.tx(() => {
     removeLine(services, line, actor);
     if (leavesTombstone) insertTombstone(services, line);
-    if (leavesTombstone || takenBack) postEditNote(services, line, 'deleted', actor);
+    if (leavesTombstone || takenBack || isAnswer) postEditNote(services, line, 'deleted', actor);
     reclaimFiles(services, () => messageFileIds(line));
+    if (actor !== systemId) forgetAnswer(services, line, actor);
   });
 }
 

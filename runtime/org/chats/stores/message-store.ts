@@ -2,8 +2,8 @@ import { clamp } from '../../../../common/clamp.ts';
 import { orNull, toJson } from '../../../../common/columns.ts';
 import type { Stay } from '../../../../common/records/conversation.ts';
 import { lineForm, type Message, messageFromRow } from '../../../../common/records/message.ts';
-import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
+import { indexText } from '../../../../common/text/unparted-words.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import { isBuried } from '../../../storage/chats/conversation-store.ts';
 import { callRecord } from '../../../storage/chats/line-conditions.ts';
@@ -83,6 +83,13 @@ export class MessageStore {
     return this.#lines(sql, [ask.conversationId, ask.seq, beforeSeq, ask.id, orNull(blockKey)])[0];
   }
 
+  /** The line that the last answer to a to-do made in one of these chats. */
+  lastAnswerOf(taskId: string, chatIds: readonly string[]): Message | undefined {
+    const sql = `SELECT * FROM messages WHERE conversation_id IN (SELECT value FROM json_each(?)) AND kind = 'answer'
+      AND task_id = ? ORDER BY created_at DESC LIMIT 1`;
+    return this.#lines(sql, [toJson(chatIds), taskId])[0];
+  }
+
   insert(line: Message): void {
     this.addToIndex(insertRow(this.db, 'messages', { ...lineForm.store(line), seq: line.seq }), line);
   }
@@ -159,6 +166,20 @@ export class MessageStore {
     const sql = `SELECT * FROM (SELECT * FROM messages WHERE conversation_id = ? ORDER BY seq DESC LIMIT 50)
       WHERE kind = 'text' AND silent = 0 AND state <> 'streaming' ORDER BY seq DESC LIMIT 1`;
     return this.#lines(sql, [chatId])[0];
+  }
+
+  /** Whether somebody was added to the chat by hand since then. */
+  tellsOfJoining(chatId: string, memberId: string, since: number): boolean {
+    const sql = `SELECT 1 FROM messages WHERE conversation_id = ? AND created_at >= ? AND kind = 'status'
+      AND meta ->> '$.status.type' = 'member_added' AND meta ->> '$.status.details.memberId' = ? LIMIT 1`;
+    return this.db.get(sql, [chatId, since, memberId]) !== undefined;
+  }
+
+  /** The status line that tells of a planned message. */
+  planRow(chatId: string, scheduleId: string): Message | undefined {
+    const sql = `SELECT * FROM messages WHERE conversation_id = ? AND kind = 'status'
+      AND meta ->> '$.status.type' = 'schedule_created' AND meta ->> '$.status.details.scheduleId' = ? LIMIT 1`;
+    return this.#lines(sql, [chatId, scheduleId])[0];
   }
 
   /** The status line that holds a call's record. */
@@ -335,5 +356,5 @@ export class MessageStore {
 
 function messageSearchText({ kind, state, body, attachments }: Message): string {
   if (kind === 'status' || state === 'streaming') return '';
-  return foldText([body, ...attachments.map(({ name }) => name)].join(' ')).trim();
+  return indexText([body, ...attachments.map(({ name }) => name)].join(' '));
 }

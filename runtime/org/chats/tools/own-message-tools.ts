@@ -2,6 +2,7 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { whyQuestionStays } from '../../../tasks/asks/answered-question.ts';
 import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -28,8 +29,11 @@ export const editMessageTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
-  refusedNow: (context, pick) =>
-    pickOwnMessage(context, pick).kind === 'status' ? 'Only my own text messages can be edited.' : undefined,
+  refusedNow(context, { text, ...pick }) {
+    const line = pickOwnMessage(context, pick);
+    if (line.kind === 'status') return 'Only my own text messages can be edited.';
+    return whyQuestionStays(context.services, line, text);
+  },
   reaches: (pick, context) => ({ chats: [pickOwnMessage(context, pick).conversationId] }),
   describe: (pick, context) => pickEffect('Edit', pick, context),
   run({ text, ...pick }, context) {

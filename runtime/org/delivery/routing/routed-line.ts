@@ -9,6 +9,7 @@ import type { Services } from '../../../services.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
+import { agentsClosedTo } from '../../../visibility/works-with-agent.ts';
 import { workItemFor } from '../../task-rooms/work-item.ts';
 import { markAddressed } from '../addressed-marks.ts';
 import { chatCoalesceKey } from '../wake-keys.ts';
@@ -26,7 +27,7 @@ interface Waking {
 /** One line on its way to the agents of its chat: what is known about it, read once, and the waking itself. */
 export class RoutedLine {
   readonly members: Member[];
-  /** The chat's agents other than the author. */
+  /** The chat's agents that may answer the author. */
   readonly candidates: string[];
   readonly mentioned: string[];
   /** Written by an agent or an outside agent. */
@@ -41,7 +42,8 @@ export class RoutedLine {
     readonly chat: ChatSummary,
   ) {
     this.members = chat.members;
-    this.candidates = agentIdsOf(chat.members).filter((id) => id !== line.authorId);
+    const silent = [line.authorId, ...agentsClosedTo(services, line.authorId, chat.id, chat.members)];
+    this.candidates = agentIdsOf(chat.members).filter((id) => !silent.includes(id));
     this.mentioned = line.mentions.filter((id) => this.candidates.includes(id));
     this.agentLike = line.authorKind === 'agent' || isExternalAgentId(line.authorId);
     const readTask = () => services.tasks.get(chat.id);

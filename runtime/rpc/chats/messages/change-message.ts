@@ -4,6 +4,7 @@ import { humanId, isHumanId } from '../../../../common/ids.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
+import { whyQuestionStays } from '../../../tasks/asks/answered-question.ts';
 import { readsTime } from '../../../visibility/chat-access.ts';
 import type { ChatCallerView } from '../../callers/chat-caller.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
@@ -14,7 +15,10 @@ export const editMessage = captureSecretsOnPost<'messages.edit'>(chatOfOwnLine, 
   const caller = chatCallerOf(context);
   const { id, body } = params;
   checkMessageEditRights(context, caller, id);
-  return caller.message(context.services.chats.edit(id, body, actorOf(context, caller)));
+  const { services, scope } = context;
+  const why = callingAgentId(scope) && whyQuestionStays(services, services.chats.requireMessage(id), body);
+  if (why) throw new OstrelError('conflict', why, { details: { messageId: id } });
+  return caller.message(services.chats.edit(id, body, actorOf(context, caller)));
 });
 
 export const deleteMessage: Handler<'messages.delete'> = (params, context) => {

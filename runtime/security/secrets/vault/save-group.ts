@@ -38,7 +38,7 @@ export async function saveGroup(
   for (const id of remove) vault.forget(id);
   for (const { id, kind, value } of planned) if (value) vault.teach(id, kind, value.stored);
   options.log?.info('secret group saved', { id: group.id, fields: planned.length, removed: remove.length });
-  vault.changed(group.id, ...planned.map(({ id }) => id));
+  vault.changed(group.id, ...planned.map(({ id }) => id), ...remove);
   const saved = store.group(group.id) ?? throwNotFound('Group');
   return { group: groupInfo(saved), fields: store.fieldsOf(group.id).map((row) => vault.info(row, saved)) };
 }

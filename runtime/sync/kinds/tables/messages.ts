@@ -64,7 +64,9 @@ export function messageRules(services: Services): TableRules {
     db.beforeCommit(() => lines.index(line));
     if (isFinished && before.state === 'streaming' && line.state === 'final' && line.body.trim())
       db.afterCommit(() => deliverFinished(id, arrival));
-    if (before.state === 'final' && before.body !== line.body) tellTurns(before, authorId);
+    if (before.state !== 'final' || before.body === line.body) return;
+    tellTurns(before, authorId);
+    db.afterCommit(() => services.delivery.namedAnew(line, before, !arrival.personId));
   }
 
   function deliverFinished(id: string, arrival: Arrival): void {

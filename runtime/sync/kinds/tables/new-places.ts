@@ -1,4 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
+import { asText } from '../../../../common/json.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
 import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
@@ -27,14 +28,14 @@ export class NewPlaces {
 
   readonly #user: number | undefined;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'numbers'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'numbers' | 'chats'>) {
     this.#user = services.numbers.self()?.user;
   }
 
   add(line: Message, { first, from }: Arrival): number {
     const { id, conversationId, authorId, authorKind, createdAt, silent } = line;
     const room = this.#rooms.get(conversationId) ?? this.#open(conversationId);
-    const earlier = room.earlier.placeOf(line);
+    const earlier = room.earlier.placeOf(line) ?? this.#placeOfDeleted(line);
     if (earlier !== undefined) return earlier;
     const before = room.seq++;
     if (!silent) room.lastMessageAt = room.updatedAt = Math.max(createdAt, room.lastMessageAt ?? 0);
@@ -54,6 +55,16 @@ export class NewPlaces {
     }
     room.isHistory &&= isReadElsewhere;
     return room.seq;
+  }
+
+  /** Where the line stood here of which this says that it was deleted. */
+  #placeOfDeleted({ conversationId, meta: { status } }: Message): number | undefined {
+    const deletedId = asText(status?.details?.tombstone);
+    if (!deletedId) return undefined;
+    const { db, chats } = this.services;
+    const seq = chats.deletedPlaces.seqOf(deletedId);
+    const sql = 'SELECT 1 FROM messages WHERE conversation_id = ? AND seq = ?';
+    return seq === undefined || db.get(sql, [conversationId, seq]) ? undefined : seq;
   }
 
   save(): void {

@@ -5,13 +5,17 @@ import { doneWithinMs } from '../../../../common/records/calendar-entry.ts';
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
+import { followUndoElsewhere } from '../../../org/taken-back/undone-change.ts';
 import type { Services } from '../../../services.ts';
 import { emitArrived } from '../../../storage/arrived.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { workReasons } from '../../../tasks/wakes/wake.ts';
+import { afterWrite } from '../../../tasks/work/after-write.ts';
+import { tellWorkers } from '../../../tasks/work/announcements/tell-workers.ts';
 import { lastWorkerOf, leaveWork, takeUpComments } from '../../../tasks/work/giving/leave-work.ts';
-import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
+import { hasToWaitAgain } from '../../../tasks/work/structure/release-dependents.ts';
+import { stopTaskTurns, stopWaitingTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
 import { howTaskLeft } from '../../../tasks/work/taken/task-left.ts';
 import { mayNameFile } from './may-name-file.ts';
 import type { TableRules } from './table-kind.ts';
@@ -44,7 +48,16 @@ export function taskRules(services: Services): TableRules {
       if (stored) store({ ...shared, rev: stored.rev + 1 });
       else store({ ...shared, ...own(state) });
       db.beforeCommit(() => repo.index(taskFromRow({ ...state, id })));
-      if (stored) endTaskWork(services, stored, repo.get(id));
+      const after = repo.get(id);
+      if (!stored || !after) return;
+      afterWrite(
+        services,
+        after,
+        () => endTaskWork(services, stored, after),
+        () => followUndoElsewhere(services, stored, after),
+        // Whoever changed its words there could not tell the turns here.
+        () => tellWorkers(services, stored, after, after.ledger.changes?.at(-1)?.by ?? humanId),
+      );
     },
     drop: (id) => {
       const task = repo.get(id);
@@ -69,9 +82,10 @@ function hasSharedClientId({ client_id, created_by }: JsonObject): boolean {
 }
 
 /** Whoever took the task from its agent on another PC could not stop the agent's work here. */
-function endTaskWork(services: Services, before: Task, after: Task | undefined): void {
+function endTaskWork(services: Services, before: Task, after: Task): void {
   const agentId = lastWorkerOf(before);
-  if (!agentId || !after || (before.status === after.status && before.assigneeId === after.assigneeId)) return;
+  if (hasToWaitAgain(before, after)) stopWaitingTurns(services, after, humanId);
+  if (!agentId || (before.status === after.status && before.assigneeId === after.assigneeId)) return;
   if (!isPaused(after) && !isClosedStatus(after.status)) takeUpComments(services, before);
   if (isPaused(after) || before.assigneeKind === 'team') leaveWork(services, agentId, after);
   if (before.assigneeKind === 'team') return;

@@ -14,6 +14,7 @@ import { questReopened } from '../structure/quest-todos.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import { differences } from './differences.ts';
+import { tellWorkers } from './tell-workers.ts';
 
 const searchedLines = 50;
 
@@ -22,7 +23,14 @@ export function tellChanged(services: Services, before: Task, after: Task, by: s
   const reopened = isClosedStatus(before.status) && !isClosedStatus(after.status);
   if (after.parentId !== before.parentId) services.tasks.emitStored(before.parentId, after.parentId);
   else if (reopened) services.tasks.emitStored(after.parentId);
-  if (by !== systemId) afterWrite(services, after, () => postDifferences(services, before, after, by));
+  if (by !== systemId) {
+    afterWrite(
+      services,
+      after,
+      () => postDifferences(services, before, after, by),
+      () => tellWorkers(services, before, after, by),
+    );
+  }
 
   const sameWait = after.waitingOn?.why === before.waitingOn?.why && after.waitingOn?.who === before.waitingOn?.who;
   if (after.status === before.status && sameWait) return;

@@ -1,6 +1,6 @@
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, wasAnswered } from '../../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
@@ -17,6 +17,7 @@ import { questClosedPrefix, quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import { resultText } from './result-text.ts';
 import { tellGiver } from './tell-giver.ts';
+import { tellHolder } from './tell-holder.ts';
 import { reopenWaitingQuest, tellQuestOwner } from './tell-quest-owner.ts';
 
 /** Everything that follows from the end of a task. */
@@ -24,7 +25,7 @@ export function tellFinished(services: Services, task: Task, by: string): void {
   const done = task.status === 'done';
   const droppedTodo = !done && task.assigneeKind === 'human';
   // The answer to an ask has a line and a wake of its own.
-  const answered = task.assigneeKind === 'human' && task.result?.answer !== undefined && (!!task.widget || !done);
+  const answered = wasAnswered(task);
   const withdrawn = droppedTodo && by === task.createdBy && isAgentId(by);
   let told = answered && isAgentId(task.createdBy) ? task.createdBy : undefined;
 
@@ -42,6 +43,7 @@ export function tellFinished(services: Services, task: Task, by: string): void {
       else told = tellQuestOwner(services, task, by);
     },
     () => tellGiver(services, task, by, told),
+    () => tellHolder(services, task, by),
     () => releaseDependents(services, task, done ? 'done' : 'dropped', answered ? task.createdBy : undefined),
     () =>
       guarded(services.log, 'a handed-over checklist item was not updated', () => followItemTask(services, task), {

@@ -17,9 +17,11 @@ import { refusePrivateWork } from '../texts.ts';
 const plainEnding = /^(?:done|dropped)\.?$/i;
 
 export interface FinishInput
-  extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'runId' | 'quiet'>> {
+  extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'said' | 'runId' | 'quiet'>> {
   status: 'done' | 'dropped';
   summary: string;
+  /** A to-do that repeats ends for good. */
+  repeatsNoMore?: true;
 }
 
 /** Finished work stays as it is. */
@@ -32,6 +34,7 @@ export function finishTask(services: Services, before: Task, input: FinishInput,
   const finished = services.tasks.mutate(before.id, (task, now) => {
     setFields(task, { status: input.status, result, completedAt: now, waitingOn: undefined });
     delete task.ledger.typedOn;
+    if (input.repeatsNoMore) delete task.widget?.repeat;
     recordChange(task, before, by, 'finish', now);
   });
   services.tasks.emit(finished);
@@ -47,7 +50,7 @@ export function checkNotPrivate(services: Pick<Services, 'tasks'>, task: Task): 
 }
 
 function resultOf(services: Services, task: Task, input: FinishInput, by: string): TaskResult {
-  const { evidence = [], alsoHandled, followUps, answer, runId } = input;
+  const { evidence = [], alsoHandled, followUps, answer, said, runId } = input;
   const people = colleaguesNow();
   const byAnother = input.status === 'dropped' && ![assigneeOf(task), humanId, systemId].includes(by);
   return dropUndefined<TaskResult>({
@@ -57,6 +60,7 @@ function resultOf(services: Services, task: Task, input: FinishInput, by: string
     alsoHandled: alsoHandled?.length ? alsoHandled : undefined,
     followUps: followUps?.length ? followUps : undefined,
     answer,
+    said,
     runId,
     quiet: input.quiet || undefined,
     behind: people.length > 0 && !plainEnding.test(input.summary.trim()) ? [...people] : undefined,

@@ -1,7 +1,8 @@
-import { setFields } from '../../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
-import type { Task } from '../../../../common/records/task.ts';
+import type { Task, WaitingOn } from '../../../../common/records/task.ts';
+import { recordFinalChange } from '../../../../common/tasks/changes.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, pausedWait, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -13,11 +14,22 @@ import { leaveWork, takeUpComments } from '../giving/leave-work.ts';
 import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 
+export type PauseOptions = Pick<WaitingOn, 'byStop'>;
+
 /** Nothing when there is nothing to pause. A running turn goes on. */
-export function pauseTask(services: Services, before: Task, by: string): Task | undefined {
+export function pauseTask(
+  services: Services,
+  before: Task,
+  by: string,
+  { byStop }: PauseOptions = {},
+): Task | undefined {
   if (isClosedStatus(before.status) || isPaused(before)) return undefined;
   const task = services.tasks.mutate(before.id, (draft, now) => {
-    setFields(draft, { status: 'waiting', waitingOn: pausedWait(by === systemId ? humanId : by, now) });
+    setFields(draft, {
+      status: 'waiting',
+      waitingOn: dropUndefined({ ...pausedWait(by === systemId ? humanId : by, now), byStop }),
+    });
+    recordFinalChange(draft, by, now);
   });
   const owner = agentOwnerOf(task);
   if (owner) afterWrite(services, task, () => leaveWork(services, owner, task));
@@ -31,6 +43,7 @@ export function resumeTask(services: Services, before: Task, by: string): Task |
   const task = services.tasks.mutate(before.id, (draft, now) => {
     setFields(draft, { status: 'open', waitingOn: undefined });
     draft.ledger.movedAt = now;
+    recordFinalChange(draft, by, now);
   });
   services.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
   const owner = agentOwnerOf(task);

@@ -1,7 +1,10 @@
+import { setFields } from '../../../../common/columns.ts';
 import { isPersonId } from '../../../../common/ids.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { followUndo } from '../../../org/taken-back/undone-change.ts';
 import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
@@ -22,12 +25,12 @@ export function undoChange(services: Services, before: Task, by: string, changeI
 
   const after = services.tasks.mutate(before.id, (task, now) => {
     applyUndo(task, change, by, memberDisplayName(services, by), now);
+    if (isRequest(before)) closeAgain(task, before);
     // The quest it came from may be closed or gone by now, or the task may have become a quest itself.
     checkPlace(services, before, task);
   });
   services.tasks.emit(after);
-  if (wasClosed && !isClosedStatus(after.status))
-    afterWrite(services, after, () => seeToReached(services, 'finish', { task: after, by }));
+  afterWrite(services, after, () => followUndo(services, before, after, change, by));
 
   if (!wasClosed && isClosedStatus(after.status)) tellFinished(services, after, by);
   else tellChanged(services, before, after, by);
@@ -35,8 +38,15 @@ export function undoChange(services: Services, before: Task, by: string, changeI
     afterWrite(
       services,
       after,
+      () => seeToReached(services, 'work', { before, after }),
       () => releaseFormerOwner(services, before, after, by),
       () => tellNewOwner(services, after, by),
     );
   }
+}
+
+/** The step that was asked about has run or is over, so nobody waits for another answer. */
+function closeAgain(task: Task, { status, completedAt, result }: Task): void {
+  const summary = 'Taken back: agents ask again';
+  setFields(task, { status, completedAt, result: result && { ...result, summary, answer: { choice: 'once' } } });
 }

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
+import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { trackedFields } from '../../../../common/records/task-ledger.ts';
+import { canUndo } from '../../../../common/tasks/changes.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { blockFilesOf, saveBlockFiles } from '../../../org/chats/files/block-files.ts';
@@ -34,11 +36,66 @@ test('undo walks back through every kind of change to exactly what was', async (
   expect(services.log.problems()).toEqual([]);
 });
 
+type Patch = ParamsOf<'tasks.update'>['patch'];
+
+test('whatever a page changes goes back as a whole, and nothing before it', async () => {
+  const { services, tasks, add, ben } = await testWork();
+  const [first, quest] = [add('First'), add('Quest', ben, { kind: 'quest' })];
+  const at = services.clock.now() + dayMs;
+  const changes: Required<Omit<Patch, 'sort' | 'status'>> = {
+    title: 'Offer for Meyer',
+    notes: 'Two pages',
+    at: at + 1,
+    minutes: 20,
+    priority: 2,
+    doneWhen: 'sent',
+    dependsOn: [first],
+    plan: ['✓ Write', 'Send'],
+    private: true,
+    parentId: quest,
+    kind: 'quest',
+  };
+  const stateOf = ({ rev, updatedAt, ledger, ...task }: Task) => ({ ...task, plan: ledger.plan ?? [] });
+  for (const [name, value] of Object.entries(changes)) {
+    const id = add('Offer', undefined, { at: at - 1, plan: ['Write'] });
+    tasks.update(id, { at }, humanId);
+    const before = stateOf(tasks.require(id));
+    tasks.update(id, { [name]: value }, humanId);
+    expect(stateOf(tasks.require(id)), name).not.toEqual(before);
+    tasks.undo(id, humanId);
+    expect(stateOf(tasks.require(id)), name).toEqual(before);
+  }
+});
+
+test('a change that has no undo keeps an earlier one from being taken for it', async () => {
+  const { services, tasks, add, ben } = await testWork();
+  const finals = [
+    (id: string) => tasks.update(id, { notes: 'Long '.repeat(5000) }, humanId),
+    (id: string) => tasks.pause(id, humanId),
+  ];
+  for (const change of finals) {
+    const id = add('Offer', ben);
+    tasks.update(id, { at: services.clock.now() + dayMs }, humanId);
+    change(id);
+    expect(canUndo(tasks.require(id), services.clock.now())).toBe(false);
+    expect(() => tasks.undo(id, humanId)).toThrow('nothing to undo');
+  }
+});
+
+test('a reminder that was to repeat no more repeats again', async () => {
+  const { services, tasks, add } = await testWork();
+  const id = add('Water the plants', undefined, { at: services.clock.now() + dayMs });
+  const { widget, at } = tasks.changeWidget(id, { type: 'timer', repeat: 'daily', by: humanId });
+  tasks.stopRepeating(id, humanId);
+  expect(tasks.undo(id, humanId)).toMatchObject({ status: 'open', widget, at });
+  expect(tasks.undo(id, humanId).widget).toBeUndefined();
+});
+
 test('an earlier change can be undone until a later one touches its fields, for a day and ten changes', async () => {
   const { services, tasks, add } = await testWork();
   const id = add('One');
   const change = (patch: Parameters<typeof tasks.update>[1]) => tasks.update(id, patch, humanId).ledger.changes ?? [];
-  expect(change({ notes: 'Untracked' })).toEqual([]);
+  expect(change({ sort: 3 })).toEqual([]);
   change({ title: 'Two' });
   change({ priority: 1 });
   const [title, priority] = change({ title: 'Three' });
@@ -106,7 +163,7 @@ test('a to-do that is removed and brought back still has the files that the pers
   expect(blockFilesOf(services, 'msg_1', 0).ids).toEqual([]);
 });
 
-test('what waited on a task waits again once its drop is undone, unless it was begun meanwhile', async () => {
+test('what waited on a task waits again once its drop is undone, also when it was begun', async () => {
   const { services, tasks, add, drop, takeWakes, ben, ida } = await testWork();
   const [first, second] = [add('First'), add('Second')];
   const [next, both, begun] = [add('Next', ben), add('Both', ben), add('Begun', ida)];
@@ -123,7 +180,7 @@ test('what waited on a task waits again once its drop is undone, unless it was b
   expect([next, both, begun].map((id) => before(id)?.toSorted())).toEqual([
     [first],
     [first, second].toSorted(),
-    undefined,
+    [first],
   ]);
   expect(takeWakes(ben)).toEqual([]);
   drop(first, humanId);

@@ -1,5 +1,6 @@
 import { isHumanId } from '../../../../common/ids.ts';
 import { wordings } from '../../../../common/methods/task-fields.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
@@ -63,6 +64,7 @@ function checkStatus(services: Services, task: Task, { status, waitingOn }: Task
     if (status !== 'open' || !isHumanId(by)) {
       refuseOn(task.id, 'conflict', 'This task is finished; new work is a new task (tasks.add).');
     }
+    if (isRequest(task)) refuseOn(task.id, 'conflict', 'This was answered. An agent that still needs it asks again.');
     checkQuestOpenFor(services, task);
   }
   if (status === 'waiting' && !waitingOn && task.status !== 'waiting') {

@@ -1,13 +1,11 @@
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
-import type { Agent } from '../../../../common/records/agent.ts';
-import type { Person } from '../../../../common/records/person.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
 import { worksForCompany } from '../../../visibility/company-agents.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
-import { spacesOfPerson } from '../../../visibility/visible-agents.ts';
+import { worksWithAgent } from '../../../visibility/works-with-agent.ts';
 import type { WorkTarget } from './work-target.ts';
 
 type Work = Pick<Task, 'widget'>;
@@ -50,7 +48,7 @@ function giveRefusal(
   }
   if (!isPersonId(giverId)) return undefined;
   const colleague = services.people.repo.get(giverId);
-  if (colleague?.scopes.assignAgents && colleagueWorksWithAgent(services, colleague, agent)) return undefined;
+  if (colleague?.scopes.assignAgents && worksWithAgent(services, colleague, id)) return undefined;
   return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
 }
 
@@ -66,11 +64,7 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
     return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
   }
   const name = person.name.trim() || 'This person';
-  if (
-    !isHumanId(giverId) &&
-    giverId !== systemId &&
-    !colleagueWorksWithAgent(services, person, services.agents.get(giverId))
-  ) {
+  if (!isHumanId(giverId) && giverId !== systemId && !worksWithAgent(services, person, giverId)) {
     return new OstrelError(
       'forbidden',
       `${name} does not work with me (not in the spaces the person gave them).`,
@@ -80,8 +74,4 @@ function colleagueRefusal(services: Services, giverId: string, personId: string,
   if (secretFormFields(task.widget).length === 0) return undefined;
   const message = `A form that asks for a password or key goes to the person who owns the organisation, not to ${name}.`;
   return new OstrelError('forbidden', message, about);
-}
-
-function colleagueWorksWithAgent({ db }: Pick<Services, 'db'>, colleague: Person, agent: Agent | undefined): boolean {
-  return agent !== undefined && spacesOfPerson(db, colleague)(agent.spaceId);
 }

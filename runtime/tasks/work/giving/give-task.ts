@@ -14,6 +14,7 @@ import {
   waitsOnTasks,
 } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
@@ -87,6 +88,7 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
   afterWrite(
     services,
     after,
+    () => seeToReached(services, 'work', { before, after }),
     () => releaseFormerOwner(services, before, after, by),
     () => storeTaskRoute(services, after, options.route, by),
     () =>

@@ -183,7 +183,7 @@ test.each<[string, Partial<PersonScopes> | 'revoked', 'ann' | 'ben' | 'human', '
   ['a colleague without the scope', { spaces: 'all', assignAgents: false }, 'ann', 'ben', 'You do not give tasks'],
   ['a colleague without the scope to the owner', { assignAgents: false }, 'ann', 'human'],
   ['an agent to a colleague it works with', { spaces: 'all' }, 'ben', 'ann'],
-  ['an agent to another colleague', {}, 'ben', 'ann', 'Ann does not work with me'],
+  ['an agent to another colleague', { spaces: [] }, 'ben', 'ann', 'Ann does not work with me'],
   ['the owner to any colleague', {}, 'human', 'ann'],
   ['the owner to a colleague who left', 'revoked', 'human', 'ann', 'no longer in the organisation'],
 ])('giving: %s', async (_, scopes, giver, receiver, refusal) => {

@@ -107,7 +107,8 @@ export function tellDoneBefore(
 export function notifyOfEnd(
   services: Pick<Services, 'db' | 'bus' | 'agents' | 'wakes' | 'notifications'>,
   personId: string,
-  task: Task,
+  /** Without an id when it is gone. */
+  task: Pick<Task, 'title'> & { id?: string },
   end: HandOverEnd,
   by: string,
   reason = '',

@@ -17,6 +17,7 @@ async function routing(available = true) {
     ownership: { place: async () => {} },
   });
   const { services } = work;
+  services.people.save({ id: work.ann, scopes: { spaces: [] } });
   const ownerless = (more: Partial<NewTask> = {}, team?: string) =>
     services.tasks.create({ title: 'Invoice for Acme', createdBy: humanId, assigneeKind: 'team', ...more }, { team })
       .id;

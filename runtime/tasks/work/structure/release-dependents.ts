@@ -13,6 +13,7 @@ import type { Wake } from '../../wakes/wake.ts';
 import { resultText } from '../announcements/result-text.ts';
 import { isPrivateWork } from '../is-private-work.ts';
 import type { TaskEdit } from '../mutate-task.ts';
+import { stopWaitingTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';
 import { applyDependencies, awaitedIds, maxDependencies, openAmong } from './dependencies.ts';
@@ -82,20 +83,22 @@ function releasedBy({ released }: TaskLedger, endedId: string, at: number): Task
   return { at, by: [...new Set([...(released?.by ?? []), endedId])].slice(-maxDependencies) };
 }
 
-/** The end of that task was undone: what it had let go waits again, unless somebody has begun with it. */
-export function waitAgain(services: Services, reopened: Task): void {
+/** The end of that task was undone: what it had let go waits again, also when somebody has begun with it. */
+export function waitAgain(services: Services, reopened: Task, by: string): void {
   const { tasks, wakes } = services;
   for (const id of tasks.repo.releasedBy(reopened.id)) {
-    const { ledger, status, waitingOn } = tasks.require(id);
-    const isUntouched =
-      waitsOnTasks({ status, waitingOn }) || (status === 'open' && ledger.movedAt === ledger.released?.at);
-    if (!isUntouched || tasks.isRunning(id)) continue;
+    const before = tasks.require(id);
+    // It may wait for something else by now, and goes by that.
+    if (before.status === 'waiting' && !waitsOnTasks(before)) continue;
     const task = tasks.mutate(id, (draft, now) => {
       const { since = now, ids = [], ...wait } = draft.waitingOn ?? { on: 'task', why: '' };
       Object.assign(draft, { status: 'waiting', waitingOn: { ...wait, since, ids: [...ids, reopened.id] } });
+      const { at = now, by: others = [] } = draft.ledger.released ?? {};
+      draft.ledger.released = { at, by: others.filter((other) => other !== reopened.id) };
       applyDependencies(services, draft, draft.dependsOn ?? [], now);
     });
     tasks.emit(task);
+    if (before.status === 'open') tellItWaits(services, task, reopened, by);
     const owner = agentOwnerOf(task);
     const isNews = ({ note = '' }: Wake) =>
       note
@@ -103,6 +106,23 @@ export function waitAgain(services: Services, reopened: Task): void {
         .every((text) => text.startsWith(`${quotedTitle(reopened, 80)}, which `) && text.includes(isFree));
     if (owner) wakes.done(idsOf(wakes.waiting([owner]).filter(isNews)));
   }
+}
+
+/** Whether another PC has had the task wait again for what had let it go. */
+export function hasToWaitAgain(before: Task, after: Task): boolean {
+  const ids = waitsOnTasks(after) ? awaitedIds(after) : [];
+  return before.status === 'open' && before.ledger.released?.by.some((id) => ids.includes(id)) === true;
+}
+
+function tellItWaits(services: Services, task: Task, reopened: Task, by: string): void {
+  const text = `Waits again: ${cutText(task.title, 60)}`;
+  services.tasks.line(task, { text, details: { status: 'waiting' } }, by);
+  stopWaitingTurns(services, task, by);
+  if (task.assigneeKind !== 'human') return;
+  const isHidden = isPersonId(assigneeOf(task)) && isPrivateWork(services, reopened);
+  const body = isHidden ? 'Something else is ahead of it again.' : `${quotedTitle(reopened, 60)} is open again.`;
+  const title = `Waits again: ${cutText(task.title, 80)}`;
+  wakeOrNotify(services, assigneeOf(task), { kind: 'todo', title, body, taskId: task.id });
 }
 
 function noticeBody(ended: Task, how: Ending): string {

@@ -26,6 +26,12 @@ export function stopTaskTurns(services: Services, task: Task, by: string): void 
   services.db.afterCommit(() => guarded(services.log, 'stopping the task turn failed', stop, { taskId: task.id }));
 }
 
+/** The task waits for others again: work on it goes on once they have ended. */
+export function stopWaitingTurns(services: Services, task: Task, by: string): void {
+  const stop = () => interruptTurns(services, task.id, by, 'What this task comes after is not done after all.');
+  services.db.afterCommit(() => guarded(services.log, 'stopping the task turn failed', stop, { taskId: task.id }));
+}
+
 /**
  * At a start, before any turn: the app may have ended between the change of a task and what follows from it, and would set
  * agents to work on what was dropped, or given to others.
@@ -54,10 +60,13 @@ export class TakenTurnGrace {
     this.#timers.add(timer);
   }
 
-  cut(turn: Turn, failure: string): void {
+  /** `why`: the agent is to go on with it later, and must not take this for the person's stop. */
+  cut(turn: Turn, failure: string, why?: string): void {
     const { log, turns } = this.services;
-    this.#cutRuns.add(turn.runId);
-    void guardedAsync(log, failure, () => turns.interrupt(turn.agentId, turn.conversationId), logFields(turn));
+    const { agentId, runId, conversationId } = turn;
+    this.#cutRuns.add(runId);
+    const end = () => (why ? turns.cancelRun(runId, why) : turns.interrupt(agentId, conversationId));
+    void guardedAsync(log, failure, end, logFields(turn));
   }
 
   /** Asked once, at the run's end: to the turn such a cut looks like the person's stop. */
@@ -80,10 +89,10 @@ export class TakenTurnGrace {
   }
 }
 
-function interruptTurns(services: Services, taskId: string, by: string): void {
+function interruptTurns(services: Services, taskId: string, by: string, why?: string): void {
   guarded(services.log, "stopping the task's splits failed", () => services.splits.stop({ taskId }, by), { taskId });
-  for (const turn of turnsOn(services, taskId)) {
-    services.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed');
+  for (const turn of turnsOn(services, taskId).filter(({ agentId }) => agentId !== by)) {
+    services.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed', why);
     endClaimedWakes(services, turn);
   }
 }

@@ -18,7 +18,7 @@ export function analyseCommand(
   facts: CommandFacts,
   dialect = shellDialect(facts.platform),
 ): CommandAnalysis {
-  const found: CommandAnalysis = { deletes: [], searches: [], runs: [] };
+  const found: CommandAnalysis = { deletes: [], searches: [], runs: [], loses: [] };
   const spend = countEffort();
   const read = (text: string, as: Dialect, outer: Pick<CommandState, 'cwd' | 'variables'>, depth: number) => {
     spend(text.length + outer.variables.size);

@@ -3,6 +3,7 @@ import { type ShellCommand, type ShellWord, wordText } from '../reading/shell-wo
 import { splitPowerShell } from '../reading/split-powershell.ts';
 import type { Argument, CommandState } from './command-state.ts';
 import { argumentsOf, expandWord } from './expand-word.ts';
+import { noteLost } from './note-lost.ts';
 import { analyseProgram } from './other-programs.ts';
 import { orHere } from './search-roots.ts';
 import { noteDeletes, noteSearchRoots, wordPath } from './targets.ts';
@@ -22,6 +23,7 @@ export function analysePowerShell(text: string, state: CommandState): void {
     const [first, ...args] = argumentsOf(command.words, state, 'ps');
     const program = programName(first?.text ?? '');
     const { paths, has } = readParameters(args);
+    noteLost(state, { program, words: command.words, args: paths }, 'ps');
     if (locationSetters.includes(program)) state.cwd = wordPath(state, paths[0]?.text);
     else if (program === 'pop-location' || program === 'popd') state.cwd = undefined;
     else if (removers.includes(program)) {

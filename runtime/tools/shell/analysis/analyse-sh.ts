@@ -3,6 +3,7 @@ import { type ShellWord, wordText } from '../reading/shell-word.ts';
 import { splitBash } from '../reading/split-bash.ts';
 import { type Argument, type CommandState, textsOf } from './command-state.ts';
 import { argumentsOf, expandWord } from './expand-word.ts';
+import { noteLost } from './note-lost.ts';
 import { analyseProgram } from './other-programs.ts';
 import { findRoots, readOptions } from './search-roots.ts';
 import { noteDeletes, noteSearchRoots, wordPath } from './targets.ts';
@@ -12,6 +13,7 @@ export function analyseSh(text: string, state: CommandState): void {
     const index = posixProgramIndex(words.map(wordText));
     const [first, ...args] = index < 0 ? [] : argumentsOf(words.slice(index), state, 'sh');
     const program = programName(first?.text ?? '');
+    noteLost(state, { program, words, args }, 'sh');
     if (index < 0 || ['export', 'local', 'declare', 'readonly'].includes(program)) noteAssignments(words, state);
     else if (program === 'for' || program === 'read')
       for (const name of textsOf(args)) state.variables.set(name, undefined);

@@ -31,6 +31,8 @@ export interface CommandAnalysis {
   searches: SearchRoot[];
   /** Files that it runs by name, and the folders in which it runs anything. */
   runs: string[];
+  /** What it removes, and what it may write over. */
+  loses: { path: string; isRemoved: boolean }[];
 }
 
 /** What is known at one point of a command text. */

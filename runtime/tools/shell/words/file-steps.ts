@@ -65,7 +65,7 @@ const goesFirst = /^\s*cd\s+(?:[^\s;&|()"'\\]|\\.|"[^"]*"|'[^']*')+\s*(?:&&|[;\n
  */
 export function fileSteps(command: string, facts: CommandFacts): FileStep[] | undefined {
   const spend = countEffort();
-  const found = { deletes: [], searches: [], runs: [] };
+  const found = { deletes: [], searches: [], runs: [], loses: [] };
   const state: CommandState = { facts, found, spend, cwd: facts.cwd, variables: new Map(), nested() {} };
   const loops = new Map<string, string[]>();
   // Silenced messages change nothing.

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { answerText, summaryLine } from '../../../../../common/blocks/answers/answer-text.ts';
+import { askWording } from '../../../../../common/blocks/answers/ask-wording.ts';
 import { hasSecretField } from '../../../../../common/blocks/ask-rules.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
 import { blockId } from '../../../../../common/blocks/block.ts';
@@ -8,6 +9,7 @@ import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
 import type { Task } from '../../../../../common/records/task.ts';
 import { todoAtBlock } from '../../../../../common/tasks/asks/todo-at-block.ts';
+import { todoRepeats } from '../../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
 import { together } from '../../../controls/listen.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
@@ -47,24 +49,24 @@ export function markAnsweredOnce(target: AnswerTarget, summary: string): void {
   setTimeout(() => marks.delete(answerKey(target)), 1500);
 }
 
-/** The runtime is asked about a block whenever it is shown unanswered, and again when it may have been answered elsewhere. */
+/** The runtime is asked about a block whenever it is shown unanswered, and again when it may have been answered or reopened. */
 export function useAnsweredSummary(target: AnswerTarget, stored: boolean): string | undefined {
   const key = answerKey(target);
   const summary = marks.get(key);
-  const open = stored && summary === undefined && mayAnswer(target);
+  const isOpen = summary === undefined;
+  const isKnown = stored && mayAnswer(target);
   useEffect(() => {
-    if (!open || target.kind !== 'block') return undefined;
+    if (!isKnown || target.kind !== 'block') return undefined;
     const check = () => void checkBlock(target).catch(() => {});
-    check();
+    if (isOpen) check();
+    const isNews = ({ messageId, status, widget }: Task) =>
+      messageId === target.messageId && isClosedStatus(status) === isOpen && !todoRepeats(widget);
     return together(
       rpc.onOpen(check),
-      rpc.on('message.created', ({ replyTo }) => replyTo === target.messageId && check()),
-      rpc.on(
-        'task.upserted',
-        ({ messageId, status }) => messageId === target.messageId && isClosedStatus(status) && check(),
-      ),
+      rpc.on('message.created', ({ replyTo }) => isOpen && replyTo === target.messageId && check()),
+      rpc.on('task.upserted', (task) => isNews(task) && check()),
     );
-  }, [key, open]);
+  }, [key, isKnown, isOpen]);
   return summary;
 }
 
@@ -72,6 +74,7 @@ async function checkBlock(target: AnswerTarget & { kind: 'block' }): Promise<voi
   const { state } = await rpc.call('blocks.state', { messageId: target.messageId, blockIndex: target.blockIndex });
   const { answered, answer, summary } = asObject(state);
   if (answered === true || answer !== undefined) markAnswered(target, withoutHandles(asText(summary)) || 'Answered');
+  else marks.delete(answerKey(target));
 }
 
 /** A member answers the to-dos that were given to them, never a block of a message. */
@@ -79,8 +82,12 @@ export function mayAnswer({ kind }: AnswerTarget): boolean {
   return canCall(kind === 'task' ? 'tasks.finish' : 'blocks.answer');
 }
 
-export async function sendAnswer(target: AnswerTarget, answer: JsonObject): Promise<void> {
-  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todoOf(target, humanTodos.peek())) };
+/** `block` is the question as its line shows it; a to-do has it in its record. */
+export async function sendAnswer(target: AnswerTarget, answer: JsonObject, block?: AskBlock): Promise<void> {
+  const todo = todoOf(target, humanTodos.peek());
+  const asked = target.kind === 'task' ? todo?.widget : block;
+  const wording = asked && askWording(asked);
+  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todo), wording };
   if (target.kind === 'task') return putTask(await rpc.call('tasks.finish', { id: target.taskId, ...sent }));
   const { messageId, blockIndex } = target;
   try {

@@ -47,6 +47,8 @@ interface AskFrameProps {
   hasEnded?: boolean;
   /** The name of somebody else, whom it is for. */
   asksOther?: string;
+  /** They have said nothing since. */
+  isAwaited?: boolean;
   onAnswered?(summary: string): void;
 }
 
@@ -58,6 +60,7 @@ export function AskFrame({
   authorId,
   hasEnded,
   asksOther,
+  isAwaited,
   onAnswered,
 }: AskFrameProps) {
   const answered = useAnsweredSummary(target, !streaming);
@@ -85,7 +88,7 @@ export function AskFrame({
 
   async function send(answer: JsonObject): Promise<true> {
     const to = await finalTarget();
-    await sendAnswer(to, answer);
+    await sendAnswer(to, answer, block);
     const words = answerSummary(block, answer);
     clearWidgetDrafts(latestDraftKey.current);
     setTyped(undefined);
@@ -146,7 +149,7 @@ export function AskFrame({
             }
           />
         </fieldset>
-        {asksOther && <small>{asksOther} is asked.</small>}
+        {asksOther && isAwaited && <small>{asksOther} is asked.</small>}
         {barred && !asksOther && !hasEnded && <small>To answer, reply to this message.</small>}
       </Card>
     </section>

@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
@@ -13,6 +13,7 @@ import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../../controls/select/select.tsx';
 import { useNow } from '../../../controls/use-now.ts';
 import { authorName } from '../../../data/organisation.ts';
+import { holdOpen } from '../hold-open.ts';
 import { ScheduleBar } from '../schedule-bar.tsx';
 import { nowScheduleForm, scheduleFormKey } from '../schedule-form.ts';
 import { scheduleFromForm } from '../schedule-from-form.ts';
@@ -41,6 +42,7 @@ export function ScheduledMessageDialog({ target, onClose }: { target: ScheduleTa
 
 function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onClose(): void }) {
   const { edit } = target;
+  useEffect(() => edit && holdOpen(edit.id), [edit?.id]);
   const source = edit ?? target.copyOf;
   const [first] = useState(() => firstScheduleDraft(target));
   const [draft, setDraft] = useState(first);

@@ -80,11 +80,13 @@ export function isStale(device: DeviceView, now: number): boolean {
 }
 
 function statusParts(device: DeviceView, person: string | undefined, now: number): (string | undefined)[] {
-  const { self, asks, kind, status, lastSeenAt, outdated, away } = device;
+  const { self, asks, kind, status, lastSeenAt, outdated, away, joinedAs } = device;
   const seen = lastSeenAt === undefined ? undefined : relativeTime(lastSeenAt, now);
   if (self) return [isOnPc ? 'This PC' : 'PC', person];
   if (asks) return [kind === 'phone' || compactLayout.value ? 'This phone' : 'This browser', person];
   if (kind !== 'pc') return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used ${seen}`];
+  // Members' PCs have no links with each other, so nothing here tells whether it is on.
+  if (joinedAs === 'colleague') return ['PC', person];
   if (outdated) return ['PC', person, `Older Tamsel ${outdated.version ?? ''}`.trim().concat(' – update it to link')];
   if (status !== 'online' && away) {
     const since = relativeTime(away.at, now);

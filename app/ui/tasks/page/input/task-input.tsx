@@ -53,13 +53,13 @@ export function TaskInput({ scope }: { scope: Scope }) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Escape' && !event.isComposing && !giving) {
+    if (event.key === 'Escape' && !giving) {
       const cancel = dictationCancelAction(speech.key);
       if (cancel) void cancel.run();
       else clearLine(line);
     }
     // What is typed while a line is given is the next one; its Enter only ends it.
-    if (giving || compactLayout.value || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    if (giving || compactLayout.value || event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     void give();
   }

@@ -2,6 +2,7 @@ import type { Schedule } from '../../../../../../common/records/schedule.ts';
 import { resolveZone } from '../../../../../../common/time/zone.ts';
 import { lendDraft } from '../../../../data/drafts/drafts.ts';
 import { formFromSchedule } from '../../../schedules/form-from-schedule.ts';
+import { holdOpen } from '../../../schedules/hold-open.ts';
 import { scheduleLevel, scheduleText } from '../../../schedules/schedule-edit-params.ts';
 import { nowScheduleForm, scheduleFormKey } from '../../../schedules/schedule-form.ts';
 import { scheduleModes } from './schedule-mode.ts';
@@ -15,7 +16,9 @@ export function editScheduleInComposer(schedule: Schedule): boolean {
   const { conversationId, spec } = schedule;
   const form = formFromSchedule(spec, Date.now(), resolveZone());
   if (!form || !conversationId) return false;
-  scheduleModes.set(conversationId, { form, edit: { schedule, original: scheduleFormKey(form) } });
+  scheduleModes.peek(conversationId)?.edit?.letGo();
+  const edit = { schedule, original: scheduleFormKey(form), letGo: holdOpen(schedule.id) };
+  scheduleModes.set(conversationId, { form, edit });
   lendDraft(conversationId, { text: scheduleText(schedule), level: scheduleLevel(schedule) });
   return true;
 }

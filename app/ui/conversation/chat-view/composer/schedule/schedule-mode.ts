@@ -9,7 +9,7 @@ import type { ScheduleForm } from '../../../schedules/schedule-form.ts';
 export interface ScheduleMode {
   form: ScheduleForm;
   /** A schedule that is edited, and the key of its form, as they were opened. */
-  edit?: { schedule: Schedule; original: string };
+  edit?: { schedule: Schedule; original: string; letGo(): void };
 }
 
 const prefix = 'ot.draft.schedule.';
@@ -30,6 +30,7 @@ export function scheduleModeOf(chatId: string): ScheduleMode | undefined {
 
 export function leaveScheduleMode(chatId: string): void {
   takeDraftBack(chatId);
+  scheduleModes.peek(chatId)?.edit?.letGo();
   if (!scheduleModes.peek(chatId)?.edit || !restoreMode(chatId)) scheduleModes.delete(chatId);
 }
 

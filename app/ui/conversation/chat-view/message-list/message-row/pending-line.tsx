@@ -1,6 +1,7 @@
 import { classes } from '../../../../controls/classes.ts';
 import { hiddenKeys } from '../../../../data/lines/hidden-keys.ts';
 import type { Line } from '../../../../data/lines/line.ts';
+import { outgoing } from '../../../../data/lines/take-back.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
 import { AttachmentNames } from '../../attachment-names.tsx';
 import { MessageFoot } from './message-foot.tsx';
@@ -18,15 +19,20 @@ export function PendingLine({ message }: { message: Line }) {
     >
       <div class="message-content">
         {replyTo && <ReplyQuote conversationId={conversationId} messageId={replyTo} />}
-        {body && (
-          <p class="pending-text" dir="auto">
-            {hiddenKeys(message).masked}
-          </p>
-        )}
+        {body && <p class="pending-text">{hiddenKeys(message).masked}</p>}
         <AttachmentNames attachments={attachments} />
         {transcribing && <small>Transcribing…</small>}
       </div>
-      <MessageFoot message={message} />
+      <MessageFoot
+        message={message}
+        tools={
+          meta.pending === 'waiting' && (
+            <button type="button" class="touch-target" onClick={() => outgoing.takeBack?.(id)}>
+              Take back
+            </button>
+          )
+        }
+      />
     </article>
   );
 }

@@ -1,0 +1,84 @@
+import { canonicalJson } from '../../../common/canonical-json.ts';
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { securitySettings } from '../../../common/settings/section-readers.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { personName } from '../../visibility/member-names.ts';
+import { withChangeAuthor } from '../changes/change-author.ts';
+import { type AnyGrant, grantLike, grantsByKey, replaceGrant } from '../lasting-grants/lasting-grants.ts';
+
+const ns = 'security.opened';
+
+type Needs = Pick<Services, 'clock' | 'db' | 'kv' | 'settings' | 'numbers' | 'agents' | 'people'>;
+type Section = Partial<SecuritySettings>;
+type Change<Changed> = { before?: Changed; after: Changed };
+
+/** Notes under a request's to-do what the person's answer opens, in the settings and beside them: it ends with that answer. */
+export function notingOpened<Given>(services: Needs, todoId: string | undefined, answer: () => Given): Given {
+  const { db, kv, clock, settings } = services;
+  const [before, grantsBefore] = [securitySettings(settings.get()), grantsByKey(services)];
+  return db.tx(() => {
+    const given = answer();
+    const after = securitySettings(settings.get());
+    const grants = [...grantsByKey(services)]
+      .map(([key, grant]) => ({ before: grantsBefore.get(key), after: grant }))
+      .filter((change) => !isSame(change.before, change.after));
+    const now = clock.now();
+    kv.deleteOlder(ns, now - dayMs);
+    if (todoId && (grants.length > 0 || !isSame(before, after)))
+      kv.set(ns, todoId, { section: { before, after }, grants }, now);
+    return given;
+  });
+}
+
+/** The answer was taken back. What others have opened since stays. */
+export function closeOpened(services: Needs, todoId: string): void {
+  const { kv, settings } = services;
+  const opened = kv.get<{ section: Change<Section>; grants: Change<AnyGrant>[] }>(ns, todoId);
+  if (!opened) return;
+  kv.delete(ns, todoId);
+  for (const { before, after } of opened.grants) {
+    const now = grantLike(services, after);
+    if (now) replaceGrant(services, now, closedGrant(now, { before, after }));
+  }
+  const section = closed(securitySettings(settings.get()), opened.section);
+  if (Object.keys(section).length === 0) return;
+  const patch = { security: section };
+  withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
+}
+
+/** What these people may may have been widened since; any other grant is one yes. */
+function closedGrant(now: AnyGrant, { before, after }: Change<AnyGrant>): AnyGrant | undefined {
+  if (now.kind !== 'people' || after.kind !== 'people') return before;
+  const was = before?.kind === 'people' ? before.given.opened : undefined;
+  const change = { before: was ?? {}, after: after.given.opened ?? {} };
+  return {
+    ...now,
+    given: { ...now.given, opened: { ...now.given.opened, ...closed(now.given.opened ?? {}, change) } },
+  };
+}
+
+/** The keys that the change had opened, as they are without it. */
+function closed(now: Section, { before = {}, after }: Change<Section>): Section {
+  const values = (section: Section) => new Map<string, unknown>(Object.entries(section));
+  const [is, was] = [values(now), values(before)];
+  const changed = [...values(after)].filter(([name, value]) => !isSame(was.get(name), value));
+  const lists = changed.flatMap(([name, value]) => {
+    const [listed, earlier, present] = [value, was.get(name), is.get(name)].map((list) =>
+      Array.isArray(list) ? list : [],
+    );
+    const left = present?.filter((place) => !listed?.includes(place) || earlier?.includes(place)) ?? [];
+    return Array.isArray(value) ? [{ name, left, isUsed: left.length > (earlier?.length ?? 0) }] : [];
+  });
+  // "Only chosen places" goes on while others were chosen since.
+  const isUsed = lists.some((list) => list.isUsed);
+  const others = changed.filter(([name, value]) => !Array.isArray(value) && !isUsed && isSame(is.get(name), value));
+  return Object.fromEntries([
+    ...lists.map(({ name, left }) => [name, left]),
+    ...others.map(([name]) => [name, was.get(name)]),
+  ]);
+}
+
+function isSame(one: unknown, other: unknown): boolean {
+  return canonicalJson(one ?? null) === canonicalJson(other ?? null);
+}

@@ -1,0 +1,55 @@
+import { setFields } from '../../../common/columns.ts';
+import { asObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { changeToUndo } from '../../../common/tasks/changes.ts';
+import { unreadTest } from '../../org/agent-texts/unread.ts';
+import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
+import type { Services } from '../../services.ts';
+import { TasksRepo } from '../store/tasks-repo.ts';
+import { askerOf } from './post-answer.ts';
+
+const noWords = 'Answered';
+
+/**
+ * Somebody has deleted the words that answered a question. While nobody has acted on them, the question is open again; else it
+ * stays answered, without them.
+ */
+export function forgetAnswer(services: Services, line: Message, by: string): void {
+  const { db, tasks, chats, clock } = services;
+  const todo = new TasksRepo(db).answeredIn(line.id);
+  const message = chats.message(todo?.messageId ?? line.replyTo ?? '');
+  const wasRead = isRead(services, askerOf({ message, task: todo }), line);
+  if (!todo) {
+    if (line.kind === 'answer') forgetReceipts(services, line, wasRead);
+    return;
+  }
+  const change = changeToUndo(todo, clock.now());
+  if (change?.kind === 'finish' && !wasRead) tasks.undo(todo.id, by, change.id);
+  // An undo keeps what it took back.
+  tasks.emit(tasks.mutate(todo.id, (task) => clearWords(task, line.id)));
+}
+
+/** A question that is no to-do has its answer beside its line. */
+function forgetReceipts({ kv, bus, clock, db }: Services, { replyTo, meta }: Message, wasRead: boolean): void {
+  for (const { key, value } of kv.list(blockStateNamespace, `${replyTo}:`)) {
+    const { answered, summary } = asObject(value);
+    if (answered !== true || summary !== meta.answer?.summary) continue;
+    if (wasRead) kv.set(blockStateNamespace, key, { answered, summary: noWords }, clock.now());
+    else kv.delete(blockStateNamespace, key);
+    const blockIndex = Number(key.split(':')[1]);
+    db.afterCommit(() => bus.emit('block.state', { messageId: replyTo ?? '', blockIndex }));
+  }
+}
+
+function isRead({ chats, turns, kv }: Services, agentId: string | undefined, line: Message): boolean {
+  if (!agentId) return false;
+  const isAtWork = turns.activity().some((turn) => turn.agentId === agentId && turns.hasLine(turn.runId, line));
+  return isAtWork || !unreadTest({ chats, kv }, agentId, line.conversationId)(line);
+}
+
+function clearWords({ result, ledger }: Task, lineId: string): void {
+  const copies = (ledger.changes ?? []).flatMap(({ before, after }) => [before.result, after.result]);
+  for (const copy of [result, ...copies])
+    if (copy?.said === lineId) setFields(copy, { summary: noWords, evidence: [], answer: {} });
+}

@@ -1,0 +1,78 @@
+import { isHumanId, systemId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { unreadTest } from '../../org/agent-texts/unread.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import type { Services } from '../../services.ts';
+import { isLiveAgentId } from '../../visibility/member-ids.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
+import { quotedTitle } from '../work/texts.ts';
+import { blockKeyOf } from './block-todo.ts';
+import { askerOf, wordsOfAnswer, workOfAsk } from './post-answer.ts';
+
+/** A to-do as it was answered, and who takes that back. */
+export interface AnswerBack {
+  before: Task;
+  by: string;
+}
+
+/** Whoever asked and works here may go by the answer already, or be about to. */
+export function tellAsker(services: Services, { before, by }: AnswerBack): void {
+  const { chats, tasks, turns, wakes, pcs, db } = services;
+  const message = before.messageId ? chats.message(before.messageId) : undefined;
+  const agentId = askerOf({ message, task: before });
+  if (!isLiveAgentId(services, agentId) || agentId === by || pcs.agentElsewhere(agentId)) return;
+
+  const line = lineOfAnswer(services, before);
+  // Whoever had read it heard that it was deleted.
+  if (!line && before.result?.said) return;
+  const isThere = line !== undefined && chats.isMember(line.conversationId, agentId);
+  const what = `${memberDisplayName(services, by)} took back the answer to my question ${quotedTitle(before, 120)}`;
+  const note = `${what}: it is open again. I do nothing more that rests on that answer, and say what I did by it already.`;
+  const answer = { task: before, message, by: line?.authorId ?? by };
+  // It may have been answered anew before the turn had read this.
+  const wake = () =>
+    !isClosedStatus(tasks.repo.get(before.id)?.status) &&
+    wakes.wake({
+      agentId,
+      reason: 'answer',
+      taskId: workOfAsk(services, answer, agentId),
+      note,
+      wokenBy: wordsOfAnswer(services, answer),
+      ...(isThere && { conversationId: line.conversationId, coalesceKey: chatCoalesceKey(line.conversationId) }),
+    });
+
+  const atWork = turns.activity().filter((turn) => turn.agentId === agentId);
+  const knowing = atWork.filter(({ runId, conversationId }) =>
+    isThere ? turns.hasLine(runId, line) : conversationId === before.conversationId,
+  );
+  if (knowing.length > 0) {
+    db.afterCommit(() => {
+      for (const { runId } of knowing) turns.tellFirst(runId, note, wake);
+    });
+    return;
+  }
+  const isUnheard = isThere
+    ? line.kind === 'answer' && unreadTest(services, agentId, line.conversationId)(line)
+    : wakes.cancelKey(agentId, answerKey(before));
+  // A to-do that repeats comes again anyway.
+  if (!isUnheard && isClosedStatus(before.status)) wake();
+}
+
+/** The line that the answer made goes with it. What a person wrote into the chat by themselves stays. */
+export function removeAnswerLine(services: Services, { before, by }: AnswerBack): void {
+  const line = lineOfAnswer(services, before);
+  if (line?.kind !== 'answer') return;
+  services.chats.removeMessage(line.id, isHumanId(by) ? by : systemId);
+}
+
+export function answerKey(task: Task): string {
+  return `answer:${blockKeyOf(task.widget, task.id)}`;
+}
+
+function lineOfAnswer({ chats }: Services, task: Task): Message | undefined {
+  const { said } = task.result ?? {};
+  if (said) return chats.message(said);
+  return chats.messageStore.lastAnswerOf(task.id, [task.conversationId ?? [], rootTaskId(task)].flat());
+}
