@@ -167,10 +167,13 @@ test('an agent reads what a field is by its type and autocomplete; its words are
     `<label>Notizen <textarea>${phrase}</textarea></label>`,
     '<form><label>Card number <input value="4242424242424242"></label> <label>Valid until <input value="05/2032"></label></form>',
   ];
+  // The number tells by its check digit.
+  closed.push(`<form><label>Número de tarjeta <input value="5555 5555 5555 4444"></label>
+    <label>Caducidad <input value="07/31"></label> <label>Código <input maxlength="4" value="9172"></label></form>`);
   const { call } = await bankCustomer([...open, ...closed].join(' '));
   const { text } = await call('browser.snapshot', {});
   for (const value of ['110001', '04/2031', '2031-04-05', 'ann@x.test']) expect(text).toContain(value);
-  expect(text).not.toMatch(/closed-|wagen|4242|05.2032/);
+  expect(text).not.toMatch(/closed-|wagen|4242|05.2032|5555|07.31|9172/);
 }, 60_000);
 
 test.each(['own', 'chat'] as const)(
