@@ -21,7 +21,6 @@ const settingsFields = {
   notifications: own,
   sound: own,
   history: read,
-  stays: single,
   models: single,
   modelHints: { with: 'models' },
   efforts: { with: 'models' },

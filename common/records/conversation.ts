@@ -44,8 +44,6 @@ export interface ChatSettings {
   sound?: boolean;
   /** What people added later may read: the lines from their joining on (the default), or all. */
   history?: 'join' | 'full';
-  /** By person who has come back: from when until when they were in the chat before. What was said then is theirs again. */
-  stays?: Record<string, Stay[]>;
   // The model choice for an agent's next answer; the line that addresses the agent takes it along.
   models?: ByAgent<string>;
   modelHints?: ByAgent<string>;
@@ -54,6 +52,7 @@ export interface ChatSettings {
   suggestedAt?: ByAgent<number>;
 }
 
+/** In a chat, before somebody left it. */
 export type Stay = [joinedAt: number, leftAt: number];
 
 export interface Conversation extends RecordOf<typeof chatColumns> {

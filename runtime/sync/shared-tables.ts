@@ -14,7 +14,7 @@ export interface SharedTable extends WatchedTable {
   parts?: Record<string, WatchedTable>;
 }
 
-const whoIsIn = ['kind', 'role', 'joined_at', 'left_at'];
+const whoIsIn = ['kind', 'role', 'joined_at', 'left_at', 'moves'];
 
 /** The tables whose rows all PCs of a company share, by the name of their sync kind. */
 export const sharedTables = {

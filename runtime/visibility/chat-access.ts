@@ -1,4 +1,5 @@
 import { maxUnread } from '../../common/chats/line-news.ts';
+import { jsonList } from '../../common/columns.ts';
 import { type Conversation, conversationFromRow, type Member, type Stay } from '../../common/records/conversation.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import { noticedLine } from '../storage/chats/line-conditions.ts';
@@ -27,10 +28,12 @@ export const readsFrom = `(CASE WHEN p.status = 'revoked' THEN NULL
   ELSE (SELECT iif(c.settings ->> '$.history' IS 'full', 0, joined_at) FROM members
     WHERE conversation_id = c.id AND member_id = p.id AND left_at IS NULL) END)`;
 
+/** When `people p` has joined `conversations c` before, and below 0 when they have left it. */
+const movesOf = '(SELECT moves FROM members WHERE conversation_id = c.id AND member_id = p.id)';
+
 /** Whether `people p` reads what was said in `conversations c` at that time. */
-export const readsAt = (time: string) => `(${time} >= ${readsFrom} OR (${readsFrom} IS NOT NULL AND EXISTS (
-  SELECT 1 FROM json_each(c.settings, '$.stays."' || p.id || '"')
-  WHERE ${time} >= value ->> 0 AND ${time} < value ->> 1)))`;
+export const readsAt = (time: string) => `(${time} >= ${readsFrom} OR (${readsFrom} IS NOT NULL AND coalesce(
+  (SELECT value > 0 FROM json_each(${movesOf}) WHERE abs(value) <= ${time} ORDER BY abs(value) DESC, value LIMIT 1), 0)))`;
 
 export function colleagueReadsAt(db: Database, personId: string, chatId: string, at: number): boolean {
   const sql = `SELECT 1 FROM conversations c, people p WHERE c.id = :chatId AND p.id = :personId AND ${readsAt(':at')}`;
@@ -45,13 +48,19 @@ export function colleagueReadsFrom(db: Database, personId: string, chatId: strin
 
 /** Nothing for a chat that is missing or closed to the colleague. */
 export function colleagueChatAccess(db: Database, personId: string, chatId: string): ChatAccess | undefined {
-  const sql = `SELECT c.*, ${readsFrom} AS reads_from FROM conversations c, people p WHERE c.id = ? AND p.id = ?`;
+  const sql = `SELECT c.*, ${readsFrom} AS reads_from, ${movesOf} AS moves FROM conversations c, people p WHERE c.id = ? AND p.id = ?`;
   const row = db.get(sql, [chatId, personId]);
   if (typeof row?.reads_from !== 'number') return undefined;
   const chat = conversationFromRow(row);
-  const access = { chat, from: row.reads_from, stays: chat.settings.stays?.[personId] };
+  const access = { chat, from: row.reads_from, stays: staysIn(jsonList(row.moves), row.reads_from) };
   const member = new ConversationStore(db).member(chatId, personId);
   return member && member.leftAt === undefined ? { ...access, member } : access;
+}
+
+/** Each lasts from a joining to the next move. */
+function staysIn(moves: readonly number[], joinedAt: number): Stay[] | undefined {
+  const stays = moves.flatMap((at, index): Stay[] => (at > 0 ? [[at, Math.abs(moves[index + 1] ?? joinedAt)]] : []));
+  return stays.length > 0 ? stays : undefined;
 }
 
 /** A CEO who only looks on has nothing unread. */

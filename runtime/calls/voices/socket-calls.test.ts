@@ -4,6 +4,7 @@ import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Mind } from '../../../fakes/live-voice/live-voice.ts';
 import { speakTones } from '../../../fakes/live-voice/tone-speech.ts';
+import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import { beginWork } from '../../start/begin-work.ts';
 import type { NetworkParts } from '../../start/build-network.ts';
 import { voicedCompany } from './voiced-call.test-support.ts';
@@ -45,6 +46,17 @@ for (const [provider, costUsd] of [
     expect(callCostUsd(record(pc.callId))).toBe(costUsd);
   });
 }
+
+test('a voice in a call falls silent with its deleted key, and the free one goes on', async () => {
+  const { services, socketVoice, talk, lines, live } = await voicedCompany({ reply: () => endless });
+  await socketVoice('openai');
+  const pc = await talk('pc');
+  const [account] = services.accounts.list().filter(({ auth }) => auth === 'api_key');
+  services.secrets.remove(keySecretId(account!.secretId!));
+  await vi.waitFor(() => expect(pc.closed).toBe(freeVoice));
+  await vi.waitFor(() => expect(live.callers[0]?.socket.readyState).toBe(3));
+  expect(lines()).toEqual([freeVoice]);
+});
 
 test.each(['openai', 'google'] as const)(
   '%s: a colleague at her own PC talks over the agents, stops them, and is answered once',

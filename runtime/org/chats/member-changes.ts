@@ -1,7 +1,7 @@
 import { directPairOf, isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { agentIdsOf, hasMember, leadIdOf, memberKindOf } from '../../../common/chats/members.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Conversation, Member } from '../../../common/records/conversation.ts';
 import type { StatusLine } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -85,7 +85,6 @@ function addMember(services: Services, chat: Conversation, memberId: string, act
     refuseFromOtherSide(services, chat.id, memberId);
   }
   if (kind === 'human' && memberId !== humanId) requireActivePerson(services, memberId);
-  if (isPersonId(memberId)) keepFormerStay(services, chat, memberId);
   services.chats.conversationStore.upsertMember({
     conversationId: chat.id,
     memberId,
@@ -95,18 +94,6 @@ function addMember(services: Services, chat: Conversation, memberId: string, act
     readSeq: kind === 'human' ? chat.lastSeq : 0,
     joinedAt: afterAllLines(services, chat.id),
   });
-}
-
-/** Whoever comes back reads again what was said while they were there, and nothing of what was said in between. */
-function keepFormerStay({ chats }: Services, chat: Conversation, personId: string): void {
-  const { joinedAt, leftAt } = chats.conversationStore.member(chat.id, personId) ?? {};
-  if (joinedAt === undefined || leftAt === undefined) return;
-  const { stays } = chat.settings;
-  chat.settings = {
-    ...chat.settings,
-    stays: { ...stays, [personId]: [...(stays?.[personId] ?? []), [joinedAt, leftAt]] },
-  };
-  chats.conversationStore.update(chat);
 }
 
 /** Who joins by a slow clock would read what was said before. A clock that is more than a day ahead is not followed. */

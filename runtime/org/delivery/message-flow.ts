@@ -5,6 +5,7 @@ import type { ChatSummary, Member } from '../../../common/records/conversation.t
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { markUnread, unreadTest } from '../agent-texts/unread.ts';
 import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
 import { revokeExternalTokens, revokeOnRemovals } from '../external/revoke-tokens.ts';
@@ -30,7 +31,9 @@ export class MessageFlow {
     this.#held = new HeldDictation(services, (line) => this.deliver(line, true));
     this.#stops = [
       revokeOnRemovals(services),
-      services.bus.on('person.upserted', ({ id }) => seeToReachedHere(services, 'right', { personId: id })),
+      services.bus.on('person.upserted', (person) => {
+        if (cameFromElsewhere(person)) seeToReachedHere(services, 'right', { personId: person.id });
+      }),
     ];
   }
 

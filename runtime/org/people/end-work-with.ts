@@ -1,10 +1,12 @@
 import { systemId } from '../../../common/ids.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
+import type { Person } from '../../../common/records/person.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
 import { chatsOfPerson } from '../../storage/people-store.ts';
-import { agentsClosedTo } from '../../visibility/works-with-agent.ts';
+import { homeBeside } from '../../sync/moves/come-back.ts';
+import { agentsClosedTo, worksWithAgent } from '../../visibility/works-with-agent.ts';
 import { chatCoalesceKey } from '../delivery/wake-keys.ts';
 import { endWakes, stopTurns } from '../taken-away/end-work.ts';
 
@@ -17,6 +19,19 @@ export function endWorkWith(services: Services, { personId }: { personId: string
       endWakes(services, { chatId, agentId });
       wakes.cancelKey(agentId, chatCoalesceKey(chatId));
     }
+  }
+}
+
+/** On a colleague's own PC an agent works for that person, whatever the company says. Without the right to it, it comes home. */
+export function bringAgentsHome(services: Services, { personId, before }: { personId: string; before?: Person }): void {
+  const { agents, pcs, people } = services;
+  const person = people.repo.get(personId);
+  if (!before || !person) return;
+  for (const agent of agents.list()) {
+    const pc = pcs.store.get(agent.deviceId ?? '');
+    const isLost = () => worksWithAgent(services, before, agent.id) && !worksWithAgent(services, person, agent.id);
+    const home = pc && pcs.memberAt(pc) === personId && isLost() ? homeBeside(services, agent, pc.id) : undefined;
+    if (home) agents.update(agent.id, { deviceId: home.self ? null : home.id });
   }
 }
 

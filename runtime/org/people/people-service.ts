@@ -18,6 +18,7 @@ import type { AccessProof } from '../../storage/devices/token-rows.ts';
 import { isActivePerson, PeopleStore } from '../../storage/people-store.ts';
 import { others, PartTimes } from '../../sync/parts/part-times.ts';
 import { checkName } from '../fields/field-checks.ts';
+import { seeToReached } from '../taken-back/what-goes-back.ts';
 import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
@@ -114,6 +115,7 @@ export class PeopleService {
       if (isNew) ensureUserNumber(db, person.id, 'human', now);
       this.record(person.id, actor, isNew ? 'created' : 'updated', { fields });
     });
+    if (!isNew) seeToReached(this.services, 'right', { personId: person.id, before });
     if (!isNew && actor !== humanId) tellOfNewName(this.services, before, person, actor);
     return this.emit(person.id);
   }

@@ -1,3 +1,4 @@
+import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { closeOpened } from '../../security/requests/opened-by-answer.ts';
@@ -5,7 +6,7 @@ import type { Services } from '../../services.ts';
 import { type AnswerBack, removeAnswerLine, tellAsker } from '../../tasks/asks/take-answer-back.ts';
 import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
-import { endWorkWith } from '../people/end-work-with.ts';
+import { bringAgentsHome, endWorkWith } from '../people/end-work-with.ts';
 import { leaveTaskRoom } from '../task-rooms/room-members.ts';
 
 /** What somebody can take back after others have acted on it. `by`: who takes it back. */
@@ -16,10 +17,10 @@ export interface TakenBack {
   answer: AnswerBack;
   /** What an answer under "Needs you" has opened to agents for good. */
   permission: { todoId: string };
-  /** A task, from whoever had it. */
-  work: { before: Task; after: Task };
+  /** A task, from whoever had it. Without `after`, it is gone. */
+  work: { before: Task; after?: Task };
   /** To work with agents, from a colleague. */
-  right: { personId: string };
+  right: { personId: string; before?: Person };
 }
 
 /** Who or what may have had it by then. Each PC has these for itself. */
@@ -28,6 +29,8 @@ const own = [
   'woken',
   /** Steps, sign-ins and programs that go on here by its leave. */
   'letIn',
+  /** Whoever sees other records because of it. Two PCs may each have taken back a part of that. */
+  'shown',
 ] as const;
 
 /** The PCs have these in common: the one where it was taken back sees to them, and no other. */
@@ -36,8 +39,6 @@ const shared = [
   'released',
   /** People who have heard or read of it. */
   'told',
-  /** Whoever sees other records because of it. */
-  'shown',
 ] as const;
 
 type Reached = (typeof own)[number] | (typeof shared)[number];
@@ -84,7 +85,7 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
   right: {
     woken: endWorkWith,
     letIn: 'looks again',
-    released: 'goes on',
+    released: bringAgentsHome,
     told: 'goes on',
     shown: 'looks again',
   },

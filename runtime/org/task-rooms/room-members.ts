@@ -53,16 +53,26 @@ export function syncTaskRoomMembers(
   if (add.length > 0 || newLead) services.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
 }
 
-/** A person no longer has the task. They stay only where they have another part in its quest, or were added by hand. */
-export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after: Task }): void {
+/**
+ * A person no longer has the task, or not in this quest. They stay only where they have another part in that, or were added by
+ * hand.
+ */
+export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after?: Task }): void {
   const { chats, tasks } = services;
-  const [holder, roomId] = [assigneeOf(before), rootTaskId(after)];
-  if (!isPersonId(holder) || holder === assigneeOf(after)) return;
-  const member = chats.conversationStore.member(roomId, holder);
-  if (!member || member.leftAt !== undefined || companyPcOf(services, roomId)) return;
-  const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();
-  if (work.some((part) => [...taskPeople(services, part), ...giversOf(part)].includes(holder))) return;
-  if (chats.messageStore.tellsOfJoining(roomId, holder, member.joinedAt)) return;
+  const [holder, roomId] = [assigneeOf(before), rootTaskId(before)];
+  const isStill = after && holder === assigneeOf(after) && roomId === rootTaskId(after);
+  if (!isPersonId(holder) || isStill) return;
+  if (!chats.isMember(roomId, holder) || companyPcOf(services, roomId) || belongsInRoom(services, roomId, holder))
+    return;
   chats.setMembers(roomId, { remove: [holder] }, systemId, { quiet: true });
-  tasks.emitStored(...work.map(({ id }) => id));
+  tasks.emitStored(roomId, ...tasks.repo.children(roomId).map(({ id }) => id));
+}
+
+/** Whether somebody who is or was in a task's room has a part in that work, or was added by hand. */
+export function belongsInRoom(services: Services, roomId: string, personId: string): boolean {
+  const { chats, tasks } = services;
+  const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();
+  if (work.some((part) => [...taskPeople(services, part), ...giversOf(part)].includes(personId))) return true;
+  const member = chats.conversationStore.member(roomId, personId);
+  return member !== undefined && chats.messageStore.tellsOfJoining(roomId, personId, member.joinedAt);
 }

@@ -78,7 +78,7 @@ test('lists the active first, and to an agent only those unless it asks for all;
     await titles({ all: null }, agent),
     await titles({ all: true, ownerId: agentId }, agent),
     await titles({ conversationId: chatId }),
-  ]).toEqual(['soon late off', 'soon late', 'soon late', 'late off', 'soon']);
+  ]).toEqual(['soon late off', 'soon late', 'A message late', 'late off', 'soon']);
 
   const removed: unknown[] = [];
   bus.on('schedule.removed', (event) => removed.push(event));
@@ -161,4 +161,18 @@ test('the page gets no reminder that ended long ago', async () => {
   end(remind('Ended lately'));
   const listed = await callMethod(services, 'schedules.list', { all: true, endedSince: clock.now() });
   expect(listed.map(({ title }) => title).sort()).toEqual(['Active', 'Ended lately', 'Paused']);
+});
+
+test('until a message of the person is sent, no agent reads its words', async () => {
+  const { services, ben, mara, chat } = await testCompany();
+  const spec = { everyMs: hourMs };
+  const conversationId = chat([ben]);
+  await callMethod(services, 'messages.schedule', { conversationId, body: 'You are all fired', spec });
+  services.scheduler.create({ kind: 'reminder', ownerId: mara, title: 'Look', spec });
+  const titles = async (...caller: [] | [CallerScope]) => {
+    const listed = await callMethod(services, 'schedules.list', { all: true }, ...caller);
+    return [listed.map(({ title }) => title).sort(), JSON.stringify(listed).includes('fired')];
+  };
+  expect(await titles()).toEqual([['Look', 'You are all fired'], true]);
+  expect(await titles(callers.agent(mara))).toEqual([['A message', 'Look'], false]);
 });

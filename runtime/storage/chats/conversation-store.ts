@@ -153,11 +153,15 @@ export class ConversationStore {
     return row && memberFromRow(row);
   }
 
-  /** Linked PCs take the later of two joinings and leavings, so each is dated after the last, whatever the clock says. */
+  /**
+   * Linked PCs take the later of two joinings and leavings, so each is dated after the last, whatever the clock says. Whoever
+   * comes back reads again what was said while they were there.
+   */
   upsertMember({ conversationId, memberId, kind, role, readSeq, joinedAt }: Member): void {
     this.db.run(
       `INSERT INTO members (conversation_id, member_id, kind, role, read_seq, joined_at) VALUES (?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role,
+         moves = iif(left_at IS NULL, moves, json_insert(coalesce(moves, '[]'), '$[#]', joined_at, '$[#]', -left_at)),
          joined_at = max(excluded.joined_at, joined_at, coalesce(left_at, 0) + 1),
          read_seq = max(read_seq, excluded.read_seq), left_at = NULL`,
       [conversationId, memberId, kind, role, readSeq, joinedAt],
@@ -209,7 +213,7 @@ export class ConversationStore {
    */
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
-      `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}', coalesce(
+      `SELECT member_id, kind, role, joined_at, left_at, moves, IIF(member_id = '${humanId}', coalesce(
          (SELECT id FROM messages m WHERE ${othersLine} AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq
           ORDER BY created_at DESC, id DESC LIMIT 1),
          (SELECT id FROM messages m WHERE ${othersLine} AND seq < reader.read_seq ORDER BY seq DESC LIMIT 1)), NULL) AS read_id

@@ -162,6 +162,8 @@ export class CompanyOfMembers {
       users: users.filter(({ kind }) => kind === 'human'),
       devices: devices.filter((device) => device.ref !== id),
     });
+    // Whoever is made a CEO in the moment in which a PC joins would have joined it as one.
+    this.clock.advance(1);
     const former = services.numbers.self()?.user ?? 0;
     pc.kill();
     services.db.tx(() => {

@@ -215,6 +215,8 @@ export class MembersPlay {
     const personId = this.#personOf(pc) ?? '';
     const isHeard = [home, office].every(({ services }) => services.people.get(personId)?.status === 'revoked');
     if (!isHeard || this.#random(3) > 0) return;
+    // A CEO's PC would come back as one of the company's.
+    for (const { services } of [home, office]) services.people.save({ id: personId, role: 'member' });
     const back = await company.takeBack(pc, this.#pick([home, office]) ?? home, personId);
     this.parts[pc === anns ? 'anns' : 'bobs'] = back;
     this.story.push(`${pc.name}: comes back`);

@@ -68,6 +68,13 @@ export const ownerSteps: Steps = {
     if (found) services.chats.setMembers(found.id, { remove: [String(found.member_id)] }, humanId);
     return found && `${found.member_id} from ${found.id}`;
   },
+  /** Somebody leads the company for a while. */
+  lead({ services, members: [id = ''] }) {
+    const { role, status } = services.people.require(id);
+    return status === 'revoked'
+      ? undefined
+      : `${id} ${services.people.save({ id, role: role === 'ceo' ? 'member' : 'ceo' }).role}`;
+  },
   hire: ({ services, word }) => services.agents.create({ name: word(), createdBy: humanId }).id,
   'call it': ({ services, word, find }) => {
     const found = find(agent);

@@ -5,6 +5,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { wakeByMember } from '../moves/wakes-of-members.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 
 /** The owner's two PCs and Ann's, with the agents Mara and Ben. */
@@ -94,11 +95,19 @@ test('agents do not answer a colleague who no longer works with them, and she re
   await pass();
   expect(woken()).toBe(1);
 
+  const cem = home.services.agents.create({ name: 'Cem', createdBy: humanId }).id;
+  home.services.agents.update(cem, { deviceId: anns.id });
+  const wake = { agentId: mara, reason: 'message', conversationId: chatId } as const;
+  expect(wakeByMember(home.services, ann, wake)).toMatchObject(wake);
+
   home.services.people.save({ id: ann, scopes: { spaces: [] } });
   expect(woken()).toBe(0);
+  expect(home.services.agents.require(cem).deviceId).toBeUndefined();
   await pass();
   say(anns, chatId, 'And now?');
   await pass();
+  // Her own PC wakes whom she names, too.
+  expect(wakeByMember(home.services, ann, wake)).toBeUndefined();
   const notes = anns.services.chats.messages(chatId).flatMap(({ kind, body }) => (kind === 'status' ? body : []));
   expect([woken(), notes]).toEqual([
     0,

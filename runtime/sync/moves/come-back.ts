@@ -1,3 +1,4 @@
+import type { Agent } from '../../../common/records/agent.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -13,7 +14,7 @@ const said: readonly WakeReason[] = ['answer', 'manual', 'message'];
  * and says so there. False when nothing calls it back.
  */
 export function comeBackForWords(services: Services, agentId: string, pc: Device): boolean {
-  const { chats, db, devices, log, agents, pcs, wakes, workStop } = services;
+  const { chats, db, log, agents, pcs, wakes, workStop } = services;
   const personId = pcs.memberAt(pc);
   const agent = agents.get(agentId);
   if (!personId || !agent || agent.ofCompany || agent.archivedAt !== undefined || workStop.holds('moves')) return false;
@@ -21,8 +22,7 @@ export function comeBackForWords(services: Services, agentId: string, pc: Device
     .waiting([agentId])
     .find((wake) => said.includes(wake.reason) && !wakeForMember(services, personId, wake) && isNew(services, wake));
   if (!missed) return false;
-  const homes = homePcs(services, agent).filter(({ id }) => id !== pc.id);
-  const home = homes.find(({ self }) => self) ?? homes.find(({ id }) => devices.isOnline(id));
+  const home = homeBeside(services, agent, pc.id);
   if (!home) return false;
   log.info('agent comes back for what it cannot hear', { agentId, from: pc.id });
   db.tx(() => {
@@ -33,6 +33,16 @@ export function comeBackForWords(services: Services, agentId: string, pc: Device
     chats.status(missed.conversationId, { type: 'note', text });
   });
   return true;
+}
+
+/** Where the agent can go on at once, but for the PC where it works. */
+export function homeBeside(
+  services: Pick<Services, 'pcs' | 'devices'>,
+  agent: Agent,
+  pcId: string,
+): Device | undefined {
+  const homes = homePcs(services, agent).filter(({ id }) => id !== pcId);
+  return homes.find(({ self }) => self) ?? homes.find(({ id }) => services.devices.isOnline(id));
 }
 
 /** Nobody waits any more for what was left lying there for long. */

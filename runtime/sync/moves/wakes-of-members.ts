@@ -3,6 +3,7 @@ import type { Unsigned, Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { wordsOfMeant } from '../../turns/input/words-of.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
+import { agentsClosedTo } from '../../visibility/works-with-agent.ts';
 import { isOfCompany } from '../members/companys-part.ts';
 
 type Chats = Pick<Services, 'db' | 'chats'>;
@@ -18,6 +19,9 @@ export function wakeByMember(
   { agentId, conversationId, coalesceKey }: Unsigned<WakeRequest>,
 ): WakeRequest | undefined {
   if (!personId || !conversationId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
+  // Their PC does not know with whom they may work.
+  if (agentsClosedTo(services, personId, conversationId, services.chats.members(conversationId)).includes(agentId))
+    return undefined;
   const wokenBy = wordsOfMeant(services, agentId, conversationId) ?? wordsFor([personId]);
   return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy };
 }

@@ -6,6 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { isInGap } from '../../storage/gap-in-records.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
+import { agentsClosedTo } from '../../visibility/works-with-agent.ts';
 import { fireSchedule, ScheduleGone, tellUnsaid } from './fire-schedule.ts';
 import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
 import type { ScheduleGroup, ScheduleStore } from './schedule-store.ts';
@@ -98,6 +99,7 @@ export class DueSchedules {
 
   #execute(schedule: Schedule, plannedAt: number, now: number): Outcome {
     if (this.#posted(schedule, plannedAt, now)) return { status: 'skipped', reason: 'Already sent on another PC' };
+    if (this.#isClosed(schedule)) return { status: 'skipped', reason: 'Whom it was for may not work with its agent' };
     const isReminder = schedule.kind === 'reminder';
     const reason = this.#whySilent(schedule, isReminder, plannedAt);
     if (reason) {
@@ -116,6 +118,13 @@ export class DueSchedules {
       if (isOnceSpec(schedule.spec)) tellUnsaid(this.services, schedule, plannedAt, why);
       return { status: 'failed', reason: failed };
     }
+  }
+
+  /** In their own chat with the agent. Should they work with it again, it comes again. */
+  #isClosed({ ownerId, conversationId, taskId, payload: { behind = [] } }: Schedule): boolean {
+    if (!conversationId || taskId || behind.length === 0) return false;
+    const members = this.services.chats.members(conversationId);
+    return behind.every((id) => agentsClosedTo(this.services, id, conversationId, members).includes(ownerId));
   }
 
   /**

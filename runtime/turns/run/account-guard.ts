@@ -2,8 +2,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { assertPaidUseAllowed, paidUseReason, paidUseRefusal } from '../../../common/models/accounts/paid-use.ts';
 import type { UsageLimits } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import { keyTwins } from '../../models/accounts/keys/key-twins.ts';
+import { watchKey } from '../../models/accounts/keys/watch-key.ts';
 import type { StoppedRun } from '../../models/accounts/marks/account-error-kind.ts';
 import { accountErrorKind } from '../../models/accounts/marks/account-error-kind.ts';
 import { markAccountAfterError, releaseAccountHold } from '../../models/accounts/marks/mark-account-after-error.ts';
@@ -21,26 +21,15 @@ export function assertMayDispatch({ accounts, settings, clock }: Services, { acc
   assertPaidUseAllowed(settings, account, 'turn', { now: clock.now(), model });
 }
 
-/**
- * Hears at once when the key with which an attempt works is deleted or another one, and ends the attempt: a key is taken out of
- * use because nobody may go on with it. Gives what ends the watch.
- */
-export function watchKey(
-  { secrets, accounts }: Pick<Services, 'secrets' | 'accounts'>,
+/** Nobody may go on with a key that was taken out of use, so the attempt that works with it ends. Gives what ends the watch. */
+export function cutWithKey(
+  services: Services,
   { accountId }: TurnRoute,
   cut: (error: OstrelError) => void,
 ): () => void {
-  const valueNow = () => {
-    const { secretId } = accounts.get(accountId) ?? {};
-    return secretId && secrets.find(keySecretId(secretId))?.row.cipher?.toString();
-  };
-  const value = valueNow();
-  if (!value) return () => {};
-  return secrets.observe(() => {
-    const now = valueNow();
-    if (now === value) return;
-    const [what, details] = now ? ['changed', { newKey: true }] : ['deleted', { switchedOff: true }];
-    cut(new OstrelError('unavailable', `The API key of this turn was ${what}.`, { details }));
+  return watchKey(services, accountId, (how) => {
+    const details = how === 'changed' ? { newKey: true } : { switchedOff: true };
+    cut(new OstrelError('unavailable', `The API key of this turn was ${how}.`, { details }));
   });
 }
 

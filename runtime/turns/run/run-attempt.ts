@@ -11,7 +11,7 @@ import { engineFolder } from '../presence/work-folder.ts';
 import { AttemptBooking } from '../pricing/book-attempt.ts';
 import { withCurrentPick } from '../route/route-plan.ts';
 import { openSession } from '../sessions/open-session.ts';
-import { assertMayDispatch, watchKey } from './account-guard.ts';
+import { assertMayDispatch, cutWithKey } from './account-guard.ts';
 import { AttemptWatchdog, stallMsOf } from './attempt-watchdog.ts';
 import { callTool, toolCallerOf, unusedCallId } from './call-tool.ts';
 import { withTrace } from './companion-steps.ts';
@@ -58,7 +58,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   const watchdog = new AttemptWatchdog(turn, stallMsOf(services));
   const { signal } = watchdog;
   const events = new EngineEvents(services, turn, (error) => watchdog.cut(error));
-  const endKeyWatch = watchKey(services, route, (error) => watchdog.cut(error));
+  const endKeyWatch = cutWithKey(services, route, (error) => watchdog.cut(error));
   const reviews = new OwnCallReviews(services, turn, engine, signal);
   const texts = new StepTexts(services.tools);
   const booking = new AttemptBooking(services, turn);

@@ -169,3 +169,20 @@ test('a member’s devices that were in use stay the member’s', () => {
     { ns: 'numbers', key: 'claimed', value: '["laptop","phone"]' },
   ]);
 });
+
+test('who came back to a chat has their former times there beside their place in it', () => {
+  const db = databaseAt(145);
+  const stays = {
+    ann: [
+      [5, 10],
+      [20, 30],
+    ],
+  };
+  insertRows(db, 'conversations', { id: 'top', settings: { stays, history: 'join' } }, { id: 'torn', settings: '{' });
+  const member = { conversation_id: 'top', kind: 'human', joined_at: 40 };
+  insertRows(db, 'members', { ...member, member_id: 'ann' }, { ...member, member_id: 'bob' });
+  insertRows(db, 'members', { ...member, member_id: 'cem', conversation_id: 'torn' });
+  migrateSchema(db);
+  expect(lookUp(db, 'SELECT member_id, moves FROM members')).toEqual({ ann: [5, -10, 20, -30], bob: null, cem: null });
+  expect(lookUp(db, 'SELECT id, settings FROM conversations')).toEqual({ top: { history: 'join' }, torn: '{' });
+});

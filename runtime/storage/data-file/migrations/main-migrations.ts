@@ -4,6 +4,7 @@ import { addColumns } from './add-columns.ts';
 import { devicesInUse } from './devices-in-use.ts';
 import { linkTokenDevices } from './link-token-devices.ts';
 import { managedPaths } from './managed-paths.ts';
+import { memberMoves } from './member-moves.ts';
 import { partTimes } from './part-times.ts';
 import { personOwnerNull } from './person-owner-null.ts';
 import { stateWithoutQuirks } from './state-without-quirks.ts';
@@ -112,5 +113,6 @@ export const mainMigrations: Migration[] = [
   { version: 143, name: 'draft-ids', sql: addColumns('drafts', 'draft_id TEXT') },
   { version: 144, name: 'wake-idle-returns', sql: addColumns('wakes', 'idle_returns INTEGER') },
   { version: 145, name: 'account-own-server', sql: addColumns('accounts', 'own_server INTEGER') },
+  { version: 147, name: 'member-moves', sql: memberMoves },
   { version: 148, name: 'chat-notes-lines', sql: addColumns('chat_notes', "lines TEXT NOT NULL DEFAULT '{}'") },
 ];

@@ -6,6 +6,7 @@ import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import { followUndoElsewhere } from '../../../org/taken-back/undone-change.ts';
+import { seeToReachedHere } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
 import { emitArrived } from '../../../storage/arrived.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
@@ -29,6 +30,11 @@ export function taskRules(services: Services): TableRules {
     const isOver = isClosedStatus(status) && (completedAt ?? clock.now()) < clock.now() - doneWithinMs;
     return isOver && !mayNameFile(toJson(state)) && !services.bus.isFollowed('tasks');
   };
+  /** Once what came with it is here, too: they may have got another part of the quest. */
+  const leaveRoom = (before: Task, after?: Task) => {
+    if (before.assigneeId !== after?.assigneeId || before.parentId !== after?.parentId)
+      db.afterCommit(() => seeToReachedHere(services, 'work', { before, after }));
+  };
   /** Each PC counts by itself. */
   const own = (state: JsonObject) => ({ rev: 0, client_id: hasSharedClientId(state) ? state.client_id : null });
   return {
@@ -50,6 +56,7 @@ export function taskRules(services: Services): TableRules {
       db.beforeCommit(() => repo.index(taskFromRow({ ...state, id })));
       const after = repo.get(id);
       if (!stored || !after) return;
+      leaveRoom(stored, after);
       afterWrite(
         services,
         after,
@@ -64,6 +71,7 @@ export function taskRules(services: Services): TableRules {
       repo.delete(id);
       // Who removed it doesn't travel. To go on would cost, and bring nobody anything.
       if (task) seeToOwn(services, 'task', { task, by: humanId });
+      if (task?.parentId) leaveRoom(task);
       db.afterCommit(() => {
         emitArrived(
           services,

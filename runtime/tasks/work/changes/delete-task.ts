@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { releaseBlockFiles } from '../../../org/chats/files/block-files.ts';
 import { seeToOwn, seeToShared } from '../../../org/taken-away/what-follows.ts';
+import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
 
@@ -17,6 +18,7 @@ export function deleteTask(services: Services, task: Task, by: string): void {
   forEach(({ widget }) => releaseBlockFiles(services, widget));
   for (const work of gone) seeToOwn(services, 'task', { task: work, by });
   for (const work of gone) seeToShared(services, 'task', { task: work, by });
+  if (task.parentId) seeToReached(services, 'work', { before: task });
 
   services.db.afterCommit(() => {
     for (const { id, conversationId } of gone) services.bus.emit('task.removed', dropUndefined({ id, conversationId }));

@@ -34,11 +34,11 @@ export function undoChange(services: Services, before: Task, by: string, changeI
 
   if (!wasClosed && isClosedStatus(after.status)) tellFinished(services, after, by);
   else tellChanged(services, before, after, by);
+  seeToReached(services, 'work', { before, after });
   if (change.kind === 'give' && !isClosedStatus(after.status)) {
     afterWrite(
       services,
       after,
-      () => seeToReached(services, 'work', { before, after }),
       () => releaseFormerOwner(services, before, after, by),
       () => tellNewOwner(services, after, by),
     );

@@ -4,6 +4,7 @@ import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
+import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { keepValues } from '../../../tools/pipeline/keep-values.ts';
@@ -39,6 +40,7 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
   };
   const after = services.tasks.mutate(before.id, edit, rev);
   services.tasks.emit(after);
+  if (after.parentId !== before.parentId) seeToReached(services, 'work', { before, after });
   tellChanged(services, before, after, by);
   return services.tasks.requireView(before.id);
 }

@@ -14,6 +14,7 @@ import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
+import { colleagueCanSeeTask } from '../../../visibility/readable-tasks.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -21,8 +22,10 @@ import { lastWorkerOf, leaveWork, takeUpComments, wakeForComments } from './leav
 
 export function releaseFormerOwner(services: Services, before: Task, after: Task, by: string): void {
   const holder = assigneeOf(before);
-  if (isPersonId(holder) && ![by, assigneeOf(after)].includes(holder))
-    notifyOfEnd(services, holder, after, 'takenBack', memberDisplayName(services, by));
+  if (isPersonId(holder) && ![by, assigneeOf(after)].includes(holder)) {
+    const id = colleagueCanSeeTask(services.db, holder, after) ? after.id : undefined;
+    notifyOfEnd(services, holder, { title: before.title, id }, 'takenBack', memberDisplayName(services, by));
+  }
   takeUpComments(services, before);
   const former = lastWorkerOf(before);
   if (!former || former === after.assigneeId) return;
