@@ -10,6 +10,8 @@ import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
 import { type FileStep, fileSteps } from './words/file-steps.ts';
 import { namesMatching } from './words/names-matching.ts';
 
+const mostAlternatives = 100;
+
 interface LostPath {
   path: string;
   /** With all that is in it; else it is a file that is written over. */
@@ -32,9 +34,24 @@ export function pathsLost({ outside }: Pick<Services, 'outside'>, command: strin
 
 /** Nobody knows which of a folder's files an unclear pattern means. */
 function named({ path, isRemoved }: LostPath): LostPath[] {
-  if (!/[*?[]/.test(path)) return [{ path, isRemoved }];
-  const folder = path.replace(/[\\/][^\\/]*[*?[].*$/s, '') || parse(path).root;
-  return (namesMatching(path) ?? [folder]).map((one) => ({ path: one, isRemoved }));
+  const folder = path.replace(/[\\/][^\\/]*[*?[{].*$/s, '') || parse(path).root;
+  const namesOf = (one: string) => (one.includes('{') ? undefined : /[*?[]/.test(one) ? namesMatching(one) : [one]);
+  return alternatives([path])
+    .flatMap((one) => namesOf(one) ?? [folder])
+    .map((one) => ({ path: one, isRemoved }));
+}
+
+/** What `{old,new}` stands for, unless that is very much. */
+function alternatives(paths: string[]): string[] {
+  const braces = /\{([^{}]*,[^{}]*)\}/;
+  const next = paths.flatMap(
+    (path) =>
+      braces
+        .exec(path)?.[1]
+        ?.split(',')
+        .map((part) => path.replace(braces, () => part)) ?? [path],
+  );
+  return next.length === paths.length || next.length > mostAlternatives ? paths : alternatives(next);
 }
 
 function lostBy({ verb, from, to, keeps }: FileStep): LostPath[] {
