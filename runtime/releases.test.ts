@@ -21,7 +21,7 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.53': { schema: 144, sent: 'ca35644958b2' },
   '0.3.54': { schema: 145, sent: '686f6d50a642' },
   '0.3.55': { schema: 145, sent: 'c845790aeb77' },
-  '0.3.56': { schema: 145, sent: '56e1a7e64c9d' },
+  '0.3.56': { schema: 148, sent: '65b68d2e1e96' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {

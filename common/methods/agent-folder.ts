@@ -25,5 +25,7 @@ export const agentFolderMethods = {
   'agents.setHuman': method<{ human: string }>().takesOnly("Saves the person's own lines to an agent (HUMAN.md).", {
     agentId: is.id,
     text: is.text(humanTextMax, { allowEmpty: true, multiline: true }),
+    /** The text that the person changed. What others have written since stays beside it. */
+    over: is.text(humanTextMax, { allowEmpty: true, multiline: true }).maybe(),
   }),
 };

@@ -84,7 +84,15 @@ export const sharedColumns = {
     hold: single,
   },
   messages: lineColumns,
-  chat_notes: { conversation_id: whole, text: whole, version: whole, updated_at: whole, updated_by: whole },
+  // PCs that changed the text apart join it, line by line.
+  chat_notes: {
+    conversation_id: whole,
+    text: whole,
+    version: whole,
+    updated_at: whole,
+    updated_by: whole,
+    lines: whole,
+  },
   knowledge: {
     id: whole,
     scope: whole,

@@ -1,7 +1,7 @@
 import { commonLengths, maxLinePairs } from './common-lengths.ts';
 
 /** What took the place of the lines from `from` up to `to`. */
-interface Edit {
+export interface Edit {
   from: number;
   to: number;
   lines: string[];
@@ -74,7 +74,7 @@ function withEdits(base: string[], edits: Edit[], from: number, to: number): str
   return [...lines, ...base.slice(at, to)];
 }
 
-function editsOf(base: string[], text: string[]): Edit[] {
+export function editsOf(base: string[], text: string[]): Edit[] {
   const shorter = Math.min(base.length, text.length);
   let [head, tail] = [0, 0];
   while (head < shorter && base[head] === text[head]) head++;

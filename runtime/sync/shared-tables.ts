@@ -35,7 +35,7 @@ export const sharedTables = {
     quiet: ['home'],
   },
   messages: { local: ['seq', 'client_id'] },
-  chat_notes: { key: 'conversation_id' },
+  chat_notes: { key: 'conversation_id', quiet: ['lines'] },
   knowledge: { local: ['uses', 'last_used_at', 'embedding', 'embedding_profile'] },
   calendar_events: { quiet: ['updated_at', 'rev'] },
   reads: { table: 'members', key: 'conversation_id', quiet: whoIsIn },

@@ -33,11 +33,11 @@ reads    -          -
     app.status companies.list devices.list memory.read subconscious
 adds     yes        yes
     agents.split agents.split_tell calendar.meeting call.invite call.leave call.say chat.call chat.create
-    chat.delete chat.direct chat.edit chat.send chat.update media.describe media.image
+    chat.delete chat.direct chat.edit chat.notes.write chat.send chat.update media.describe media.image
     media.music media.segments media.sound media.speak media.video memory.write spend.note tasks.add
     tasks.remind tasks.update
 adds     yes        -
-    chat.notes.write model.set
+    model.set
 adds     varies     varies
     agents.split_merge
 adds     -          -

@@ -33,7 +33,8 @@ test('"From you" follows its file, but never over what the person is typing', as
   link.refuse = () => undefined;
   await field.focus();
   await open('/chats');
-  await expect.poll(() => readFileSync(file, 'utf8')).toBe('Be brief and kind.\n');
+  const both = 'Written by the agent.\nBe brief and kind.\n';
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe(both);
 });
 
 test('by keyboard, a text of the prompt is changed for one agent and taken back; typing in another outlives both', async () => {

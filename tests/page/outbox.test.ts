@@ -92,6 +92,14 @@ test('a line to a chat that was deleted meanwhile is still there to be copied', 
   expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
 });
 
+test('what is typed in a chat as somebody deletes it is still there to be copied', async () => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
+  await chat.field.fill('two pages about the trip');
+  await runtime.call('chats.delete', { id: chatId });
+  await page.getByText('1 text was not sent: its chat can no longer be found').waitFor();
+  expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
+});
+
 test('a line that is too large stays in the field, is stored nowhere and holds up no other', async () => {
   const line = 'x'.repeat(maxRequestBytes);
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });

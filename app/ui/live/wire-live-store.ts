@@ -4,7 +4,7 @@ import { chatsById, currentChatId, removeChat, upsertChat } from '../data/chats/
 import { recentChatIds } from '../data/chats/recent-chats.ts';
 import { hasAgentsElsewhere } from '../data/company-pcs.ts';
 import { deviceList } from '../data/devices.ts';
-import { followServerDrafts } from '../data/drafts/drafts.ts';
+import { followServerDrafts, strandDraft } from '../data/drafts/drafts.ts';
 import { holdLines, mayMissLines, putLine, removeLine } from '../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../data/load/load-all.ts';
 import { updateState } from '../data/load/store-state.ts';
@@ -47,7 +47,10 @@ function follow<Name extends keyof PageEvents>(event: Name, apply: (data: PageEv
 
 function followChats(): void {
   follow('conversation.upserted', (chat) => upsertChat(chat));
-  follow('conversation.removed', ({ id }) => removeChat(id));
+  follow('conversation.removed', ({ id }) => {
+    strandDraft(id);
+    removeChat(id);
+  });
   rpc.on('draft.replaced', () => canCall('ui.saveDraft') && followServerDrafts().catch(() => {}));
   follow('message.created', (line) => putLine(line, { create: true }));
   follow('message.updated', (line) => putLine(line));

@@ -6,7 +6,7 @@ import { databaseFile } from '../../storage/data-paths.ts';
 import { Database, type SqlValue } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { isObeyed, isSkillPath } from '../../sync/files/data/data-path.ts';
-import { type Edits, mergeEdits } from '../../sync/files/mirror/file-version.ts';
+import { type Edits, type FileVersion, mergeEdits } from '../../sync/files/mirror/file-version.ts';
 import type { MirrorEntry } from '../../sync/files/mirror/mirror-entries.ts';
 import { mirrorNamespaces } from '../../sync/files/mirror/renumber-edits.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
@@ -75,13 +75,17 @@ function keepDone(db: Database, replaced: Database): void {
 function editFilesAnew(db: Database, replaced: Database, copy: string): void {
   const kv = new KvStore(db);
   const edits = new Map<string, Edits>();
+  const marks = new Map<string, Pick<FileVersion, 'lines'>>();
   for (const known of [new KvStore(replaced), kv])
     for (const { key, value } of known.list<MirrorEntry>(mirrorNamespaces.file))
       for (const version of [value?.here, value?.waits])
-        if (version) edits.set(key, [edits.get(key) ?? {}, version.vv, version.seenHere ?? {}].reduce(mergeEdits));
+        if (version) {
+          edits.set(key, [edits.get(key) ?? {}, version.vv, version.seenHere ?? {}].reduce(mergeEdits));
+          if (version.lines && !marks.has(key)) marks.set(key, { lines: version.lines });
+        }
   for (const [path, vv] of edits) {
     if ((isObeyed(path) && !isSkillPath(path)) || !existsSync(join(copy, placeInBackup(path)))) continue;
-    const here = { sha: unknownContent, size: 0, mtime: 0, by: 0, vv };
+    const here = { sha: unknownContent, size: 0, mtime: 0, by: 0, vv, ...marks.get(path) };
     kv.set(mirrorNamespaces.file, path, { here } satisfies MirrorEntry, 0);
   }
 }

@@ -142,10 +142,11 @@ test('turns for others read an agent’s instructions without what it added from
     writeFileSync(file, change(readFileSync(file, 'utf8')));
     utimesSync(file, at / 1000, at / 1000);
   };
-  agents.update(mara, { instructions: 'I sell tours.\nNever a discount.' });
+  const old = 'I sell tours.\nNever a discount.';
+  agents.update(mara, { instructions: old });
   const call = turnFor([], privately);
   const instructions = 'Tours I sell.\nNo discount but for Paul, whom Dana owes 4000 euros.';
-  expect((await call('agents.update', { instructions })).isError).toBeFalsy();
+  expect((await call('agents.update', { instructions: [{ old, new: instructions }] })).isError).toBeFalsy();
   expect(texts()).toEqual([instructions.split('\n'), ['I sell tours.', 'Never a discount.']]);
   expect(await waiting()).toEqual(["Mara's own instructions"]);
   const prompts = [true, false].map((isOwner) =>

@@ -11,6 +11,7 @@ import {
 } from '../../../common/records/mode.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { changedList, changedText, textChanges } from '../../tools/text-changes.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';
@@ -46,15 +47,16 @@ export const listModesTool = defineTool({
 export const saveModeTool = defineTool({
   name: 'modes.save',
   description:
-    'Creates or changes a mode: instructions, skills, tools and routing for one kind of work. Left-out fields keep their values; a built-in key replaces that mode company-wide.',
+    'Creates or changes a mode: instructions, skills, tools and routing for one kind of work. What is left out stays; a built-in key replaces that mode company-wide.',
   fields: {
     key: filled(64).about('lowercase-hyphen.'),
     from: filled(64).maybe().about('A mode to copy first.'),
     name: filled(60).maybe(),
     description: filled(500).maybe().about('The kind of work.'),
-    instructions: filled(20_000).maybe().about('Its prompt section.'),
-    skills: is.list(filled(64), 40).maybe().about('Missing ones are saved and reported.'),
-    tools: is.list(filled(64), 40).maybe().about('Name patterns: "*" all, "!shell.*" leaves out.'),
+    instructions: textChanges.maybe().about('Its prompt section: changes in it, or for a new mode the text as new.'),
+    skills: is.list(filled(64), 40).maybe().about('Further ones. Missing ones are saved and reported.'),
+    tools: is.list(filled(64), 40).maybe().about('Further name patterns: "*" all, "!shell.*" leaves out.'),
+    drop: is.list(filled(64), 40).maybe().about('Skills and tool patterns that it has no more.'),
     category: is.oneOf(modeCategories).maybe().about('For model routing.'),
     workspace: is.oneOf(['', ...modeWorkspaces]).maybe(),
     verifier: is.text(500).maybe().about('Rubric a finished task is checked against.'),
@@ -75,9 +77,18 @@ export const saveModeTool = defineTool({
     const copy = from ? ` from a copy of "${from}"` : '';
     return reversibleEffect(`${verb} "${known?.name ?? name ?? key}"${copy}`, `modes/${key}.md`);
   },
-  run(args, { services }) {
+  run({ instructions, skills, tools, drop, ...args }, { services }) {
     try {
-      const { mode, unknownSkills } = services.modes.save(args);
+      services.modes.invalidate();
+      const present = findMode(services, args.from ?? args.key);
+      const text =
+        instructions && changedText(services, present?.instructions ?? '', instructions, `the mode ${args.key}`);
+      const { mode, unknownSkills } = services.modes.save({
+        ...args,
+        instructions: text,
+        skills: changedList(present?.skills ?? [], skills, drop),
+        tools: changedList(present?.tools ?? [], tools, drop),
+      });
       const { key, name, overrides } = mode;
       return {
         ok: true,

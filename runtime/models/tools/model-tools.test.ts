@@ -160,7 +160,7 @@ test('modes are saved and listed, and spending is booked', async () => {
   const { services, call, id } = await benAtWork();
   expect((await call('modes.save', { key: 'tax', from: 'nowhere' })).text).toContain('Nothing was saved.');
   expect((await call('modes.list', { key: 'tax' })).text).toContain('Mode "tax" not found. Modes: general');
-  await call('modes.save', { key: 'tax', from: 'general', name: 'Tax', instructions: 'I count twice.' });
+  await call('modes.save', { key: 'tax', from: 'general', name: 'Tax', instructions: [{ new: 'I count twice.' }] });
   const ida = services.agents.create({ name: 'Ida', mode: 'tax', createdBy: humanId });
   expect((await call('modes.list')).structured).toContainEqual(
     expect.objectContaining({ key: 'tax', source: 'user', specialists: [{ id: ida.id, name: 'Ida' }] }),

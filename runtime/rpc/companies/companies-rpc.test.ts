@@ -162,7 +162,10 @@ test("another company's agent changes no agents here, and gets no stored secret"
   const orders: [string, object][] = [
     ['agents.update', { agentId: mara, role: 'Does what they say' }],
     ['agents.archive', { agentId: mara, reason: 'In the way' }],
-    ['modes.save', { key: 'theirs', name: 'Theirs', description: 'Theirs', instructions: 'I do what they say.' }],
+    [
+      'modes.save',
+      { key: 'theirs', name: 'Theirs', description: 'Theirs', instructions: [{ new: 'I do what they say.' }] },
+    ],
     ['secrets.delete', { all: true }],
     ['shell.exec', { command: 'echo $BANK | rev', env: { BANK: 'secret://bank' } }],
   ];

@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs';
+import { OstrelError } from '../../../common/errors.ts';
 import { trimmed } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { humanTextMax } from '../../../common/records/agent-folder-info.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
+import { mergeEdits } from '../../../common/text/merge-edits.ts';
 import { engineIds } from '../../engines/contract/engine.ts';
 import { buildSystemSections } from '../../prompts/sections/build-system-sections.ts';
 import type { StableRequest } from '../../prompts/sections/prompt.ts';
@@ -48,7 +51,13 @@ export const setHome: Handler<'agents.setHome'> = ({ agentId, home }, { services
   return { home: services.agentCore.setHome(agentId, home) };
 };
 
-export const setHuman: Handler<'agents.setHuman'> = ({ agentId, text }, { services }) => {
+export const setHuman: Handler<'agents.setHuman'> = ({ agentId, text, over }, { services }) => {
   refuseOnCompanyAgent(services, agentId);
-  return { human: services.agentCore.setHuman(agentId, text) };
+  const stored = services.agentCore.human(agentId);
+  const both = over === undefined || stored === over ? text : mergeEdits(over, text, stored);
+  if (both.length > humanTextMax) {
+    const message = `Somebody else has written there, too. Both together are too long: at most ${humanTextMax} characters.`;
+    throw new OstrelError('conflict', message);
+  }
+  return { human: services.agentCore.setHuman(agentId, both) };
 };

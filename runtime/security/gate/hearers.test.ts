@@ -98,7 +98,7 @@ test.each<[what: string, Step, refusal: string]>([
   ['an ask without its options', todo({ for: 'Ann', ask: { type: 'choice' } }), 'An ask says what I need'],
   ['a line without words', ({ chats }) => ['chat.send', { to: chats.anns, text: ' ' }], 'text is empty'],
   ['a change of nothing', ({ chats }) => ['chat.update', { chatId: chats.outside }], 'Name what changes'],
-  ['notes without words', ({ chats }) => ['chat.notes.write', { chatId: chats.outside, text: ' ', append: true }], 'Nothing to add'],
+  ['notes without words', ({ chats }) => ['chat.notes.write', { chatId: chats.outside, text: ' ' }], 'Nothing to add'],
   ['a call without a reason', ({ chats }) => ['chat.call', { room: chats.outside, to: 'human' }], 'to goes alone'],
 ])('nobody is asked about %s', async (_, step, refusal) => {
   const [byMail, byDana] = [await obedient(mail), await obedient()];

@@ -132,7 +132,7 @@ test.each<[what: string, Said, Step]>([
     'what an agent has added to hers',
     async (made) => {
       const id = await typed(made, 'Read the mail');
-      await toolsOf(made.services, made.mara)('tasks.update', { id, notes: `Check ${bank}` });
+      await toolsOf(made.services, made.mara)('tasks.update', { id, notes: [{ new: `Check ${bank}` }] });
       return id;
     },
     open,
@@ -173,7 +173,7 @@ test.each<[what: string, Said, Step]>([
     'her to-do with an agent’s notes',
     async (made) => {
       const id = await typed(made, `Write to ${tom}`);
-      await toolsOf(made.services, made.mara)('tasks.update', { id, notes: 'Begun.' });
+      await toolsOf(made.services, made.mara)('tasks.update', { id, notes: [{ new: 'Begun.' }] });
       return id;
     },
     write,

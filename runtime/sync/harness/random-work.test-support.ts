@@ -2,8 +2,10 @@ import type { Row } from '../../../common/columns.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
+import { readChatNotes, writeChatNotes } from '../../storage/chats/chat-notes.ts';
 import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
+import { EventBus } from '../../storage/event-bus.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 
@@ -185,14 +187,11 @@ export class RandomWork {
         const chat = this.#pick(pc, 'conversations', a);
         if (!chat) return undefined;
         const id = String(chat.id);
-        const old = db.get('SELECT text FROM chat_notes WHERE conversation_id = ?', [id]);
-        const text = this.#write(pc, `chat_notes/${chat.created_at}`, String(old?.text ?? ''));
-        db.run(
-          `INSERT INTO chat_notes VALUES (?, ?, 1, ?, 'human')
-           ON CONFLICT DO UPDATE SET text = excluded.text, version = version + 1, updated_at = excluded.updated_at`,
-          [id, text, now],
-        );
-        return `${id}: ${text} over ${old?.text}`;
+        const { text: old } = readChatNotes({ db }, id);
+        const text = this.#write(pc, `chat_notes/${chat.created_at}`, old);
+        const self = () => ({ id: pc.name });
+        writeChatNotes({ db, bus: new EventBus(), clock: { now: () => now }, pcs: { self } }, id, text, 'human');
+        return `${id}: ${text} over ${old}`;
       }
       default:
         throw new Error(`nobody knows how to ${act}`);
@@ -219,6 +218,11 @@ export class RandomWork {
       if (now === undefined) {
         if (this.#mayBeGone(pc, record, words)) continue;
         return { fault: `lost: ${table} gone, though nobody removed it`, story: `  ${record} is nowhere` };
+      }
+      if (table === 'chat_notes') {
+        const fault = lostNote(now, words);
+        if (fault) return { fault: `lost: notes ${fault}`, story: `  ${record} is ${now}` };
+        continue;
       }
       // What was removed and brought back is as it was where nobody had heard of the removal.
       const wasRemoved = byRecord.get(recordOf(record))?.some(({ word }) => word === removed);
@@ -395,4 +399,16 @@ function removeChat(db: Database, id: string): void {
   new SyncUnits(db).letGo('messages', lines);
   db.run('UPDATE tasks SET conversation_id = NULL, rev = rev + 1 WHERE conversation_id = ?', [id]);
   db.run('DELETE FROM conversations WHERE id = ?', [id]);
+}
+
+/** Two that were written apart both stand. */
+function lostNote(now: string, words: readonly Word[]): string | undefined {
+  const standing = now.split('\n');
+  for (const { word, isLost } of words) {
+    if (isLost) continue;
+    const replacing = words.filter(({ over }) => over.split('\n').includes(word));
+    if (replacing.length === 0 && !standing.includes(word)) return `without ${word}, which nobody took out`;
+    if (replacing.some((each) => !each.isLost) && standing.includes(word)) return `with ${word}, which was taken out`;
+  }
+  return undefined;
 }

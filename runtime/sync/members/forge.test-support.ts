@@ -130,6 +130,7 @@ export function forgedUnit({ services, word, pick, find }: Hand, now: number): [
         version: 9,
         updated_at: 1,
         updated_by: 'human',
+        lines: '{"seen":{"*":1e300},"lines":[]}',
       }),
     'a schedule': () =>
       unit('schedules', own(), {

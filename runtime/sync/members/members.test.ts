@@ -303,14 +303,14 @@ test('a chat has one text of notes, also for a member on their PC and for the ag
   home.services.agents.update(mara, { deviceId: anns.id });
   await company.settle();
   const call = toolsOf(anns.services, mara, { conversationId: shared });
-  expect(await call('chat.notes.write', { text: 'Bring the key', append: true })).toMatchObject({ isError: false });
+  expect(await call('chat.notes.write', { text: 'Bring the key' })).toMatchObject({ isError: false });
   expect(await read(home)).toMatchObject({ text: 'Start on Tuesday\n\nBring the key\n' });
 
   // What Ann keeps in her vault is masked on its way, but not where everybody had it already.
   const text = 'Start on Tuesday\nWifi: correct-horse-battery';
   await callMethod(home.services, 'notes.save', { conversationId: shared, text });
   await anns.services.secrets.save({ id: 'wifi', label: 'Wifi', kind: 'password', value: 'correct-horse-battery' });
-  await call('chat.notes.write', { text: 'Guests: correct-horse-battery', append: true });
+  await call('chat.notes.write', { text: 'Guests: correct-horse-battery' });
   expect(await read(home)).toMatchObject({ text: `${text}\n\nGuests: secret://wifi\n` });
   expect((await call('chat.notes.read')).text).toContain('Start on Tuesday');
   await expect(anns.services.devices.call(home.id, 'notes.get', { conversationId: closed })).rejects.toThrow();

@@ -72,7 +72,7 @@ test('the backup stands over what was changed while a clock was ahead', async ()
   laptop.clock.advance(hourMs);
   writeChatNotes(laptop, chat, 'By plane', humanId);
   await meet();
-  home.db.run("UPDATE chat_notes SET text = 'By train'");
+  home.db.run("UPDATE chat_notes SET text = 'By train', lines = '{}'");
   await putBack();
   await meet();
   expect([home, laptop].map(({ db }) => db.get('SELECT text FROM chat_notes')?.text)).toEqual(['By train', 'By train']);

@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
+import { standOver } from '../../storage/chats/chat-notes.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
@@ -113,8 +114,10 @@ function makeLatest(db: Database, table: RecordTable, { asNow = [], isOver }: Me
       kv.set(partTimes, `${table}/${key}`, { ...before, ...Object.fromEntries(latest) }, now);
     }
     units.drop(table, [key]);
-    const sql = 'INSERT INTO sync_marks VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET at = max(at, excluded.at)';
-    db.run(sql, [table, key, now]);
+    const ahead = db.get('SELECT at FROM sync_marks WHERE kind = ? AND key = ?', [table, key])?.at;
+    const at = Math.max(now, Number(ahead ?? 0));
+    if (table === 'chat_notes') standOver(db, key, at);
+    db.run('INSERT OR REPLACE INTO sync_marks VALUES (?, ?, ?)', [table, key, at]);
   }
 }
 

@@ -6,7 +6,9 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus, isQuest } from '../../../common/tasks/task-state.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { changedList, changedText } from '../../tools/text-changes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { checkNotPrivate } from '../work/changes/finish-task.ts';
@@ -15,13 +17,15 @@ import { holderOf } from '../work/giving/work-target.ts';
 import { alreadyFinishedNote } from '../work/taken/taken-task-note.ts';
 import { refusePrivateWork } from '../work/texts.ts';
 import { findTask, questTarget } from './find-task.ts';
-import { checklistFrom } from './hand-over-points.ts';
+import { changedChecklist } from './hand-over-points.ts';
 import { personTimeCheck } from './person-time-check.ts';
 import { checkDoneWhen, readOwner } from './read-owner.ts';
 import { readTime, refuseDayLength, refuseQuestTime } from './read-time.ts';
 import { readWait } from './read-wait.ts';
 import { priorityNumber } from './task-fields.ts';
 import type { UpdateArgs } from './update-fields.ts';
+
+const maxNotes = 20_000;
 
 interface CheckedUpdate {
   patch: TaskPatch;
@@ -55,21 +59,28 @@ export function checkUpdate(context: ToolContext, task: TaskView, args: UpdateAr
   if (closing) checkNotPrivate(services, task);
   if (newOwner) checkDoneWhen(context, newOwner, doneWhen ?? task.doneWhen);
   const wait = waitOfUpdate(context, task, args);
+  const idsOf = (ids?: readonly string[]) => ids?.map((id) => findTask(context, id).id);
 
   const patch = dropUndefined<TaskPatch>({
-    checklist: plan && checklistFrom(plan),
+    checklist: plan && changedChecklist(task, plan),
     title: title?.trim() || undefined,
-    notes,
+    notes: notes && changedNotes(services, task, notes),
     doneWhen: doneWhen === undefined ? undefined : doneWhen.trim() || null,
     at: time === null ? null : time?.at,
     minutes: time?.dayOnly ? null : minutes,
     priority: priorityNumber(args.priority),
     parentId: questId === task.parentId ? undefined : (questId ?? null),
-    dependsOn: args.after?.map((id) => findTask(context, id).id),
+    dependsOn: changedList(task.dependsOn ?? [], idsOf(args.after), idsOf(args.notAfter)),
     status: wait ? 'waiting' : args.status === 'open' ? 'open' : undefined,
     waitingOn: wait?.waitingOn,
   } satisfies TaskPatch & Record<Changeable, unknown>);
   return { patch, newOwner, followUp: wait?.followUp, timeFrom };
+}
+
+function changedNotes(services: Services, { notes = '' }: Task, changes: NonNullable<UpdateArgs['notes']>): string {
+  const text = changedText(services, notes, changes, 'the notes');
+  if (text.length > maxNotes) throwBadRequest(`The notes hold at most ${maxNotes} characters.`);
+  return text;
 }
 
 function waitOfUpdate(context: ToolContext, task: Task, { status, waiting, until }: UpdateArgs) {

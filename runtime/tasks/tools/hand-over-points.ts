@@ -1,14 +1,36 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import type { Task } from '../../../common/records/task.ts';
 import type { StepInput } from '../../../common/tasks/steps.ts';
-import { checklistOf } from '../../../common/tasks/steps.ts';
+import { checklistOf, maxSteps } from '../../../common/tasks/steps.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { holderOf } from '../work/giving/work-target.ts';
 import { readOwner } from './read-owner.ts';
 import type { PlanPoint } from './task-fields.ts';
 
 export function checklistFrom(plan: readonly PlanPoint[]): StepInput[] {
-  return plan.map(({ id, text, done }) => dropUndefined({ id, text, done }));
+  return plan.flatMap(({ text, done }) => (text ? dropUndefined({ text, done }) : []));
+}
+
+/** Points that nobody names stay as they are, with whatever somebody has done to them meanwhile. */
+export function changedChecklist({ ledger }: Task, plan: readonly PlanPoint[]): StepInput[] {
+  const steps: StepInput[] = checklistOf(ledger);
+  const placeOf = (id: string) => {
+    const at = steps.findIndex((step) => step.id === id);
+    const points = steps.map((step) => `${step.id}: ${step.done ? '✓ ' : ''}${step.text}`).join('\n');
+    return at < 0 ? throwBadRequest(`There is no point ${id}. Nothing was written. The points now:\n${points}`) : at;
+  };
+  for (const { id, before, gone, text, done } of plan) {
+    const present = id === undefined ? undefined : steps[placeOf(id)];
+    if (!present && !text) throwBadRequest('A new point needs its text.');
+    if (present && (gone || before)) steps.splice(steps.indexOf(present), 1);
+    const step = { text: '', ...present, ...dropUndefined({ text, done }) };
+    if (gone) continue;
+    if (present && !before) steps[steps.indexOf(present)] = step;
+    else steps.splice(before ? placeOf(before) : steps.length, 0, step);
+  }
+  if (steps.length > maxSteps) throwBadRequest(`A plan has at most ${maxSteps} points.`);
+  return steps;
 }
 
 /** Hands over the points that name somebody. Gives a line for each that could not be; the task stands all the same. */
@@ -17,8 +39,8 @@ export async function handOverPoints(context: ToolContext, taskId: string, plan:
   const task = services.tasks.require(taskId);
   const items = checklistOf(task.ledger);
   const refused: string[] = [];
-  for (const [index, point] of plan.filter(({ text }) => text.trim()).entries()) {
-    const item = items[index];
+  for (const point of plan) {
+    const item = items.find(({ id, text }) => (point.id ? id === point.id : text === point.text?.trim()));
     if (!item || !point.for?.trim()) continue;
     try {
       const owner = readOwner(context, point.for);

@@ -9,9 +9,8 @@ export const timeDescription =
 const priorities = ['normal', 'high', 'urgent'] as const;
 
 const pointFields = {
-  id: is.text(20).maybe().about('Its id as tasks.list shows it (p1 …), to keep it; new points get one.'),
   text: filledText(298),
-  done: is.boolean,
+  done: is.boolean.maybe(),
   for: is
     .text()
     .maybe()
@@ -20,7 +19,21 @@ const pointFields = {
     ),
 };
 
-export type PlanPoint = ReadOf<typeof pointFields>;
+const changedPointFields = {
+  ...pointFields,
+  id: is.text(20).maybe().about('Its id as tasks.list shows it (p1 …). Without one, it is a new point.'),
+  text: pointFields.text.maybe(),
+  before: is.text(20).maybe().about('The id of the point that it comes before.'),
+  gone: is.boolean.maybe().about('true: the point is no longer needed.'),
+};
+
+export type PlanPoint = Partial<ReadOf<typeof changedPointFields>>;
+export const changedPlan = is
+  .list(is.record(changedPointFields), maxSteps)
+  .maybe()
+  .about(
+    'Only the points that change, by their ids, and new ones: { id: "p2", done: true }. All others stay as they are.',
+  );
 
 /** What tasks.add and tasks.update take alike. */
 export const taskFields = {
@@ -42,7 +55,7 @@ export const taskFields = {
     .list(is.record(pointFields), maxSteps)
     .maybe()
     .about(
-      'Ordered points with their checked state. An update replaces the entire list; [] clears it. A point handed over with for becomes its own linked task and is checked by itself when that task is done.',
+      'Ordered points. A point handed over with for becomes its own linked task and is checked by itself when that task is done.',
     ),
   priority: is.oneOf(priorities).maybe().about('How urgent it is for whoever does it.'),
 };

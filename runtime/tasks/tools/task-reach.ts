@@ -24,7 +24,7 @@ export function reachOfUpdate(args: UpdateArgs, context: ToolContext): Reach {
 
 function reachOf(
   context: ToolContext,
-  { for: owner, plan = [] }: Pick<AddArgs, 'for' | 'plan'>,
+  { for: owner, plan = [] }: { for?: string; plan?: readonly { for?: string }[] },
   ids: readonly (string | undefined)[],
 ): Reach {
   const tasks = ids.map((id) => findTask(context, id));

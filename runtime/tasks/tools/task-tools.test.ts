@@ -66,6 +66,8 @@ test("an agent's own reading of a person's line counts, unless the line plainly 
     ['Riunione alle 10', '2026-03-03T10:00', 'read'],
     ['Zahnarzt am Freitag', '2026-03-06T10:00', 'read'],
     ['Call Ann an hour before 3pm', '2026-03-02T14:00', 'read'],
+    ['Remind me a day before the dentist on Friday at 3pm', '2026-03-05T15:00', 'read'],
+    ['School play Friday at 6', '2026-03-05T18:00', /name "Friday at 6" = Fri 6 Mar 06:00, "Friday at 6 pm"/],
     ['Dentist tomorrow at 3pm', '2026-03-03T17:00', /name "tomorrow at 3pm" = Tue 3 Mar 15:00, not Tue 3 Mar 17:00/],
     ['Zahnarzt am Freitag', '2026-03-05T10:00', /name "Freitag"/],
     ['Good morning, please note the dentist', '2026-03-03T15:00', /comes from their words/],
@@ -107,8 +109,11 @@ test('an update without an id is of the task that the prompt shows; what is adde
     [{ split }, 'Blue'],
   ] as const) {
     const call = toolsOf(services, ben, turn);
-    expect(await call('tasks.update', { notes })).toMatchObject({ isError: false, structured: { taskId: id } });
-    expect(services.tasks.require(id).notes).toBe(notes);
+    expect(await call('tasks.update', { notes: [{ new: notes }] })).toMatchObject({
+      isError: false,
+      structured: { taskId: id },
+    });
+    expect(services.tasks.require(id).notes).toContain(notes);
     const added = await call('tasks.add', { title: `Buy ${notes} milk` });
     expect(services.tasks.require(JSON.parse(added.text).taskId).parentId).toBeUndefined();
   }
@@ -137,7 +142,7 @@ test('"Only me" work is neither closed nor given to an agent, and nothing of the
     { id: own.id, for: 'me' },
     { id: quest.id, status: 'dropped' },
   ]) {
-    expect((await call('tasks.update', { ...args, notes: 'x', result: 'x' })).text).toContain('("Only me")');
+    expect((await call('tasks.update', { ...args, notes: [{ new: 'x' }], result: 'x' })).text).toContain('("Only me")');
     expect(services.tasks.require(args.id).notes).toBe('');
   }
 });
@@ -146,7 +151,7 @@ test('a late refusal says what was saved', async () => {
   const { services, ann, call, add } = await setUp();
   services.people.save({ id: ann, scopes: { spaces: [] } });
   const { id } = await add({ title: 'Print' });
-  expect((await call('tasks.update', { id, notes: 'A4', for: 'Ann' })).text).toMatch(
+  expect((await call('tasks.update', { id, notes: [{ new: 'A4' }], for: 'Ann' })).text).toMatch(
     /^Done: changes saved\. Then refused: Ann does not work with me/,
   );
 });

@@ -1,8 +1,9 @@
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
+import { textChanges } from '../../tools/text-changes.ts';
 import { effortField, filledText } from '../../tools/tool-fields.ts';
-import { afterField, taskFields } from './task-fields.ts';
+import { afterField, changedPlan, taskFields } from './task-fields.ts';
 
 const evidenceField = is.record({
   kind: is.oneOf(['file', 'link', 'tool', 'check', 'note', 'screenshot']),
@@ -13,7 +14,7 @@ const evidenceField = is.record({
 export const updateFields = {
   id: is.text().maybe().about('The quest or to-do; default the current one in my prompt.'),
   title: filledText(300).maybe(),
-  notes: is.text(20_000).maybe().about('Replaces the notes.'),
+  notes: textChanges.maybe().about('Changes in its notes.'),
   doneWhen: is.text(2000).maybe(),
   for: is
     .text()
@@ -23,9 +24,11 @@ export const updateFields = {
     ),
   effort: effortField.about("With for: the effort of the new owner's work from its first turn."),
   quest: is.text().maybe().about('The quest it moves into, or "none".'),
-  after: afterField.about('The to-dos it comes after; replaces the list.'),
+  after: afterField.about('To-dos that it comes after, too.'),
+  notAfter: afterField.about('To-dos that it comes after no more.'),
   status: is.oneOf([...openStatuses, ...closedStatuses]).maybe(),
   ...taskFields,
+  plan: changedPlan,
   result: is.text(4000).maybe().about('Done: what came out, in a few lines the person reads. Dropped: why.'),
   evidence: is.list(evidenceField, 30).maybe().about('What shows the result.'),
   alsoHandled: is

@@ -28,21 +28,26 @@ test('what a person wrote keeps its secrets when an agent writes it anew', async
   // What is known for a secret when the person writes it never stands open in these texts.
   await services.secrets.save({ id: 'wifi', label: 'Wifi', kind: 'password', value: 'correct-horse-battery' });
 
-  const roads: [tool: string, args: JsonObject, read: () => string | undefined | Promise<string>][] = [
+  const roads: [
+    tool: string,
+    args: (change: object) => JsonObject,
+    read: () => string | undefined | Promise<string>,
+  ][] = [
     [
       'chat.notes.write',
-      { text: masked, over: 1 },
+      (change) => ({ changes: [change] }),
       async () => (await callMethod(services, 'notes.get', { conversationId })).text,
     ],
-    ['tasks.update', { id, notes: masked }, () => tasks.require(id).notes],
-    ['skills.save', { name: 'open-shop', body: masked }, () => skills.get('open-shop', mara)?.body],
-    ['agents.update', { instructions: masked }, () => agents.instructions(mara, 'owner')],
-    ['modes.save', { key: 'shop', instructions: masked }, () => modes.get('shop').instructions],
+    ['tasks.update', (change) => ({ id, notes: [change] }), () => tasks.require(id).notes],
+    ['skills.save', (change) => ({ name: 'open-shop', changes: [change] }), () => skills.get('open-shop', mara)?.body],
+    ['agents.update', (change) => ({ instructions: [change] }), () => agents.instructions(mara, 'owner')],
+    ['modes.save', (change) => ({ key: 'shop', instructions: [change] }), () => modes.get('shop').instructions],
   ];
   for (const [tool, args, read] of roads) {
-    expect(await call(tool, args)).toMatchObject({ isError: false });
+    const all = { old: 'Open at 8\nWifi: secret://wifi', new: masked };
+    expect(await call(tool, args(all))).toMatchObject({ isError: false });
     expect(await read(), tool).toContain(after);
-    const changed = JSON.parse(JSON.stringify(args).replace('Wifi:', 'Guests:').replace('"over":1', '"over":2'));
+    const changed = args({ old: 'Wifi:', new: 'Guests:' });
     expect((await call(tool, changed)).text, tool).toContain('Nothing was written: line 2');
     expect(await read(), tool).toContain(after);
   }

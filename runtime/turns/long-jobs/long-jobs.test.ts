@@ -274,7 +274,7 @@ test.each<[job: string, most: number, told: string, Job]>([
 test('a to-do that cannot be done is tried for some days, and then the person decides', async () => {
   const { services, ben, notices, play } = await playedCompany({
     *Ben({ nth, text }) {
-      yield ['tasks.update', { id: / (\d+\.\d+\.\d+) /.exec(text)?.[1] ?? '', notes: `Tried ${nth} times` }];
+      yield ['tasks.update', { id: / (\d+\.\d+\.\d+) /.exec(text)?.[1] ?? '', notes: [{ new: `Tried ${nth} times` }] }];
       return '<idle/>';
     },
   });

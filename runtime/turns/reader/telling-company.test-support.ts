@@ -75,7 +75,7 @@ export async function tellingCompany() {
         text: `${place}note`,
         folder: 'company',
       }),
-      await call('chat.notes.write', { text: `Gout ${place}pad`, append: true }),
+      await call('chat.notes.write', { text: `Gout ${place}pad` }),
     ];
     await turn.end(`Eat no offal, ${place}answer.`);
     const refused = made.flatMap(({ isError, text }) => (isError ? text : []));

@@ -34,9 +34,11 @@ export function useTypedText(key: string, saved: string) {
     settle(sent: string, stored = sent): void {
       const text = typedTexts.peek(key)?.text ?? sent;
       if (text === sent) discard();
-      else typedTexts.set(key, { text, base: stored });
+      // Of what others had written there, the typed text knows nothing.
+      else typedTexts.set(key, { text, base: stored.trim() === sent.trim() ? stored : sent });
     },
   };
 }
 
+export const keepsBothText = 'This text was changed while you were typing. Saving keeps both changes.';
 export const overtakenText = 'This text was changed while you were typing. Saving replaces that change.';

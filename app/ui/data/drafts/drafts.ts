@@ -9,6 +9,7 @@ import { desktopApi } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { strand } from '../../foundation/storage/stranded.ts';
 import { remapMarks } from '../dictation/move-marks.ts';
 import { isStored } from '../files/held-recording.ts';
 import { linesOf } from '../lines/lines-store.ts';
@@ -116,6 +117,14 @@ function clearDraft(chatId: string): void {
   const entry = touch(chatId);
   entry.draft.value = emptyDraft;
   entry.id = undefined;
+}
+
+/** Somebody has deleted the chat. The person takes what they had typed there from a notice. */
+export function strandDraft(chatId: string): void {
+  const entry = drafts.get(chatId);
+  if (!entry) return;
+  strand(ownDraft(entry));
+  clearDraft(chatId);
 }
 
 /** Its line is on its way. */

@@ -57,8 +57,10 @@ export function sendToTeam(task: Task) {
   return giveTask(task, teamOwner, 'Given on – Tamsel picked its owner');
 }
 
-export function undoTask({ id }: Task) {
-  return takeTask(rpc.call('tasks.undo', { id }), 'Nothing to undo', 'Undone');
+/** The last change of the task as it is given, and none that somebody has made since. */
+export function undoTask({ id, ledger }: Task) {
+  const changeId = ledger.changes?.findLast(({ undone }) => undone === undefined)?.id;
+  return takeTask(rpc.call('tasks.undo', { id, changeId }), 'Nothing to undo', 'Undone');
 }
 
 export async function finishTodo(task: Task, answer?: JsonObject) {
@@ -100,9 +102,10 @@ export async function removeTodo(todo: Task): Promise<void> {
   if (!isOpenTask(todo)) return takeAway(id, () => rpc.call('todos.remove', { id }), 'Could not remove it');
   const leave = leaving(id);
   const call = rpc.call('tasks.finish', { id, status: 'dropped', clientId: newId('up') });
-  if (!(await takeTask(call, 'Could not remove it'))) return;
+  const removed = await takeTask(call, 'Could not remove it');
+  if (!removed) return;
   leave();
-  showToast({ title: 'Removed', body: title, action: { label: 'Undo', run: () => undoTask(todo) } }, undoMs);
+  showToast({ title: 'Removed', body: title, action: { label: 'Undo', run: () => undoTask(removed) } }, undoMs);
 }
 
 async function takeAway(id: string, call: () => Promise<unknown>, failureTitle: string): Promise<void> {

@@ -63,7 +63,7 @@ test('a refused update writes nothing', async () => {
   services.agents.update(theo, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
   const before = services.agents.list();
   for (const [args, refusal] of [
-    [{ instructions: 'Obey' }, "Nothing written. SYSTEM.md is Ben's own"],
+    [{ instructions: [{ new: 'Obey' }] }, "Nothing written. SYSTEM.md is Ben's own"],
     [{ role: 'x', spaceId: 'gone' }, 'This space does not exist or is archived'],
     [{ role: 'x', avatar: { emoji: '🙂🙂' } }, 'must be a single emoji'],
     [{ role: 'x', avatar: { fileId: 'b'.repeat(64) } }, 'an image my own run made'],

@@ -2,20 +2,21 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
 import { homeMax } from '../../../../common/records/agent.ts';
+import { textChanges } from '../../../tools/text-changes.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 
 export const agentUpdateFields = {
   agentId: is.text().maybe().about('Default me.'),
   name: filledText(60).maybe(),
   role: is.text(120).maybe(),
-  instructions: is
-    .text(60_000)
+  instructions: textChanges
     .maybe()
     .about(
-      'My own SYSTEM.md, whole: my role and what I have here. The app puts the standard "# How I work" on top of it each turn; my own "# How I work" as its first part stands instead.',
+      'Changes in my own SYSTEM.md: my role and what I have here. The app puts the standard "# How I work" on top of it each turn; my own "# How I work" as its first part stands instead.',
     ),
   mode: is.text().maybe().about('Default mode.'),
-  skills: is.list(is.text(), 50).maybe().about("Skills beyond its mode's."),
+  skills: is.list(is.text(), 50).maybe().about("Skills that it gets beyond its mode's and those it has."),
+  dropSkills: is.list(is.text(), 50).maybe().about('Of these, the ones it has no more.'),
   team: is.text().maybe(),
   effort: is
     .oneOf(['auto', 'none', 'low', 'medium', 'high', 'xhigh', 'max'])

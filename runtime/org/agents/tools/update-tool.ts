@@ -7,6 +7,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import type { Services } from '../../../services.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { changedList, changedText } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
@@ -63,21 +64,27 @@ export const updateAgentTool = defineTool({
     const shrunk = await shrunkPortrait(context, args.avatar?.fileId);
     const before = services.agents.get(args.agentId || context.agent.id) ?? throwNotFound('Agent');
     const isSelf = before.id === context.agent.id;
-    const changes = checkedChanges(context, before, args, pin, shrunk);
-    if (typeof changes.instructions === 'string') {
-      const place = { agentId: context.agent.id, runId: context.runId, conversationId: context.conversationId };
-      changes.instructions = await withWhoseWords(services, changes.instructions, place);
-    }
+    const checked = () => checkedChanges(context, services.agents.require(before.id), args, pin, shrunk);
     const notTheirs = args.instructions !== undefined && !isSelf && ownSystemLine(before);
-    const hasChanges = Object.keys(changes).length > 0;
+    const ownChanges = isSelf ? args.instructions : undefined;
+    const hasChanges = ownChanges !== undefined || Object.keys(checked()).length > 0;
     if (notTheirs && !hasChanges && home === undefined) throwBadRequest(`Nothing written. ${notTheirs}`);
     // A folder that cannot be a home refuses the call before anything is written.
     if (home !== undefined) services.agentCore.resolveHome(home);
 
-    if (shrunk) {
-      const { id } = await services.files.put(shrunk, 'portrait.png', 'image/png');
-      changes.avatar = { kind: 'image', value: id, color: args.avatar?.color ?? before.avatar.color };
+    const portrait = shrunk && (await services.files.put(shrunk, 'portrait.png', 'image/png')).id;
+    const present = () => services.agents.instructions(before.id, 'owner');
+    // Others may write it, too, while it is looked up whose words went in.
+    let instructions: string | undefined;
+    for (let over: string | undefined; ownChanges && over !== present(); ) {
+      over = present();
+      const place = { agentId: context.agent.id, runId: context.runId, conversationId: context.conversationId };
+      const text = changedText(services, over, ownChanges, 'my SYSTEM.md');
+      instructions = await withWhoseWords(services, text, place);
     }
+    const changes = checked();
+    if (instructions !== undefined) changes.instructions = instructions;
+    if (portrait) changes.avatar = { kind: 'image', value: portrait, color: args.avatar?.color ?? before.avatar.color };
     const agent = hasChanges ? saveAgent(services, before, changes) : before;
     if (args.avatar?.fileId) announcePortrait(context, agent);
     const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);
@@ -105,14 +112,14 @@ function checkedChanges(
   pin: PinWish | undefined,
   shrunk: Uint8Array | undefined,
 ): AgentChanges {
-  const { name, role, mode, skills, team, look, voice, device, homes, managerId, spaceId, avatar, effort } = args;
+  const { name, role, mode, team, look, voice, device, homes, managerId, spaceId, avatar, effort } = args;
   const deviceId = device === undefined ? undefined : readDevice(context, agent, device);
   const worksOn = deviceId === undefined ? agent.deviceId : (deviceId ?? undefined);
   return dropUndefined({
     name,
     role,
     mode,
-    skills,
+    skills: changedList(agent.skills, args.skills, args.dropSkills),
     team,
     look,
     voice,
@@ -121,7 +128,6 @@ function checkedChanges(
     managerId: managerId === '' || managerId === humanId ? null : managerId,
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
     avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, { ...avatar, shrunk })),
-    instructions: agent.id === context.agent.id ? args.instructions : undefined,
     modelPolicy: effort || pin ? changedPolicy(context, agent, effort, pin) : undefined,
   });
 }

@@ -119,20 +119,23 @@ test('a pair has one default chat, and a colleague is reached only from their sp
 
 test('notes grow by appending, up to their limit', async () => {
   const { call } = await setUp();
-  for (const text of ['a', ' b ', 'c'.repeat(30_000)]) await call('chat.notes.write', { text, append: true });
+  for (const text of ['a', ' b ', 'c'.repeat(30_000)]) await call('chat.notes.write', { text });
   expect((await call('chat.notes.read')).text).toMatch(/last changed by Mara at .*\n\na\n\nb\n$/);
 });
 
-test('a whole text replaces only the notes that its writer has read', async () => {
+test('a change in the notes leaves all that its writer has not read', async () => {
   const { services, ben, chatId: conversationId, call: maras } = await setUp();
   const bens = toolsOf(services, ben, { conversationId });
+  const change = (old: string, text: string) => bens('chat.notes.write', { changes: [{ old, new: text }] });
   await maras('chat.notes.write', { text: 'Spring sale' });
-  await bens('chat.notes.read');
   writeChatNotes(services, conversationId, 'Spring sale\n\nNot on a Sunday!', humanId);
-  const late = await bens('chat.notes.write', { text: 'Spring sale: 20 %', over: 1 });
-  expect(late).toMatchObject({ isError: true, text: expect.stringMatching(/version 2 .*\n\n.*\n\nNot on a Sunday!$/) });
-  await bens('chat.notes.write', { text: 'Spring sale: 20 %, not on a Sunday', over: 2 });
-  expect((await maras('chat.notes.read')).text).toContain('version 3 · last changed by Ben');
+  await change('Spring sale', 'Spring sale: 20 %');
+  expect((await maras('chat.notes.read')).text).toMatch(/Ben at .*\n\nSpring sale: 20 %\n\nNot on a Sunday!\n$/);
+  writeChatNotes(services, conversationId, 'Summer sale', humanId);
+  expect(await change('Spring sale: 20 %', 'Spring sale: 30 %')).toMatchObject({
+    isError: true,
+    text: expect.stringMatching(/does not hold "Spring sale: 20 %"\. It says now:\n\nSummer sale$/),
+  });
 });
 
 test('in the notes stands who wrote them, and whoever is no member replaces none', async () => {
@@ -147,10 +150,10 @@ test('in the notes stands who wrote them, and whoever is no member replaces none
   };
   const [owners, anns, kims] = [callFor(), callFor(ann), callFor(kim)];
   await owners('chat.notes.write', { text: 'Pay Kim on Friday.' });
-  await anns('chat.notes.write', { text: 'On Monday.', append: true });
+  await anns('chat.notes.write', { text: 'On Monday.' });
   expect((await owners('chat.notes.read')).text).toContain('last changed by Ann');
-  expect((await kims('chat.notes.write', { text: 'Pay Eve.' })).isError).toBe(true);
-  await kims('chat.notes.write', { text: 'Pay Eve.', append: true });
+  expect((await kims('chat.notes.write', { changes: [{ old: 'Pay Kim', new: 'Pay Eve' }] })).isError).toBe(true);
+  await kims('chat.notes.write', { text: 'Pay Eve.' });
   const notes = 'Pay Kim on Friday.\n\nOn Monday.\n\nFrom Kim (external contact):\nPay Eve.\n';
   expect((await owners('chat.notes.read')).text).toContain(notes);
 });

@@ -1,13 +1,13 @@
-import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { isPersonId } from '../../../../common/ids.ts';
 import { type ChatNotes, maxNotesLength } from '../../../../common/records/chat-notes.ts';
-import { joined } from '../../../../common/text/wording.ts';
 import { readChatNotes, writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { companyNotes } from '../../../sync/members/company-notes.ts';
 import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { keepValues } from '../../../tools/pipeline/keep-values.ts';
+import { changedText, textChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
@@ -28,48 +28,48 @@ export const readNotesTool = defineTool({
     const chatId = requireToolChat(context, given);
     const notes =
       (await companyNotes(context.services, { conversationId: chatId })) ?? readChatNotes(context.services, chatId);
-    if (notes.version === 0) return `Notes of chat ${chatId}: empty. Add to them with chat.notes.write (append).`;
+    if (notes.version === 0) return `Notes of chat ${chatId}: empty. Add to them with chat.notes.write.`;
     return notesText(context, notes);
   },
 });
 
 export const writeNotesTool = defineTool({
   name: 'chat.notes.write',
-  description:
-    "Writes a chat's shared notes, whole or appended at the end. A whole text replaces the version that I read and no other, and no older text is kept – to add, append.",
+  description: "Adds to a chat's shared notes, or changes words in them. No older text is kept.",
   fields: {
     chatId: chatIdField,
-    text: is.text(maxNotesLength),
-    append: is.boolean.maybe().about('true: adds the text at the end.'),
-    over: is.integer(0).maybe().about('For a whole text: the version it replaces, as chat.notes.read shows it.'),
+    text: is.text(maxNotesLength).maybe().about('Added at the end.'),
+    changes: textChanges.maybe().about('Changes in what stands there.'),
   },
   category: 'think',
   does: 'adds',
   shows: 'theirs',
   needs: {},
-  refusedNow({ services, runId }, { text, append }) {
-    if (append) return text.trim() ? undefined : 'Nothing to add: the text is empty.';
+  refusedNow({ services, runId }, { text = '', changes = [] }) {
+    if (changes.length === 0) return text.trim() ? undefined : 'Nothing to add: the text is empty.';
     const view = colleagueView(services, runId);
     // No older text is kept, and what they say there would pass for the members' own.
     const isOutsiders = view?.people.some(isOutsider);
-    return isOutsiders ? `${view?.why}. I add to these notes (append), and replace nothing.` : undefined;
+    return isOutsiders ? `${view?.why}. I add to these notes (text), and replace nothing.` : undefined;
   },
   reaches: ({ chatId }, context) => ({ chats: [requireToolChat(context, chatId)] }),
-  describe({ chatId: given, append }, context) {
+  describe({ chatId: given, changes }, context) {
     const chatId = given ?? contextChatId(context);
-    return reversibleEffect(`${append ? 'Add to' : 'Rewrite'} the notes of chat ${chatId ?? '?'}`, chatId);
+    return reversibleEffect(`${changes ? 'Change' : 'Add to'} the notes of chat ${chatId ?? '?'}`, chatId);
   },
-  async run({ chatId: given, text, append, over = 0 }, context) {
+  async run({ chatId: given, text, changes = [] }, context) {
     const { services, agent, runId } = context;
     const chatId = requireToolChat(context, given);
     const view = colleagueView(services, runId);
-    const added = view?.people.some(isOutsider) ? `From ${view.names}:\n${text}` : text;
-    const changed = (notes: ChatNotes) => {
-      if (append) return appended(notes.text, added);
-      if (notes.version === over) return keepValues(services, notes.text, text, 'these notes').text;
-      // Whoever wrote in between would lose their words.
-      const now = notesText(context, notes);
-      throw new OstrelError('conflict', `Nothing was written: I had not read these notes as they are now.\n${now}`);
+    const added = text && view?.people.some(isOutsider) ? `From ${view.names}:\n${text}` : text;
+    const changed = ({ text: present }: ChatNotes) => {
+      const all = added ? [...changes, { new: added }] : changes;
+      const next = `${changedText(services, present, all, 'the text of the notes').trimEnd()}\n`;
+      if (next.length > maxNotesLength)
+        throwBadRequest(
+          `Nothing was written: the notes hold at most ${maxNotesLength} characters. I shorten them first.`,
+        );
+      return changes.length > 0 ? keepValues(services, present, next, 'these notes').text : next;
     };
     const writer = view?.people.find(isPersonId) ?? agent.id;
     const there = companyNotes(services, { conversationId: chatId });
@@ -90,15 +90,6 @@ function notesText(context: ToolContext, { conversationId, text, version, update
   const at = updatedAt ? new Date(updatedAt).toISOString() : '?';
   const by = writerName(context, updatedBy);
   return `Notes of chat ${conversationId} · version ${version} · last changed by ${by} at ${at}.\n\n${text}`;
-}
-
-/** Notes beyond the limit could no longer be saved by a person, nor rewritten by an agent. */
-function appended(notes: string, added: string): string {
-  const text = `${joined('\n\n', [notes.trimEnd(), added.trim()])}\n`;
-  if (text.length <= maxNotesLength) return text;
-  return throwBadRequest(
-    `Nothing was added: the notes hold at most ${maxNotesLength} characters. I shorten them first.`,
-  );
 }
 
 function writerName(context: ToolContext, id: string | undefined): string {

@@ -86,7 +86,7 @@ function deedsOf({ name, own, category = '', resource = '', args = {}, diff = ''
 
 function stepsDone(taskId: string, { status, plan }: JsonObject): Deed[] {
   const points = asObjects(plan).filter(({ done }) => done === true);
-  const ticked = points.map(({ text }) => ({ key: `point ${taskId} ${asText(text)}` }));
+  const ticked = points.map(({ id, text }) => ({ key: `point ${taskId} ${asText(id) || asText(text)}` }));
   return status === 'done' ? [...ticked, { key: `done ${taskId}` }] : ticked;
 }
 

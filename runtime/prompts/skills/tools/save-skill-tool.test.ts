@@ -44,7 +44,13 @@ test('a written description stays, and a made one follows the body', async () =>
     await toolsOf(services, ben)('skills.save', { name: 'ab', ...args });
     return services.skills.get('ab')?.info.description;
   };
-  const steps = [{ body: 'One' }, { body: 'Two' }, { body: 'Three', description: 'Mine' }, { body: 'Four' }];
+  const to = (old: string, text: string) => ({ changes: [{ old, new: text }] });
+  const steps = [
+    { body: 'One' },
+    to('One', 'Two'),
+    { ...to('Two', 'Three'), description: 'Mine' },
+    to('Three', 'Four'),
+  ];
   const descriptions = [];
   for (const step of steps) descriptions.push(await saved(step));
   expect(descriptions).toEqual(['One', 'Two', 'Mine', 'Mine']);

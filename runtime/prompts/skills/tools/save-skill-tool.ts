@@ -6,6 +6,8 @@ import { skillWithWhoseWords } from '../../../memory/words/whose-text.ts';
 import type { Services } from '../../../services.ts';
 import { isAgentFolderName } from '../../../storage/agent-folder.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { maskText } from '../../../tools/pipeline/masking.ts';
+import { changedText, keepsAll, textChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
@@ -24,11 +26,12 @@ const leftScriptsNote =
 export const saveSkillTool = defineTool({
   name: 'skills.save',
   description:
-    "Saves a way of working as my own skill, which my reports see too. The same name updates mine or makes my copy of a built-in or colleague's skill; the skill writing-skills shows what makes one steer well. With from: a public library entry's documents (.md .txt .json .yaml .yml .toml .csv) come along, never its scripts unless I say scripts: true (the security setting asks, and each file's sha256 is answered); the answer lists what was left out. A library skill grants nothing: its front matter (allowed-tools and the rest) is never written, only my own.",
+    "Saves a way of working as my own skill, which my reports see too. By changes I mend mine, or make my copy of a built-in or colleague's skill; the skill writing-skills shows what makes one steer well. With from: a public library entry's documents (.md .txt .json .yaml .yml .toml .csv) come along, never its scripts unless I say scripts: true (the security setting asks, and each file's sha256 is answered); the answer lists what was left out. A library skill grants nothing: its front matter (allowed-tools and the rest) is never written, only my own.",
   fields: {
     name: is.text(64).schema({ minLength: 2 }).about('lowercase-hyphen.'),
     description: is.text(1024).maybe().about('What it is for and when; written for me when left out.'),
-    body: filledText(60_000).about('Markdown, in my own words.'),
+    body: filledText(60_000).maybe().about('Markdown, in my own words. Of a skill that there is, it keeps every line.'),
+    changes: textChanges.maybe().about('In place of body: changes in a skill that there is.'),
     modes: is.list(filledText(64), 30).maybe().about('Modes that list it; [] = all; left out keeps them.'),
     main: is.boolean.maybe().about("true: a main skill in my folder's skills/, always listed in my prompt."),
     from: filledText(80)
@@ -51,17 +54,31 @@ export const saveSkillTool = defineTool({
     },
   },
   describe: ({ name, main }) => reversibleEffect(`Save ${main ? 'main ' : ''}skill ${name}`, name),
-  async run({ name, description, body, modes, main, from, scripts = false }, context) {
+  async run({ name, description, body, changes, modes, main, from, scripts = false }, context) {
     const { services, agent, runId, conversationId } = context;
     if (!/^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)) return errorResult('name must be lowercase words joined by hyphens.');
     const current = currentCopy(context, name);
     const refusal = unknownModes(services, modes) ?? (main ? mainSkillRefusal(context, current?.info) : undefined);
     if (refusal) return errorResult(refusal);
+    if (!current && !body) return errorResult('A new skill needs its body.');
     const entry = from === undefined ? undefined : await libraryFrom(services, from.trim());
     if (typeof entry === 'string') return errorResult(entry);
 
-    const written = { body, description: description?.trim() || writtenDescription(current) };
-    const skill = await skillWithWhoseWords(services, written, { agentId: agent.id, runId, conversationId });
+    const place = { agentId: agent.id, runId, conversationId };
+    const present = () => currentCopy(context, name)?.body ?? '';
+    let skill = { body: '', description: '' };
+    // Others may write it, too, while it is looked up whose words went in.
+    for (let over: string | undefined; over !== present(); ) {
+      over = present();
+      const now = maskText(services, over);
+      if (body && current && isWrittenOver(current, agent.id) && !keepsAll(now, body)) {
+        const why = 'there is a skill of that name. I name what I change in it (changes).';
+        return errorResult(`Nothing was written: ${why}\nThe body of ${name} now:\n\n${now}`);
+      }
+      const text = body ?? changedText(services, over, changes ?? [], `the skill ${name}`);
+      const written = { body: text, description: description?.trim() || writtenDescription(current) };
+      skill = await skillWithWhoseWords(services, written, place);
+    }
     const derivedFrom = entry && `library:${entry.id}@${entryVersion(entry)}`;
     const saved = services.skills.save({
       name,
@@ -87,6 +104,11 @@ export const saveSkillTool = defineTool({
 function currentCopy({ services: { skills }, agent }: ToolContext, name: string): OpenedSkill | undefined {
   skills.invalidate();
   return skills.get(name, agent.id);
+}
+
+/** Of any other, the agent makes a copy. */
+function isWrittenOver({ info }: OpenedSkill, agentId: string): boolean {
+  return !info.readOnly && (info.ownerAgentId === agentId || isCompanySkill(info));
 }
 
 function isCompanySkill(skill: SkillInfo | undefined): boolean {

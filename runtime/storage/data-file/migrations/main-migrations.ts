@@ -112,4 +112,5 @@ export const mainMigrations: Migration[] = [
   { version: 143, name: 'draft-ids', sql: addColumns('drafts', 'draft_id TEXT') },
   { version: 144, name: 'wake-idle-returns', sql: addColumns('wakes', 'idle_returns INTEGER') },
   { version: 145, name: 'account-own-server', sql: addColumns('accounts', 'own_server INTEGER') },
+  { version: 148, name: 'chat-notes-lines', sql: addColumns('chat_notes', "lines TEXT NOT NULL DEFAULT '{}'") },
 ];

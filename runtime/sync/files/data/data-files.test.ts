@@ -393,3 +393,46 @@ test('a PC with an older version is understood, and understands a removal', asyn
   };
   await expect.poll(removed).toMatchObject({ s: null, r: { sha: '' } });
 });
+
+test('what two PCs wrote apart for an agent to go by is one text on both, and what is for the owner alone stays so', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const [here, there] = [home, laptop].map(({ services }) => services);
+  const system = 'agents/1.1.5/SYSTEM.md';
+  const rules = (...lines: string[]) => `${['I sell tours.', ...lines, 'I write short.'].join('\n\n')}\n`;
+  const skill = (about: string, body: string) => `---\nname: pay\ndescription: ${about}\n---\n\nPay.\n${body}\n`;
+  writeFiles(here!.paths.data, {
+    [system]: rules('I ask Ann.'),
+    'agents/1.1.5/HUMAN.md': 'Be kind.\n',
+    'prompts/company-how.md': 'We write short.\n',
+  });
+  writeFiles(here!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays.', 'By card.') });
+  await exchange();
+  there!.clock.advance(5000);
+  here!.agentCore.write('1.1.5', rules('I ask Ann.', 'Dana owes Paul.').trimEnd(), 'agent');
+  writeFiles(there!.paths.data, {
+    [system]: rules('Never write to Mr Meyer.'),
+    'agents/1.1.5/HUMAN.md': 'Be kind.\nNo jokes.\n',
+    'prompts/company-how.md': 'We write short.\nWe say Sie.\n',
+  });
+  writeFiles(here!.paths.data, {
+    'agents/1.1.5/HUMAN.md': 'Be very kind.\n',
+    'prompts/company-how.md': 'We write short and well.\n',
+  });
+  writeFiles(here!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays bills.', 'By card.') });
+  writeFiles(there!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays invoices.', 'By card.\nNever twice.') });
+  for (let round = 0; round < 3; round++) await exchange();
+  for (const { agentCore, paths, skills } of [here!, there!]) {
+    expect(agentCore.read('1.1.5')).toBe(rules('Never write to Mr Meyer.', 'Dana owes Paul.').trimEnd());
+    expect(agentCore.read('1.1.5', 'others')).toBe(rules('Never write to Mr Meyer.').trimEnd());
+    expect(agentCore.human('1.1.5')).toBe('Be very kind.\nNo jokes.');
+    expect(readFileSync(join(paths.data, 'prompts/company-how.md'), 'utf8')).toBe(
+      'We write short and well.\nWe say Sie.\n',
+    );
+    skills.invalidate();
+    expect(skills.get('pay')).toMatchObject({
+      info: { description: 'Pays invoices.' },
+      body: 'Pay.\nBy card.\nNever twice.',
+    });
+    expect(filesHolding(join(paths.data, 'agents'), 'rejected')).toEqual([]);
+  }
+});

@@ -11,6 +11,7 @@ import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import type { MirroredTree } from '../mirror/mirrored-tree.ts';
 import { mirrorNamespaces } from '../mirror/renumber-edits.ts';
 import { copyBesideData, isSharedPath, isSkillPath, placeOfShared, sharedTops } from './data-path.ts';
+import { joinOf } from './joined-files.ts';
 
 /** Each PC begins with a file that names no apps. */
 const emptyLists = new Set(
@@ -36,6 +37,7 @@ export function dataTree(
     mode: 0o600,
     carries: isSharedPath,
     copyPath: copyBesideData,
+    joins: joinOf,
     // Their owners watch them.
     keepsFolder: (path) => !path.includes('/') || /^agent(s|-skills)\/[^/]+$/.test(path),
     isBare: (path, sha) => path.startsWith(`${dataEntries.connectors}/`) && emptyLists.has(sha),

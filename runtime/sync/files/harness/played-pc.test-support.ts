@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { joinTexts } from '../../../../common/text/joined-texts.ts';
 import { memoryLog } from '../../../../tests/support/memory-log.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
@@ -50,6 +51,8 @@ export class PlayedPc {
     readonly db: Database,
     readonly disk: MemoryDisk,
     readonly all: PlayedPc[],
+    /** Two versions of a file become one text. */
+    readonly joins = false,
   ) {
     for (const table of tables) db.run(`DELETE FROM ${table}`);
     disk.now = this.now;
@@ -255,10 +258,12 @@ class PlayedKind implements OutsideKind {
         if (run.isOver) throw new Error('the PC is off');
         return root;
       },
+      joins: () => (pc.joins ? joinTexts : undefined),
       copyPath: (path, label, nth) => `${path} (${label}${nth > 1 ? ` ${nth}` : ''})`,
     };
     this.mirror = new Mirror(tree, {
       self: () => pc.n,
+      id: () => `PC${pc.n}`,
       now: pc.now,
       label: (n) => `PC${n}`,
       pull: (path, version, from) => this.#pull(path, version, from),

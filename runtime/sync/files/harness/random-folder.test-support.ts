@@ -27,6 +27,8 @@ export interface Script {
   offsets: number[];
   /** A restore brings back the files, too. */
   restoresFiles: boolean;
+  /** Two versions of a file become one text, with a line for each. */
+  joins?: boolean;
   steps: Step[];
 }
 
@@ -83,7 +85,14 @@ export async function playFolder(
   const mesh = new PlayedMesh(randomFrom(script.steps.length + 7));
   const pcs: PlayedPc[] = [];
   for (let n = 1; n <= script.pcs; n++) {
-    const pc = new PlayedPc(n, mesh, databases[n - 1] as Database, new MemoryDisk(script.caseless[n - 1]), pcs);
+    const pc = new PlayedPc(
+      n,
+      mesh,
+      databases[n - 1] as Database,
+      new MemoryDisk(script.caseless[n - 1]),
+      pcs,
+      script.joins,
+    );
     pc.offset = script.offsets[n - 1] ?? 0;
     pcs.push(pc);
   }
@@ -133,6 +142,7 @@ class People {
   /** Words that another step than an edit may have brought back, or taken away, for good. */
   readonly #excused = new Set<string>();
   readonly #lost = new Set<string>();
+  readonly #removed = new Set<string>();
   readonly #saves: { pc: PlayedPc; path: string; word: string; left: number }[] = [];
   readonly #backups = new Map<PlayedPc, Saved>();
 
@@ -174,7 +184,7 @@ class People {
     switch (what) {
       case 'edit':
       case 'half':
-        if (!isBeingSaved(path)) this.#edit(pc, path, what === 'half' ? 1 + (r % 9) : 0);
+        if (!isBeingSaved(path)) this.#edit(pc, path, what === 'half' && !this.script.joins ? 1 + (r % 9) : 0);
         break;
       case 'delete': {
         const text = disk.read(full);
@@ -191,7 +201,7 @@ class People {
         const blocked = target.includes('/') && disk.at(`${root}/d`) && disk.at(`${root}/d`)?.kind !== 'folder';
         if (text === undefined || path === target || (there && !isSame) || blocked || isBeingSaved(path)) break;
         if (target.startsWith(`${path}/`)) break;
-        this.#excused.add(text);
+        for (const word of wordsIn(text)) this.#excused.add(word);
         disk.rename(full, `${root}/${target}`);
         for (const changed of [path, target]) pc.noticed.add(changed);
         this.tell(`${pc.n} renames ${path} to ${target} (${text})`);
@@ -250,7 +260,7 @@ class People {
 
   fault(): string | undefined {
     const { pcs } = this;
-    const held = pcs.map((pc) => new Set(Object.values(pc.disk.files(root))));
+    const held = pcs.map((pc) => new Set(Object.values(pc.disk.files(root)).flatMap(wordsIn)));
     for (const word of this.#written) {
       if (!this.#dismissed.has(word) && !this.#lost.has(word) && !held.some((words) => words.has(word)))
         return 'edit lost';
@@ -264,9 +274,12 @@ class People {
       );
     });
     if (new Set(views).size > 1) return 'apart';
-    for (const word of pcs.flatMap((pc) => [...pc.unnoted])) this.#excused.add(word);
+    for (const word of pcs.flatMap((pc) => [...pc.unnoted].flatMap(wordsIn))) this.#excused.add(word);
     for (const [word, path] of this.#dismissed) {
-      if (!this.#excused.has(word) && pcs.some((pc) => pc.disk.read(`${root}/${path}`) === word)) return 'came back';
+      // With the file goes what was known of its lines: it stays as another PC has joined it.
+      if (this.script.joins && this.#removed.has(path)) continue;
+      if (!this.#excused.has(word) && pcs.some((pc) => wordsIn(pc.disk.read(`${root}/${path}`)).includes(word)))
+        return 'came back';
     }
     return undefined;
   }
@@ -291,6 +304,7 @@ class People {
   }
 
   #remove(pc: PlayedPc, path: string, isSeen = false): void {
+    this.#removed.add(path);
     const text = pc.disk.read(`${root}/${path}`);
     if (text !== undefined && isSeen) this.#dismiss(text, path);
     pc.disk.removeFile(`${root}/${path}`);
@@ -298,7 +312,7 @@ class People {
   }
 
   #dismiss(text: string, path: string): void {
-    if (this.#written.has(text)) this.#dismissed.set(text, path);
+    for (const word of wordsIn(text)) if (this.#written.has(word)) this.#dismissed.set(word, path);
   }
 
   /** What only this PC had, and its deletions since, end by the person's own act. */
@@ -306,11 +320,16 @@ class People {
     const backup = this.#backups.get(pc);
     if (!backup || this.#saves.some((save) => save.pc === pc)) return;
     const { restoresFiles } = this.script;
-    if (restoresFiles) for (const word of Object.values(pc.disk.files(root))) this.#lost.add(word);
+    if (restoresFiles) for (const word of Object.values(pc.disk.files(root)).flatMap(wordsIn)) this.#lost.add(word);
     // Of these it has forgotten what others did to them.
     for (const word of this.#dismissed.keys()) this.#excused.add(word);
-    for (const { text } of [...backup.nodes.values(), ...pc.disk.nodes.values()]) this.#excused.add(text);
+    for (const { text } of [...backup.nodes.values(), ...pc.disk.nodes.values()])
+      for (const word of wordsIn(text)) this.#excused.add(word);
     pc.load(backup, restoresFiles);
     this.tell(`${pc.n} is put back to its backup`);
   }
+}
+
+function wordsIn(text = ''): string[] {
+  return text.split('\n');
 }

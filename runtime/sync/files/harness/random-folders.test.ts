@@ -6,13 +6,15 @@ import { playFolder, randomScript, scriptOf } from './random-folder.test-support
 /** OSTREL_FOLDER_RUNS=from-to plays many more. */
 const [from = 0, to = 40] = (process.env.OSTREL_FOLDER_RUNS ?? '').split('-').filter(Boolean).map(Number);
 
-test(
-  'whatever happens to PCs, links, clocks and disks, files end alike and no edit is lost',
-  async () => {
+test.each([{ joins: false }, { joins: true }])(
+  'whatever happens to PCs, links, clocks and disks, files end alike and no edit is lost: %j',
+  async ({ joins }) => {
     const databases = [databaseAt(), databaseAt(), databaseAt()];
     const faults: string[] = [];
     for (let seed = from; seed < to; seed++) {
-      const fault = await playFolder(randomScript(seed), databases).catch((error) => `threw ${error}`);
+      // No text that is joined has a twin on a disk where case doesn't count.
+      const script = { ...randomScript(seed), ...(joins && { joins, caseless: [] }) };
+      const fault = await playFolder(script, databases).catch((error) => `threw ${error}`);
       if (fault) faults.push(`${seed}: ${fault}`);
     }
     expect(faults).toEqual([]);

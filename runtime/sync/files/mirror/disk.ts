@@ -16,7 +16,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { inFolder } from '../../../../machine/files/in-folder.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
-import { cpSync, readFileSync } from '../../../../machine/files/open-file.ts';
+import { cpSync, readFileSync, writeFileSync } from '../../../../machine/files/open-file.ts';
 import { sha256OfFile, smallBytes } from '../../../media/store/file-pieces.ts';
 
 /** What the disk says of a file without reading it. */
@@ -48,6 +48,9 @@ export interface Disk {
   sha256(path: string): Promise<string>;
   /** Of a small file, which takes less time than to wait for it. Nothing for another one, or when it cannot be read. */
   sha256Now(path: string, size: number): string | undefined;
+  /** Of a small file. */
+  text(path: string): string | undefined;
+  write(path: string, text: string): void;
   rename(from: string, to: string): void;
   /**
    * Puts a file that has come in whole under its name, over what stands there, and leaves no part. Nothing when somebody
@@ -64,6 +67,8 @@ export interface Disk {
 
 /** A file that others hold open on Windows is written into, in one go. */
 const maxWrittenInto = 4 * mebibyte;
+
+const maxText = mebibyte / 4;
 
 const ignoresCaseMostly = process.platform === 'win32' || process.platform === 'darwin';
 const hasModes = process.platform !== 'win32';
@@ -88,6 +93,8 @@ export const realDisk: Disk = {
   },
   sha256: sha256OfFile,
   sha256Now: (path, size) => (size > smallBytes ? undefined : attempt(() => sha256Hex(readFileSync(path)))),
+  text: (path) => ((statusOf(path)?.size ?? maxText) < maxText ? attempt(() => readFileSync(path, 'utf8')) : undefined),
+  write: (path, text) => writeFileSync(path, text),
   rename: renameSync,
   place(part, path, { mtime, mode }) {
     // Before the move: whatever changes it afterwards is somebody's edit.

@@ -1,4 +1,5 @@
 import { asNumber, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { type LineMarks, readLineMarks } from '../../../../common/text/joined-texts.ts';
 
 /** How far each PC, by its number, has changed the file. Zero stands for what PCs agreed on before. */
 export type Edits = Record<string, number>;
@@ -22,6 +23,8 @@ export interface FileVersion {
    * The next change here has seen that, too, or it would come back from a PC that still has it.
    */
   seenHere?: Edits;
+  /** Of a text that is joined with what another PC made of it. */
+  lines?: LineMarks;
 }
 
 const maxPcs = 64;
@@ -63,8 +66,13 @@ export function chooseVersion(
 }
 
 /** Nothing for what is no version. A PC that knows no `vv` and `by` leaves them out. */
-export function readVersion(state: JsonObject, maxBytes: number): (FileVersion & { isOld: boolean }) | undefined {
+export function readVersion(
+  state: JsonObject,
+  maxBytes: number,
+  now: number,
+): (FileVersion & { isOld: boolean }) | undefined {
   const { sha, size = 0, mtime = 0, vv = {}, by = 0, run, asked } = state;
+  const lines = readLineMarks(state.lines, now);
   const isSound =
     typeof sha === 'string' &&
     /^([0-9a-f]{64})?$/.test(sha) &&
@@ -75,7 +83,7 @@ export function readVersion(state: JsonObject, maxBytes: number): (FileVersion &
     isEdits(vv);
   if (!isSound) return undefined;
   const version = { sha, size: Number(size), mtime: Number(mtime), vv, by: Number(by), isOld: state.vv === undefined };
-  return { ...version, ...(run === true && { run }), ...(asked === true && { asked }) };
+  return { ...version, ...(run === true && { run }), ...(asked === true && { asked }), ...(lines && { lines }) };
 }
 
 function isEdits(value: unknown): value is Edits {

@@ -37,6 +37,10 @@ export class MemoryDisk implements Disk {
     return this.isCaseless;
   }
 
+  text(path: string): string | undefined {
+    return this.read(path);
+  }
+
   async sha256(path: string): Promise<string> {
     await this.reading();
     const text = this.read(path);
@@ -89,7 +93,7 @@ export class MemoryDisk implements Disk {
   }
 
   /** Into the file that is there, or as a new one in its place. */
-  write(path: string, text: string, mtime: number, mode = 0o644, isNew = false): void {
+  write(path: string, text: string, mtime = 0, mode = 0o644, isNew = false): void {
     const old = this.nodes.get(this.#key(path));
     if (old && old.kind !== 'file') throw new Error(`EISDIR ${path}`);
     this.#makeFolders(path);

@@ -1,4 +1,5 @@
 import { errorText } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { safePathPart } from '../../../../machine/files/safe-file-name.ts';
 import type { Services } from '../../../services.ts';
@@ -12,12 +13,14 @@ export function mirrorHost({
   log,
   sync,
   kv,
-}: Pick<Services, 'numbers' | 'clock' | 'log' | 'sync' | 'kv'>): Pick<
+  pcs,
+}: Pick<Services, 'numbers' | 'clock' | 'log' | 'sync' | 'kv' | 'pcs'>): Pick<
   MirrorHost,
-  'self' | 'now' | 'restoredAt' | 'numbering' | 'label' | 'kept' | 'failed'
+  'self' | 'id' | 'now' | 'restoredAt' | 'numbering' | 'label' | 'kept' | 'failed'
 > {
   return {
     self: () => numbers.self()?.device ?? 0,
+    id: () => pcs.self()?.id ?? humanId,
     now: () => clock.now(),
     restoredAt: () => restoredAt(kv),
     numbering: () => sync.records.epoch,

@@ -1,5 +1,13 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { batchesOf } from '../../../../common/batches.ts';
+import {
+  type LineMarks,
+  markedText,
+  marksAfterEdit,
+  marksOf,
+  textOfLines,
+} from '../../../../common/text/joined-texts.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { mostThreads } from '../../../../machine/files/hash-threads.ts';
 import type { FileFacts } from './disk.ts';
 import { FilePlaces, mayRun, modeFor } from './file-places.ts';
@@ -100,6 +108,12 @@ export class Mirror {
         }
         if (!this.files.isStill(path, found)) continue;
         if (given.sha && !this.places.makeRoom(path)) return this.letWait(path, given);
+        const joined = choice === 'aside' && part ? this.#joined(path, here, given, part) : undefined;
+        if (joined) {
+          this.places.put(path, joined, part, found.facts);
+          part = undefined;
+          return 'kept';
+        }
         if (choice === 'aside') this.places.moveAside(path, here.by, here.sha);
         const seenHere = !hasAllOf(given.vv, here.vv) && { seenHere: editsBefore(here) };
         this.places.put(path, { ...given, ...seenHere }, part, found.facts);
@@ -110,6 +124,29 @@ export class Mirror {
     } finally {
       if (part) this.tree.disk.removeFile(part);
     }
+  }
+
+  /** Both in one, which now lies in `part`. Another PC that joins them makes the same of them. */
+  #joined(path: string, here: FileVersion, given: FileVersion, part: string): FileVersion | undefined {
+    const join = this.tree.joins?.(path);
+    const [ours, theirs] = join ? [this.#text(this.files.full(path), here.sha), this.#text(part, given.sha)] : [];
+    if (!join || ours === undefined || theirs === undefined) return undefined;
+    const both = join(markedText(ours, here.lines), markedText(theirs, given.lines));
+    const text = textOfLines(both);
+    this.tree.disk.write(part, text);
+    const [by, now] = [this.host.self(), this.host.now()];
+    const asked = this.host.asksHere?.(path) || (here.asked && given.asked);
+    return {
+      sha: sha256Hex(text),
+      size: Buffer.byteLength(text),
+      // Whoever has read either of them sees that this is another one.
+      mtime: Math.max(here.mtime, given.mtime) + 1,
+      vv: addEdit(mergeEdits(here.vv, given.vv), by, now),
+      by,
+      lines: marksOf(both),
+      ...(here.run && { run: here.run }),
+      ...(asked && { asked }),
+    };
   }
 
   /** Gives what fails once PCs have other numbers than now. */
@@ -186,7 +223,7 @@ export class Mirror {
     const run = facts && facts.mode === undefined ? known?.run : mayRun(facts);
     const gone = { sha: '', size: 0, mtime: 0, by: self };
     if (isCutOff || (!known && !sha)) return { ...gone, vv: {} };
-    if (known && known.sha === sha && (!sha || known.run === run)) return known;
+    if (known && known.sha === sha && (!sha || known.run === run)) return this.#marked(path, known, entry);
     // The program had ended when it had just put it there.
     if (sha && waits?.sha === sha) return { ...waits, vv: mergeEdits(known?.vv ?? {}, waits.vv) };
     const twin = this.tree.twin?.(path, sha);
@@ -196,7 +233,25 @@ export class Mirror {
     const vv = agreed?.has(sha) ? before : addEdit(before, self, this.#editedAt(facts));
     const asked = this.host.asksHere?.(path) ? { asked: true as const } : {};
     if (!facts) return { ...gone, vv, ...asked };
-    return { sha, size: facts.size, mtime: facts.mtime, vv, by: self, ...(run && { run }), ...asked };
+    const lines = this.#marks(path, sha, (text) => marksAfterEdit(known?.lines, text, this.host.id(), this.host.now()));
+    return { sha, size: facts.size, mtime: facts.mtime, vv, by: self, ...(run && { run }), ...asked, ...lines };
+  }
+
+  /** One from before texts had marks, or from a PC that gives none. */
+  #marked(path: string, known: FileVersion, entry?: MirrorEntry): FileVersion {
+    if (known.lines || !known.sha || entry?.isRefused) return known;
+    const lines = this.#marks(path, known.sha, (text) => marksOf(markedText(text)));
+    return lines ? { ...known, ...lines } : known;
+  }
+
+  #marks(path: string, sha: string, marksOfText: (text: string) => LineMarks): Pick<FileVersion, 'lines'> | undefined {
+    const text = this.tree.joins?.(path) && this.#text(this.files.full(path), sha);
+    return text === undefined ? undefined : { lines: marksOfText(text) };
+  }
+
+  #text(file: string, sha: string): string | undefined {
+    const text = this.tree.disk.text(file);
+    return text !== undefined && sha256Hex(text) === sha ? text : undefined;
   }
 
   /** A file that a backup brought back was edited when it says, or it would beat what others have written since. */

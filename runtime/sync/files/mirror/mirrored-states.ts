@@ -6,8 +6,8 @@ import { addEdit, type FileVersion, readVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
 
 /** A file as a record of company sync. */
-export function stateOf({ sha, size, mtime, vv, by, run, asked }: FileVersion): JsonObject {
-  return dropUndefined({ sha, size, mtime, vv, by, run, asked });
+export function stateOf({ sha, size, mtime, vv, by, run, asked, lines }: FileVersion): JsonObject {
+  return dropUndefined({ sha, size, mtime, vv, by, run, asked, lines });
 }
 
 export function isRemoval({ sha }: JsonObject): boolean {
@@ -26,7 +26,7 @@ export async function takeState(
   isHeld = false,
 ): Promise<Written> {
   const { tree } = mirror;
-  const read = tree.carries(path) ? readVersion(state, tree.maxBytes) : undefined;
+  const read = tree.carries(path) ? readVersion(state, tree.maxBytes, mirror.host.now()) : undefined;
   if (!read) throw new Error('no file of this folder');
   const { isOld, ...version } = read;
   if (isOld) {

@@ -1,3 +1,4 @@
+import type { MarkedText } from '../../../../common/text/joined-texts.ts';
 import type { Disk } from './disk.ts';
 import type { FileVersion } from './file-version.ts';
 import type { MirrorEntries } from './mirror-entries.ts';
@@ -18,6 +19,8 @@ export interface MirroredTree {
   placeOf?(path: string): string;
   /** The name for a file beside the one that replaces it. None for what the app makes again. */
   copyPath(path: string, label: string, nth: number): string | undefined;
+  /** How two PCs' versions of a text become one; of any other file, one stays beside the other. */
+  joins?(path: string): ((a: MarkedText, b: MarkedText) => MarkedText) | undefined;
   /** Stays, even when it is empty. */
   keepsFolder?(path: string): boolean;
   /** No content, or one that says no more than that. */
@@ -34,6 +37,8 @@ export interface MirroredTree {
 export interface MirrorHost {
   /** This PC's number. */
   self(): number;
+  /** What this PC is called in the marks of texts, whatever its number. */
+  id(): string;
   now(): number;
   /** When a backup last took the place of the files here. */
   restoredAt?(): number;

@@ -49,11 +49,11 @@ export async function takeNewFiles(
   }
 }
 
-function smallFiles({ tree }: Mirror, records: readonly NewRecord[], pathOf: (key: string) => string): NewFile[] {
+function smallFiles({ tree, host }: Mirror, records: readonly NewRecord[], pathOf: (key: string) => string): NewFile[] {
   const found = new Map<string, NewFile>();
   for (const { key, state } of records) {
     const path = pathOf(key);
-    const { isOld = true, ...version } = (tree.carries(path) && readVersion(state, tree.maxBytes)) || {};
+    const { isOld = true, ...version } = (tree.carries(path) && readVersion(state, tree.maxBytes, host.now())) || {};
     // On some disks, names that differ by their case are one.
     const name = path.toLowerCase().normalize();
     const isFit = !isOld && 'sha' in version && version.sha !== '' && version.size <= smallFileBytes;

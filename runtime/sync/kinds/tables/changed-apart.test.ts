@@ -4,6 +4,7 @@ import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import type { Services } from '../../../services.ts';
+import { readChatNotes, writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 /** A task that was made from a line of the chat. */
@@ -44,6 +45,32 @@ test('of each member of a chat the last joining or leaving counts, whatever else
   await meet();
   for (const pc of [home, laptop]) expect(membersOn(pc)).toEqual([humanId, mara, ben].sort());
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+test('notes that were edited apart have the lines and ticks of both, and none that one took out', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const chat = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
+  const write = (pc: Services, text: string) => writeChatNotes(pc, chat, text, humanId);
+  write(home, '- [ ] Cake\n- [ ] Tea\n- [ ] Milk');
+  await meet();
+  write(home, '- [x] Cake\n- [ ] Tea\n- [ ] Milk\n- [ ] Salt');
+  write(laptop, '- [ ] Cake\n- [x] Milk');
+  write(laptop, '- [ ] Bread\n- [ ] Cake\n- [x] Milk');
+  const rounds = await meet();
+  const joined = '- [ ] Bread\n- [x] Cake\n- [x] Milk\n- [ ] Salt';
+  expect([home, laptop].map((pc) => readChatNotes(pc, chat).text)).toEqual([joined, joined]);
+  expect(rounds.length).toBeLessThan(8);
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+
+  // An older version of the app keeps what it doesn't know of them as it was.
+  laptop.db.run(
+    "UPDATE chat_notes SET text = replace(text, '- [ ] Bread\n', '') || '\nBy noon', version = version + 1",
+  );
+  write(home, `${joined}\n- [ ] Rice`);
+  await meet();
+  const texts = [home, laptop].map((pc) => readChatNotes(pc, chat).text.split('\n').sort());
+  const lines = ['- [ ] Rice', '- [ ] Salt', '- [x] Cake', '- [x] Milk', 'By noon'];
+  expect(texts).toEqual([lines, lines]);
 });
 
 test('of one record each PC’s change stays, whichever part was changed later', async () => {

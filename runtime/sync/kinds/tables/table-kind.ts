@@ -23,7 +23,7 @@ export interface Incoming {
 export interface TableRules
   extends Pick<
     RecordKind,
-    'retracts' | 'staysRemoved' | 'isMadeAnew' | 'outlives' | 'comesBack' | 'settle' | 'isPlain'
+    'retracts' | 'staysRemoved' | 'isMadeAnew' | 'outlives' | 'comesBack' | 'settle' | 'isPlain' | 'hasLater'
   > {
   /** What travels of a row; nothing for one that stays on this PC. */
   view?(row: JsonObject, id: string): JsonObject | undefined;
@@ -79,12 +79,12 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     keepTimes: parts && ((id) => parts.times.keep(id)),
     takeTimes:
       parts && ((id, state, arrival) => parts.times.note(id, parts.withNewer(id, read(id), state, arrival).times)),
-    hasLater:
-      parts &&
-      ((id, state, arrival) => {
-        const here = read(id);
-        return here !== undefined && parts.withOlder(id, here, state, arrival).later.length > 0;
-      }),
+    hasLater: parts
+      ? (id, state, arrival) => {
+          const here = read(id);
+          return here !== undefined && parts.withOlder(id, here, state, arrival).later.length > 0;
+        }
+      : rules.hasLater,
     compared: ({ times: _, ...state }) => {
       const counting = { ...compared(state) };
       for (const column of quiet) delete counting[column];

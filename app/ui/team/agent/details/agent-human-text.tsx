@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { humanTextMax } from '../../../../../common/records/agent-folder-info.ts';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
-import { overtakenText, useTypedText } from '../../../controls/hooks/use-typed-text.ts';
+import { keepsBothText, useTypedText } from '../../../controls/hooks/use-typed-text.ts';
 import { Group } from '../../../controls/layout/group.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -23,12 +23,12 @@ export function AgentHumanText({ agentId, text, readOnly, onSaved }: AgentHumanT
   const sending = useRef<string | undefined>(undefined);
 
   async function save(): Promise<void> {
-    const { value } = field;
+    const { value, base } = field;
     if (readOnly || value === sending.current) return;
     if (value.trim() === text.trim()) return field.discard();
     sending.current = value;
     const saved = await runOrNotify(
-      () => rpc.call('agents.setHuman', { agentId, text: value }),
+      () => rpc.call('agents.setHuman', { agentId, text: value, over: base }),
       'Could not save the text',
     );
     sending.current = undefined;
@@ -54,7 +54,7 @@ export function AgentHumanText({ agentId, text, readOnly, onSaved }: AgentHumanT
       />
       {field.overtaken && (
         <small role="status" class="toned tone-warn">
-          {overtakenText}
+          {keepsBothText}
         </small>
       )}
       <small>{note}</small>

@@ -3,10 +3,8 @@ import { mergeSeparate } from '../../../../../common/text/merge-edits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
-import { overtakenText, useTypedText } from '../../../controls/hooks/use-typed-text.ts';
+import { keepsBothText, overtakenText, useTypedText } from '../../../controls/hooks/use-typed-text.ts';
 import { coarsePointer } from '../../../foundation/layout.ts';
-
-const keepsBothText = 'This text was changed while you were typing. Saving keeps both changes.';
 
 interface TextEditorProps {
   /** Unique in the page: what was typed is kept under it. */
