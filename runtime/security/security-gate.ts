@@ -40,7 +40,7 @@ import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { addressNeeds, commandNeeds } from './gate/owners-turn.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
-import { Yes } from './gate/yes.ts';
+import { type NamedFacts, Yes } from './gate/yes.ts';
 import { grantOf } from './lasting-grants/lasting-grants.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
@@ -206,7 +206,8 @@ export class SecurityGate {
       const { verdict, capability } = this.#judge(request);
       return verdict === 'ask' && !this.#isOfCommand(request, requests) ? { ...request, capability } : [];
     });
-    const yes = Yes.to(agentId, Object.assign({}, ...held.map(({ names }) => names)));
+    const names: NamedFacts = Object.assign({}, ...held.map((one) => one.names));
+    const yes = Yes.to(agentId, names);
     const [first, ...others] = held.filter(({ saidThere, capability }) => !saidThere?.includes(capability));
     if (!first) return { ok: true, yes };
     const asked = [first, ...others] as const;
@@ -217,7 +218,10 @@ export class SecurityGate {
     const changed = this.#movedMeanwhile(requests) ?? (await this.#changedMeanwhile(given));
     // The person may have switched to Secure mode while the step waited. There a tool runs only if it costs nothing.
     const answered = requests.map((request) => (request.tool ? { ...request, unsure: undefined } : request));
-    return this.#refuseClosed(answered) ?? changed ?? { ...answer, yes };
+    const refused = this.#refuseClosed(answered) ?? changed;
+    if (refused) return refused;
+    const { isOthers, ...passed } = answer;
+    return { ...passed, yes: isOthers ? Yes.to(agentId, { ...names, lost: undefined }) : yes };
   }
 
   /** Whoever lets a command run lets it run in its folder: "reading files" would say less than it does. */

@@ -79,7 +79,8 @@ export class Yes {
       return was === undefined || JSON.stringify(was) === JSON.stringify(is);
     };
     const isNamed = (id: string) => named.secrets === undefined || named.secrets.includes(id);
-    const wasShown = (one: string) => named.lost === undefined || named.lost.includes(one);
+    const shown = named.lost && new Set(named.lost);
+    const wasShown = (one: string) => !shown || shown.has(one);
     return Object.keys(others).every(isSame) && (secrets ?? []).every(isNamed) && lost.every(wasShown);
   }
 

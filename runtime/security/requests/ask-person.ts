@@ -31,7 +31,9 @@ interface Waiting {
   waitMs: number;
 }
 
-type Answer = Omit<Extract<GateResult, { ok: true }>, 'yes'> | Extract<GateResult, { ok: false }>;
+type Answer =
+  /** `isOthers`: that to another step in the same place, whose question showed nothing of this one. */
+  (Omit<Extract<GateResult, { ok: true }>, 'yes'> & { isOthers?: boolean }) | Extract<GateResult, { ok: false }>;
 
 /** Asks once for all that a step needs, unless earlier answers cover it. */
 export async function askPerson(
@@ -49,6 +51,7 @@ export async function askPerson(
     return { ok: false, text: declinedBeforeText(names) };
   if (pending.mayRunAgain(runId, fingerprintOf(asked))) return { ok: true, said };
   const open = asked.filter((one) => answered(one) !== 'once');
+  if (open.length === 0) return { ok: true, said, isOthers: true };
   const late = open.map((one) => one.late.find(({ fingerprint }) => pending.holdsGrant(agentId, fingerprint)));
   const unanswered = open.filter((_, at) => !late[at]);
   const takeLate = () => {
@@ -109,7 +112,7 @@ export async function askPerson(
         if (request.series) pending.noteRun(runId, request);
         settleCovered(services, pending, turns.settled(runId));
       }
-      return { ok: true, said, note: allowedNote(names, request, outcome) };
+      return { ok: true, said, note: allowedNote(names, request, outcome), isOthers: same !== undefined };
   }
 }
 

@@ -69,7 +69,13 @@ export function askedNeeds(
 function ofErrand(services: NewRequestNeeds, one: Omit<AskedNeed, 'late'>): AskedNeed {
   const { need, series } = one;
   const { settles, settledBy } = series;
-  const from = { ...whereFrom(services, need), for: colleaguesBehind(services, need.runId ?? '') };
+  const { lost } = need.names ?? {};
+  const from = {
+    ...whereFrom(services, need),
+    for: colleaguesBehind(services, need.runId ?? ''),
+    // A late answer is for the files as they were, too.
+    ...(lost?.length && { lost }),
+  };
   const fingerprintOf = (key = '') => stepFingerprint(`series ${key}`, from);
   const late = settledBy.map((key) => ({
     fingerprint: fingerprintOf(key),

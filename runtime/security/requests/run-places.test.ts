@@ -29,10 +29,18 @@ async function asked(by: 'shell.exec' | 'a coding agent') {
     return (await gateStep(services.security, { ...step, agentId: mara, runId })).ok;
   };
   const unanswered = async () => {
-    const step = run();
-    await expect.poll(() => services.security.requests()).toHaveLength(1);
-    services.security.endWaits(runId);
+    let isOver = false;
+    const step = run().finally(() => {
+      isOver = true;
+    });
+    // An earlier question may be there before this step waits on its own.
+    const endWait = () => {
+      services.security.endWaits(runId);
+      return isOver;
+    };
+    await expect.poll(endWait, { interval: 5 }).toBe(true);
     expect(await step).toBe(false);
+    expect(services.security.requests()).toHaveLength(1);
     return services.security.requests()[0]?.id ?? '';
   };
   const write = (path: string) => toolsOf(services, ben)('files.write', { path: join(home, path), content: 'New' });

@@ -81,7 +81,10 @@ export const deleteFilesTool = defineTool({
     const done = await deleteAll(givenPaths(args), args, context, (path, { state }) =>
       context.yes.require({ lost: [lostAt(path, state)] }),
     );
-    for (const { path, word } of done) if (/DELETED$/.test(word)) noteLeft(context, resolveRealPath(path));
+    noteLeft(
+      context,
+      done.flatMap(({ path, word }) => (/DELETED$/.test(word) ? resolveRealPath(path) : [])),
+    );
     const allWent = done.every(({ word }) => word === 'DELETED' || word === 'WOULD DELETE');
     return (allWent ? textResult : errorResult)(linesOf(done));
   },

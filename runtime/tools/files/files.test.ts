@@ -340,12 +340,43 @@ test('a file that the person renamed, moved or deleted does not come back with t
   expect(await text('write', { path: 'b.md', content: 'New' })).toContain('Wrote');
 });
 
-test('nor in the folder of that file', async () => {
+test.each(['plans/costs.md', 'plans/more/costs.md'])('nor does its folder, by writing %s', async (path) => {
   const { text, workspace } = await workspaceWith({ 'plans/draft.md': 'Plan' });
   await text('read', { path: 'plans/draft.md' });
   renameSync(join(workspace, 'plans'), join(workspace, 'archive'));
-  expect(await text('write', { path: 'plans/costs.md', content: 'Tea' })).toContain('not there any more');
+  expect(await text('write', { path, content: 'Tea' })).toContain('not there any more');
   expect(existsSync(join(workspace, 'plans'))).toBe(false);
+});
+
+test("what went by the agent's own script holds up no write", async () => {
+  const { services, text } = await workspaceWith({ 'out/a.md': 'A', 'clean.sh': 'rm -r out' });
+  await text('read', { path: 'out/a.md' });
+  await toolsOf(services, services.agents.list()[0]!.id)('shell.exec', { command: 'sh clean.sh' });
+  expect(await text('write', { path: 'out/b.md', content: 'B' })).toContain('Wrote');
+});
+
+test('a command that writes thousands of files has the agent forget none that it read', async () => {
+  const many = Object.fromEntries(Array.from({ length: 5100 }, (_, at) => [`many/${at}`, '']));
+  const { services, text } = await workspaceWith({ 'a.md': 'A', 'copies/0': '', ...many });
+  await text('read', { path: 'a.md' });
+  await toolsOf(services, services.agents.list()[0]!.id)('shell.exec', { command: 'cp many/* copies/' });
+  expect(await text('write', { path: 'a.md', content: 'B' })).toContain('Wrote');
+});
+
+test('one yes opens a folder, and covers of its unread files the one that was shown', async () => {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  const home = tempFolder();
+  const paths = ['a.md', 'b.md', 'c.md'].map((name) => join(home, name));
+  for (const path of paths) writeFileSync(path, 'Mine');
+  const call = toolsOf(services, mara);
+  const write = (path: string) => call('files.write', { path, content: 'New' });
+  const atOnce = paths.slice(0, 2).map(write);
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+  await Promise.all(atOnce);
+  expect((await write(paths[2]!)).text).toContain('holds something that I have not read');
+  expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual(['New', 'Mine', 'Mine']);
 });
 
 test('nor over what it wrote itself in a part of its work, whose context it has not read', async () => {

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
-import { dirname, sep } from 'node:path';
+import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -15,6 +15,9 @@ import { baseFolder, shownPath } from './workspace-paths.ts';
 
 const maxFiles = 5000;
 const maxLookMs = 2 * secondMs;
+/** Of the files that a command writes or removes. */
+const mostFollowed = 500;
+const shortCommandMs = 5 * secondMs;
 /** By context and path: the state of the file that the agent has read or left; empty for none. A context knows nothing of another one's turns. */
 const seen = new WeakMap<Services, Map<string, string>>();
 
@@ -26,12 +29,44 @@ export function noteSeen(context: ToolContext, path: string): void {
   if (known.size > maxFiles && oldest !== undefined) known.delete(oldest);
 }
 
-/** Its own step has written or removed it. */
-export function noteLeft(context: ToolContext, path: string): void {
-  const [known, key] = [seenIn(context.services), keyOf(context, path)];
-  const isGone = !existsSync(path);
-  for (const one of known.keys()) if (isGone && one.startsWith(`${key}${sep}`)) known.delete(one);
-  noteSeen(context, path);
+/** Its own step has written or removed these. */
+export function noteLeft(context: ToolContext, paths: readonly string[]): void {
+  const gone = new Set(paths.filter((path) => !existsSync(path)));
+  const below =
+    gone.size > 0 ? knownPaths(context).filter((path) => pathsAbove(path).some((one) => gone.has(one))) : [];
+  for (const path of [...below, ...paths]) noteSeen(context, path);
+}
+
+/**
+ * For a command, which says only in part what it does. Gives what is called at its end: what it has written or removed of
+ * `named`, it has left so, and a short one has removed whatever is gone of what the agent knew.
+ */
+export function followCommand(context: ToolContext, named: readonly string[]): () => void {
+  const stateOf = (path: string) => stateOfFile(path) || existsSync(path);
+  const before = new Map(named.slice(0, mostFollowed).map((path) => [path, stateOf(path)]));
+  const there = knownPaths(context).slice(-mostFollowed).filter(existsSync);
+  const start = performance.now();
+  return () => {
+    // Somebody may have tidied up during a long one.
+    const isShort = performance.now() - start < shortCommandMs;
+    const gone = isShort ? there.filter((path) => !existsSync(path)) : [];
+    // What a failed one has left alone, the agent knows no better than before.
+    noteLeft(context, [...gone, ...[...before].flatMap(([path, state]) => (stateOf(path) === state ? [] : path))]);
+  };
+}
+
+function knownPaths(context: ToolContext): string[] {
+  const places = keysOf(context, '');
+  return [...seenIn(context.services)].flatMap(([key, state]) => {
+    const place = state && places.find((one) => key.startsWith(one));
+    return place ? key.slice(place.length) : [];
+  });
+}
+
+/** The nearest first, with itself. */
+function pathsAbove(path: string): string[] {
+  const folder = dirname(path);
+  return folder === path ? [path] : [path, ...pathsAbove(folder)];
 }
 
 /** Nothing goes there, or only what the agent has read or left. */
@@ -61,13 +96,10 @@ export function unreadText(context: ToolRun, path: string): string | undefined {
  */
 export async function refuseGone(context: ToolContext, path: string): Promise<void> {
   if (existsSync(path)) return;
-  const known = seenIn(context.services);
-  const folder = existsSync(dirname(path)) ? undefined : `${keyOf(context, dirname(path))}${sep}`;
-  const keys = [...known.keys()].filter(
-    (key) => keysOf(context, path).includes(key) || (folder && key.startsWith(folder)),
-  );
-  const was = keys.map((key) => known.get(key)).find(Boolean);
-  for (const key of keys) known.delete(key);
+  const top = pathsAbove(path).findLast((one) => !existsSync(one)) ?? path;
+  const gone = knownPaths(context).filter((one) => pathsAbove(one).includes(top));
+  const was = gone.map((one) => seenState(context, one)).find(Boolean);
+  for (const one of gone) noteSeen(context, one);
   if (!was) return;
   const place = await placeNow(context, path, was);
   const now = place ? `It is ${shownPath(context, place)} now` : 'It was renamed, moved or deleted';

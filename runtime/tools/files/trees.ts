@@ -1,13 +1,17 @@
 // Walks over a folder and all that is in it. Links are never entered.
 import type { Stats } from 'node:fs';
 import { chmod, lstat, readdir, rmdir, unlink } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 
 /** Names, in lower case, that show a folder to be a company's data or a browser profile. */
 const dataMarks = ['ostrel.db', 'local state', 'login data', 'key4.db'];
 const batchSize = 24;
+/** A command waits for its question while they are looked at. */
+const mostEntries = 50_000;
+/** What no person puts there: their system does, once they look into the folder. */
+const madeByLooking = /^(?:\.DS_Store|Thumbs\.db|desktop\.ini|\.directory)$/i;
 
 /** All that one look found at a path. Whoever removes it hands this on: what has come or changed since then stays. */
 export class SeenTree {
@@ -25,15 +29,30 @@ export class SeenTree {
     return [this.files, this.folders, this.links, this.bytes, this.#sum].join(' ');
   }
 
+  get count(): number {
+    return this.files + this.folders + this.links;
+  }
+
   note(path: string, stats: Stats): void {
+    if (isMadeByLooking(path, stats)) return;
+    if (stats.isSymbolicLink()) this.links++;
+    else if (stats.isDirectory()) this.folders++;
+    else {
+      this.files++;
+      this.bytes += stats.size;
+    }
     const entry = entryOf(path, stats);
     this.#entries.add(entry);
     this.#sum = (this.#sum + entry) % hashes;
   }
 
   holds(path: string, stats: Stats): boolean {
-    return this.#entries.has(entryOf(path, stats));
+    return isMadeByLooking(path, stats) || this.#entries.has(entryOf(path, stats));
   }
+}
+
+function isMadeByLooking(path: string, stats: Stats): boolean {
+  return stats.isFile() && madeByLooking.test(basename(path));
 }
 
 /** One entry as a number, since a folder may hold a million. */
@@ -52,37 +71,35 @@ export function stateOfEntry(stats: Stats): string {
 export async function measureTree(
   root: string,
   signal: AbortSignal,
-  { stopAtMark }: { stopAtMark: boolean },
+  { stopAtMark, most = Infinity }: { stopAtMark: boolean; most?: number },
 ): Promise<SeenTree> {
   const size = new SeenTree();
   const walk = async (path: string): Promise<void> => {
     signal.throwIfAborted();
-    if (size.mark && stopAtMark) return;
+    if ((size.mark && stopAtMark) || size.count > most) return;
     const stats = await lstat(path);
     size.note(path, stats);
-    if (stats.isSymbolicLink()) size.links++;
-    else if (stats.isDirectory()) {
-      size.folders++;
-      const entries = await readdir(path, { withFileTypes: true });
-      const mark = entries.find((entry) => dataMarks.includes(entry.name.toLowerCase()) && !entry.isSymbolicLink());
-      if (mark) size.mark ??= `${path} (${mark.name})`;
-      await inBatches(entries, ({ name }) => walk(join(path, name)));
-    } else {
-      size.files++;
-      size.bytes += stats.size;
-    }
+    if (!stats.isDirectory()) return;
+    const entries = await readdir(path, { withFileTypes: true });
+    const mark = entries.find((entry) => dataMarks.includes(entry.name.toLowerCase()) && !entry.isSymbolicLink());
+    if (mark) size.mark ??= `${path} (${mark.name})`;
+    await inBatches(entries, ({ name }) => walk(join(path, name)));
   };
   await walk(root);
   return size;
 }
 
-/** What stands at a path, with all that is in a folder; empty for nothing. */
+/** What stands at a path, with all that is in a folder, or in a very large one with what lies right in it; empty for nothing. */
 export async function stateAt(path: string, signal = new AbortController().signal): Promise<string> {
   const stats = await lstat(path).catch((error) => {
     if (!['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '')) throw error;
   });
   if (!stats?.isDirectory()) return stats ? stateOfEntry(stats) : '';
-  return (await measureTree(path, signal, { stopAtMark: false })).state;
+  const tree = await measureTree(path, signal, { stopAtMark: false, most: mostEntries });
+  if (tree.count <= mostEntries) return tree.state;
+  const top = new SeenTree();
+  await inBatches(await readdir(path), async (name) => top.note(name, await lstat(join(path, name))));
+  return top.state;
 }
 
 interface Removal {
@@ -132,7 +149,7 @@ async function unlinkFile(path: string, { mode }: Stats): Promise<void> {
 }
 
 /** A failure is passed on only when its whole batch has ended: nothing goes on after the answer. */
-async function inBatches<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
+export async function inBatches<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
   for (let from = 0; from < items.length; from += batchSize) {
     const outcomes = await Promise.allSettled(items.slice(from, from + batchSize).map(work));
     for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;

@@ -53,8 +53,7 @@ export const writeFileTool = defineTool({
   needs: {
     gate: 'write',
     files: ['path'],
-    // What the agent has not read is a question of its own: the person reads what goes.
-    series: ({ path, append }, context) => append === true || isKnown(context, realWorkspacePath(context, path)),
+    series: true,
     more: ({ path, content, append, base64 }, context) => [
       ...writingNeeds(context.services, workspacePath(context, path), writtenText(content, base64), append),
       ...(isPdfPrint(path, content, base64)

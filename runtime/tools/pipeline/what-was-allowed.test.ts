@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
@@ -122,6 +122,10 @@ const steps: Record<string, Step> = {
     none: ['The shown plan', 'Years'],
   },
   'a folder that a command deletes': lossOf('rm -r shown'),
+  'what a pattern means': lossOf('timeout 9 rm -rf {sho*,none} && node -p 7'),
+  'what a search deletes': lossOf('find shown -type f -delete'),
+  'what an option names': lossOf('sort -o shown/plan.txt other/plan.txt'),
+  'what goes to a folder named first': lossOf('mv -t shown other/plan.txt'),
   'a file that a command replaces': lossOf('mv other/plan.txt shown/plan.txt'),
   'what a command moves there': lossOf('mv other/plan.txt shown/thesis.txt'),
   'what a copied folder brings': lossOf('cp -r other/. shown'),
@@ -172,4 +176,14 @@ test.each([
   if (when === 'late') answer = run();
   if (when === 'late') services.security.answer(await question(), 'decline');
   expect((await answer).ok).toBe(false);
+});
+
+test('nor does it end because the person has looked into the folder', async () => {
+  const { services, call, home, put, question } = await asking();
+  const answer = call('files.delete', { path: join(home, 'shown') });
+  const id = await question();
+  put('shown/.DS_Store', 'Where its icons are');
+  services.security.answer(id, 'once');
+  expect((await answer).text).toContain('DELETED');
+  expect(existsSync(join(home, 'shown'))).toBe(false);
 });

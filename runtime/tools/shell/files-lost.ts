@@ -1,13 +1,16 @@
 import { readdirSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, parse } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { lostAt } from '../../security/gate/yes.ts';
 import type { Services } from '../../services.ts';
 import { isKnown } from '../files/seen-files.ts';
-import { stateAt } from '../files/trees.ts';
+import { inBatches, stateAt } from '../files/trees.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
 import { type FileStep, fileSteps } from './words/file-steps.ts';
+import { namesMatching } from './words/names-matching.ts';
+
+const mostAlternatives = 100;
 
 interface LostPath {
   path: string;
@@ -25,8 +28,30 @@ export function pathsLost({ outside }: Pick<Services, 'outside'>, command: strin
   const { home, env } = outside;
   const facts = { platform: process.platform, cwd, home, env };
   const steps = shellDialect(process.platform) === 'sh' ? attempt(() => fileSteps(command, facts)) : undefined;
-  const lost = steps ? steps.flatMap(lostBy) : (attempt(() => analyseCommand(command, facts))?.loses ?? []);
+  const lost = steps?.flatMap(lostBy) ?? attempt(() => analyseCommand(command, facts))?.loses.flatMap(named) ?? [];
   return [...new Map(lost.map((one) => [one.path, one])).values()];
+}
+
+/** Nobody knows which of a folder's files an unclear pattern means. */
+function named({ path, isRemoved }: LostPath): LostPath[] {
+  const folder = path.replace(/[\\/][^\\/]*[*?[{].*$/s, '') || parse(path).root;
+  const namesOf = (one: string) => (one.includes('{') ? undefined : /[*?[]/.test(one) ? namesMatching(one) : [one]);
+  return alternatives([path])
+    .flatMap((one) => namesOf(one) ?? [folder])
+    .map((one) => ({ path: one, isRemoved }));
+}
+
+/** What `{old,new}` stands for, unless that is very much. */
+function alternatives(paths: string[]): string[] {
+  const braces = /\{([^{}]*,[^{}]*)\}/;
+  const next = paths.flatMap(
+    (path) =>
+      braces
+        .exec(path)?.[1]
+        ?.split(',')
+        .map((part) => path.replace(braces, () => part)) ?? [path],
+  );
+  return next.length === paths.length || next.length > mostAlternatives ? paths : alternatives(next);
 }
 
 function lostBy({ verb, from, to, keeps }: FileStep): LostPath[] {
@@ -39,18 +64,17 @@ function lostBy({ verb, from, to, keeps }: FileStep): LostPath[] {
 }
 
 export async function statesLost(paths: readonly LostPath[], signal?: AbortSignal): Promise<Loss[]> {
-  const lost: Loss[] = [];
-  for (const one of paths) {
-    // What goes into a folder leaves the rest of it alone.
-    const isInto = !one.isRemoved && isFolder(one.path);
-    if (!isInto) lost.push({ ...one, state: lostAt(one.path, await stateAt(one.path, signal)) });
-  }
+  // What goes into a folder leaves the rest of it alone.
+  const lost = paths.flatMap((one) => (one.isRemoved || !isFolder(one.path) ? { ...one, state: '' } : []));
+  await inBatches(lost, async (one) => {
+    one.state = lostAt(one.path, await stateAt(one.path, signal));
+  });
   return lost;
 }
 
 /** What of it the agent has not read or left as it is now: the person's yes is for no other. */
-export async function filesLost(context: ToolContext, command: string, cwd: string): Promise<string[]> {
-  const news = pathsLost(context.services, command, cwd).filter(({ path }) => !isKnown(context, path));
+export async function filesLost(context: ToolContext, lost: readonly LostPath[]): Promise<string[]> {
+  const news = lost.filter(({ path }) => !isKnown(context, path));
   return (await statesLost(news, context.signal)).map(({ state }) => state);
 }
 

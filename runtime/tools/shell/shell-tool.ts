@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
@@ -19,7 +19,7 @@ import { scratchNames } from '../../storage/scratch-names.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { defineTool } from '../define-tool.ts';
 import { existingPath, pathField } from '../files/existing-path.ts';
-import { noteLeft, stateOfFile } from '../files/seen-files.ts';
+import { followCommand } from '../files/seen-files.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { maskedStepRefusal, masksNote } from '../pipeline/masks-in-step.ts';
@@ -83,8 +83,11 @@ export const shellTool = defineTool({
   // Only a question needs them.
   async lookUp({ command, cwd, env }, context) {
     if (context.deviceId || verdictFor(context, { capability: 'commands' }) === 'open') return {};
-    const wish = env ? undefined : commandWords(context.services, command, runCwd(context, cwd));
-    return { ...(wish && { wish }), names: { lost: await filesLost(context, command, runCwd(context, cwd)) } };
+    const { services } = context;
+    const folder = runCwd(context, cwd);
+    const wish = env ? undefined : commandWords(services, command, folder);
+    const lost = await filesLost(context, pathsLost(services, command, folder));
+    return { ...(wish && { wish }), names: { lost } };
   },
   refusedNow(context, { command, cwd, env }) {
     if (!command.trim()) return 'command is empty.';
@@ -126,17 +129,19 @@ export const shellTool = defineTool({
     const filled = Object.fromEntries(Object.entries(givenEnv).map(([name, value]) => [name, secrets.fill(value)]));
     // Without a name, the `ot` of another PC's agent would speak as the person here.
     const env = { ...agentChildEnv(services, { agentId: agent.id, runId }), ...filled };
-    if (context.yes.named?.lost) context.yes.require({ lost: await filesLost(context, command, cwd) });
+    const lost = pathsLost(services, command, cwd);
+    if (context.yes.named?.lost) context.yes.require({ lost: await filesLost(context, lost) });
     signal.throwIfAborted();
 
-    const stateOf = (path: string) => stateOfFile(path) || existsSync(path);
-    const before = new Map(pathsLost(services, command, cwd).map(({ path }) => [path, stateOf(path)]));
+    const noteEnd = followCommand(
+      context,
+      lost.map(({ path }) => path),
+    );
     const job = new ShellJob(services, command, { cwd, env });
     const outputNow = () =>
       job.output.text((text) => maskText(services, secrets.mask(text))).trimEnd() || '(no output)';
     const ending = resultOf(job, timeoutSeconds, outputNow, context).then((result) => {
-      // What a failed one has left alone, the agent knows no better than before.
-      for (const [path, state] of before) if (stateOf(path) !== state) noteLeft(context, path);
+      noteEnd();
       return withLine(result, masksNote(command));
     });
     const spokenTo = personWaits(context).then(() => 'A person has written meanwhile, and I read it now');

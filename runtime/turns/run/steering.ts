@@ -224,8 +224,10 @@ export class Steering {
   takeFirst(): string {
     const unread = [...this.#first];
     this.#first.clear();
+    // As long as it waits to be read, the engine takes no other step that the model asked for in the same answer.
+    const asked = new Set(this.services.tools.atHand.of(this.turn.runId).map((call) => JSON.stringify(call)));
     for (const [note, { taken }] of unread) {
-      if (taken) this.#engine?.recall?.(taken);
+      if (taken && asked.size < 2) this.#engine?.recall?.(taken);
       note.arrived = true;
     }
     return unread.map(([, { text }]) => text).join('\n');

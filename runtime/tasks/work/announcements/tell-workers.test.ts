@@ -75,3 +75,29 @@ test('others who work meanwhile hear nothing', async () => {
   await correct();
   expect(services.turns.takeFirst(other.runId)).toBe('');
 });
+
+test('nor does anybody whose colleague notes how far it is', async () => {
+  const { services, task, turn, ben, ida, next } = await ordering();
+  const part = services.tasks.create({ title: 'Ask the shop', assigneeId: ida, parentId: task.id, createdBy: ben });
+  const other = await next();
+  services.tasks.update(part.id, { notes: 'Called them' }, ida);
+  services.tasks.update(task.id, { notes: 'Ida asks the shop' }, ben);
+  await settled();
+  expect([turn, other].map(({ runId }) => services.turns.takeFirst(runId))).toEqual(['', '']);
+  services.tasks.update(part.id, { notes: 'Ask for 4 of them' }, ben);
+  await settled();
+  expect(services.turns.takeFirst(other.runId)).toContain('Ask for 4 of them');
+});
+
+test.each([
+  ['that was alone in its answer', 1],
+  ['beside which it had asked for another one, which the engine holds back', 0],
+])('the news come in place of a step %s', async (_, recalls) => {
+  const recalled: unknown[] = [];
+  const { services, turn, call, correct } = await ordering({ recall: (taken) => recalled.push(taken) > 0 });
+  const calls = ['shop.look', 'shop.order'].map((name) => ({ name, args: { count: 10 } }));
+  services.tools.atHand.note(turn.runId, calls.slice(recalls));
+  await correct();
+  expect(await call(recalls ? 'shop.order' : 'shop.look', 10)).toMatch(news);
+  expect(recalled).toHaveLength(recalls);
+});

@@ -6,6 +6,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { TurnReader } from '../../../turns/reader/turn-reader.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { isPrivateWork } from '../is-private-work.ts';
 import { titleAndId } from '../texts.ts';
@@ -21,9 +22,12 @@ export function tellWorkers(services: Services, before: Task, after: Task, by: s
   const text = services.security.redact(
     `${memberDisplayName(services, by)} has changed ${titleAndId(before, 120)} while I work. ${words}\nI go by this from now on, and put right what I did by the former words.`,
   );
+  const isNewOrder = !isLiveAgentId(services, by) || before.title !== after.title || before.doneWhen !== after.doneWhen;
   const tell = () => {
     for (const { agentId, runId } of services.turns.activity()) {
-      const isTold = agentId !== by && knows(services, { agentId, runId }, after);
+      // What an agent notes and plans is its progress, but an order to whoever has the task.
+      const concerns = isNewOrder || agentOwnerOf(after) === agentId;
+      const isTold = agentId !== by && concerns && knows(services, { agentId, runId }, after);
       if (isTold) services.turns.tellFirst(runId, text, () => wakeWith(services, agentId, after, text));
     }
   };

@@ -3,7 +3,7 @@ import { type ShellWord, wordText } from '../reading/shell-word.ts';
 import { splitBash } from '../reading/split-bash.ts';
 import { type Argument, type CommandState, textsOf } from './command-state.ts';
 import { argumentsOf, expandWord } from './expand-word.ts';
-import { noteLost } from './note-lost.ts';
+import { noteLost, noteRemoved } from './note-lost.ts';
 import { analyseProgram } from './other-programs.ts';
 import { findRoots, readOptions } from './search-roots.ts';
 import { noteDeletes, noteSearchRoots, wordPath } from './targets.ts';
@@ -50,6 +50,9 @@ function noteFind(args: Argument[], pipedInto: string[], state: CommandState): v
     (text, index) => /^-exec(dir)?$/.test(text) && programName(texts[index + 1] ?? '') === 'rm',
   );
   const feedsRm = pipedInto[0] === 'xargs' && pipedInto.some((word) => programName(word) === 'rm');
-  if (texts.includes('-delete') || runsRm || feedsRm) noteDeletes(state, 'find -delete', findRoots(args), true);
+  if (texts.includes('-delete') || runsRm || feedsRm) {
+    noteDeletes(state, 'find -delete', findRoots(args), true);
+    noteRemoved(state, findRoots(args));
+  }
   noteSearchRoots(state, findRoots(args), true);
 }

@@ -3,7 +3,8 @@ import type { Dialect } from './shell-word.ts';
 /** How deep a shell started by a shell is followed. */
 export const maxNesting = 4;
 
-const wrappers = 'if then else elif do while until ! { } time sudo command builtin exec nohup nice doas env'.split(' ');
+const wrappers =
+  'if then else elif do while until ! { } time sudo command builtin exec nohup nice doas env timeout'.split(' ');
 
 /** Without its folder and ending, in lower case. */
 export function programName(word: string): string {
@@ -27,6 +28,7 @@ export function posixProgramIndex(words: readonly string[]): number {
     const word = words[index] ?? '';
     if (wrapper === 'command' && /^-[vV]$/.test(word)) return -1;
     if (wrappers.includes(programName(word))) wrapper = programName(word);
+    else if (wrapper === 'timeout' && /^(?:[\d.]+[smhd]?|-[ks])$/.test(word)) index += word.startsWith('-') ? 1 : 0;
     else if (wrapper && wrapper !== 'command' && /^-[ugn]$/.test(word) && !(wrapper === 'sudo' && word === '-n'))
       index++;
     else if (!/^[A-Za-z_]\w*=/.test(word) && !(wrapper && word.startsWith('-'))) return index;

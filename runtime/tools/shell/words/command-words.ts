@@ -29,7 +29,9 @@ export function commandWords(services: Places, command: string, cwd: string): st
   const groups = new Map<string, [FileStep, ...FileStep[]]>();
   for (const step of told.length > 0 ? told : steps) {
     const key = JSON.stringify([step.verb, sourceOf(services, step), step.to && dirname(step.to)]);
-    groups.set(key, [step, ...(groups.get(key) ?? [])]);
+    const group = groups.get(key);
+    if (group) group.push(step);
+    else groups.set(key, [step]);
   }
   return groups.size <= maxParts
     ? listText([...groups.values()].map((group) => groupText(services, group)))
