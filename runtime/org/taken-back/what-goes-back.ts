@@ -16,8 +16,8 @@ export interface TakenBack {
   answer: AnswerBack;
   /** What an answer under "Needs you" has opened to agents for good. */
   permission: { todoId: string };
-  /** A task, from whoever had it. Without `after`, it is gone. */
-  work: { before: Task; after?: Task };
+  /** A task, from whoever had it. */
+  work: { before: Task };
   /** To work with agents, from a colleague. */
   right: { personId: string };
 }

@@ -54,19 +54,26 @@ export function syncTaskRoomMembers(
 }
 
 /**
- * A person no longer has the task, or not in this quest. They stay only where they have another part in that, or were added by
- * hand.
+ * The task is with somebody else, in another quest or gone: whoever had it leaves its room, unless they have another part there or
+ * were added by hand.
  */
-export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after?: Task }): void {
+export function leaveTaskRoom(services: Services, { before }: { before: Task }): void {
   const { chats, tasks } = services;
-  const [holder, roomId] = [assigneeOf(before), rootTaskId(before)];
-  const isStill = after && holder === assigneeOf(after) && roomId === rootTaskId(after);
-  if (!isPersonId(holder) || isStill) return;
-  const member = chats.conversationStore.member(roomId, holder);
-  if (!member || member.leftAt !== undefined || companyPcOf(services, roomId)) return;
+  const roomId = rootTaskId(before);
+  const former = new Set([assigneeOf(before), ...(before.ledger.had ?? [])].filter(isPersonId));
+  if (former.size === 0 || companyPcOf(services, roomId)) return;
   const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();
-  if (work.some((part) => [...taskPeople(services, part), ...giversOf(part)].includes(holder))) return;
-  if (chats.messageStore.tellsOfJoining(roomId, holder, member.joinedAt)) return;
-  chats.setMembers(roomId, { remove: [holder] }, systemId, { quiet: true });
+  const involved = work.flatMap((part) => [...taskPeople(services, part), ...giversOf(part), handedOverBy(part)]);
+  const remove = [...former].filter((id) => {
+    const member = involved.includes(id) ? undefined : chats.conversationStore.member(roomId, id);
+    return member && member.leftAt === undefined && !chats.messageStore.tellsOfJoining(roomId, id, member.joinedAt);
+  });
+  if (remove.length === 0) return;
+  chats.setMembers(roomId, { remove }, systemId, { quiet: true });
   tasks.emitStored(...work.map(({ id }) => id));
+}
+
+/** Whoever says that they can't do it reads what is said to that, until somebody else is given it. */
+function handedOverBy({ ledger }: Task): string | undefined {
+  return ledger.changes?.findLast(({ kind, undone }) => kind === 'give' && undone === undefined)?.by;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
@@ -113,7 +114,7 @@ test("the runtime's own writes do not stand in the way of an undo", async () => 
   services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
   const checked = add('Checked', ben);
   done(checked, ben);
-  tasks.mutate(checked, ({ result }) => Object.assign(result!, { verification: 'verified', verificationNote: 'Seen' }));
+  tasks.mutate(checked, ({ result }) => setFields(result!, { verification: 'verified', verificationNote: 'Seen' }));
 
   const followedUp = add('Followed up', ben);
   tasks.update(followedUp, { status: 'waiting', waitingOn: { on: 'outside', why: 'mail' } }, ben);
@@ -175,7 +176,7 @@ test('what waited on a task waits again once its drop is undone, also when it wa
   drop(first, humanId);
   expect([next, both, begun].map(before)).toEqual([undefined, [second], undefined]);
   services.clock.advance(1000);
-  tasks.emit(tasks.mutate(begun, ({ ledger }, now) => Object.assign(ledger, { movedAt: now })));
+  tasks.emit(tasks.mutate(begun, ({ ledger }, now) => setFields(ledger, { movedAt: now })));
   tasks.undo(first, humanId);
   expect([next, both, begun].map((id) => before(id)?.toSorted())).toEqual([
     [first],

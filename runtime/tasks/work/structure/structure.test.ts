@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { testWork } from '../../../../tests/support/test-work.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
@@ -82,7 +83,7 @@ test('dropping the dependencies opens a task, and a release that was missed is m
   expect(tasks.update(freed, { dependsOn: [] }, ben).status).toBe('open');
 
   expect(releaseStuckWait(services, tasks.require(stuck))).toBe(false);
-  tasks.emit(tasks.mutate(first, (draft) => Object.assign(draft, { status: 'done' })));
+  tasks.emit(tasks.mutate(first, (draft) => setFields(draft, { status: 'done' })));
   expect(releaseStuckWait(services, tasks.require(stuck))).toBe(true);
   expect(takeWakes(ben)).toMatchObject([{ reason: 'child', taskId: stuck }]);
 });
