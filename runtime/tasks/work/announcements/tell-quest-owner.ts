@@ -8,6 +8,7 @@ import { openQuestOf } from '../structure/quest-rules.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
 import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
+import { restingNews } from './news-of-end.ts';
 import { resultLines, verificationWords } from './result-lines.ts';
 
 const maxListed = 6;
@@ -31,8 +32,8 @@ export function tellQuestOwner(services: Services, todo: Task, by: string): stri
   else lines.unshift(allDoneLine(quest));
 
   reopenWaitingQuest(services, todo, by);
-  const wokenBy = wordsOfTasks(quest, todo);
-  wakeOrNotify(services, owner, { reason: 'child', taskId: quest.id, note: lines.join('\n'), wokenBy });
+  const about = { taskId: quest.id, wokenBy: wordsOfTasks(quest, todo), ...restingNews(services, todo) };
+  wakeOrNotify(services, owner, { reason: 'child', ...about, note: lines.join('\n') });
   return owner;
 }
 

@@ -10,6 +10,7 @@ import type { Services } from '../../../services.ts';
 import { idsOf } from '../../../turns/dispatch/claim-work.ts';
 import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';
 import type { Wake } from '../../wakes/wake.ts';
+import { endHeardAt } from '../announcements/news-of-end.ts';
 import { resultText } from '../announcements/result-text.ts';
 import { isPrivateWork } from '../is-private-work.ts';
 import type { TaskEdit } from '../mutate-task.ts';
@@ -39,7 +40,10 @@ export function releaseDependents(services: Services, ended: Task, how: Ending, 
     const own = released.filter((task) => agentOwnerOf(task) === agentId);
     if (agentId === toldAlready) continue;
     for (const { tasks, key } of byPeople(own))
-      wakeOrNotify(services, agentId, releaseWake(services, ended, how, tasks, key));
+      wakeOrNotify(services, agentId, {
+        ...releaseWake(services, ended, how, tasks, key),
+        dueAt: endHeardAt(services, ended),
+      });
   }
 }
 
