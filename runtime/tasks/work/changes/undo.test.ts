@@ -5,6 +5,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { trackedFields } from '../../../../common/records/task-ledger.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
+import { giversOf } from '../../../../common/tasks/task-state.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { blockFilesOf, saveBlockFiles } from '../../../org/chats/files/block-files.ts';
@@ -137,6 +138,18 @@ test('undoing a give wakes the old owner and takes the work from the other', asy
   expect(tasks.undo(id, humanId).assigneeId).toBe(ben);
   expect(takeWakes(ida)).toEqual([]);
   expect(takeWakes(ben)).toMatchObject([{ reason: 'task', taskId: id }]);
+});
+
+test('who gave a task on by mistake is no longer among its givers', async () => {
+  const { tasks, add, done, heard, ben, ida, mara, ann } = await testWork();
+  const told = heard('person.notice');
+  const id = add('Offer', ben, { createdBy: mara });
+  const before = tasks.require(id);
+  await tasks.give(id, ida, ann);
+  tasks.undo(id, ann);
+  expect(giversOf(tasks.require(id))).toEqual(giversOf(before));
+  done(id, ben);
+  expect(told).toEqual([]);
 });
 
 test('undo never puts a to-do back into a quest that is gone, nor turns a filled quest into a to-do', async () => {
