@@ -61,6 +61,21 @@ test('what people answered and noted just before an agent finished its quest sti
   expect(takeWakes(ben)).toMatchObject([{ reason: 'message', note: expect.stringContaining('who pays?') }]);
 });
 
+test('what waited for a to-do of a quest waits again when the quest is open again', async () => {
+  const { tasks, add, drop, ben } = await testWork();
+  const quest = add('Party', undefined, { kind: 'quest' });
+  const hall = add('Hall', undefined, { parentId: quest });
+  const [print, sing] = [
+    add('Print', ben, { dependsOn: [hall] }),
+    add('Sing', ben, { dependsOn: [hall, add('Learn')] }),
+  ];
+  const waits = () => [print, sing].map((id) => tasks.require(id).waitingOn?.ids?.includes(hall));
+  drop(quest, humanId);
+  expect(waits()).toEqual([undefined, false]);
+  tasks.undo(quest, humanId);
+  expect(waits()).toEqual([true, true]);
+});
+
 test('a colleague whose work waits on "Only me" work learns neither its title nor its result', async () => {
   const { services, tasks, add, done, heard, ann } = await testWork();
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
