@@ -83,7 +83,8 @@ function releaseWhenFree(services: Services, taskId: string, endedId: string): T
   return released;
 }
 
-function releasedBy({ released }: TaskLedger, endedId: string, at: number): TaskLedger['released'] {
+/** With that end, too, for which it waited no longer. */
+export function releasedBy({ released }: TaskLedger, endedId: string, at: number): TaskLedger['released'] {
   return { at, by: [...new Set([...(released?.by ?? []), endedId])].slice(-maxDependencies) };
 }
 

@@ -76,6 +76,19 @@ test('what waited for a to-do of a quest waits again when the quest is open agai
   expect(waits()).toEqual([true, true]);
 });
 
+test('a quest that waited for a person waits again when they take back that their to-do is done', async () => {
+  const { tasks, add, done, ben } = await testWork();
+  const quest = add('Party', ben, { kind: 'quest' });
+  const hall = add('Hall', undefined, { parentId: quest });
+  tasks.update(quest, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why: 'the hall' } }, ben);
+  const after = (act: () => unknown) => {
+    act();
+    return tasks.require(quest).status;
+  };
+  const [finish, undo] = [() => done(hall, humanId), () => tasks.undo(hall, humanId)];
+  expect([finish, undo, finish].map(after)).toEqual(['open', 'waiting', 'open']);
+});
+
 test('a colleague whose work waits on "Only me" work learns neither its title nor its result', async () => {
   const { services, tasks, add, done, heard, ann } = await testWork();
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
