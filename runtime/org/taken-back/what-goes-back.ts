@@ -56,7 +56,7 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
   finish: {
     woken: tellAgentsReopened,
     letIn: 'never',
-    released: (services, { task, by }) => waitAgain(services, task, by),
+    released: (services, { task, before, by }) => waitAgain(services, task, before.completedAt, by),
     told: tellPeopleReopened,
     shown: 'never',
   },

@@ -39,7 +39,7 @@ export function questReopened(services: Services, quest: Task, closedAt: number,
     services.tasks.emit(todo);
     const text = `Open again with its quest: ${cutText(todo.title, 60)}`;
     services.tasks.line(todo, { text, details: { status: todo.status } }, by);
-    guarded(services.log, 'what a to-do had let go does not wait again', () => waitAgain(services, todo, by));
+    guarded(services.log, 'what a to-do had let go does not wait again', () => waitAgain(services, todo, closedAt, by));
   }
   if (reopened.length > 0) services.tasks.emitStored(quest.id);
 
@@ -65,7 +65,8 @@ function reopen({ tasks }: Services, todo: Task, by: string): Task {
       status: waitingOn ? 'waiting' : 'open',
       waitingOn,
       completedAt: undefined,
-      result: undefined,
+      // Of one that had been opened again before.
+      result: closing?.before.result ?? undefined,
     });
     draft.ledger.movedAt = now;
     recordChange(draft, todo, by, 'update', now);

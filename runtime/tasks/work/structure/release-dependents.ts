@@ -88,11 +88,12 @@ export function releasedBy({ released }: TaskLedger, endedId: string, at: number
   return { at, by: [...new Set([...(released?.by ?? []), endedId])].slice(-maxDependencies) };
 }
 
-/** The end of that task was undone: what it had let go waits again, also when somebody has begun with it. */
-export function waitAgain(services: Services, reopened: Task, by: string): void {
+/** The end of that task was undone: what it had let go waits again, also when somebody has begun with it. An earlier end stands. */
+export function waitAgain(services: Services, reopened: Task, endedAt: number | undefined, by: string): void {
   const { tasks, wakes } = services;
   for (const id of tasks.repo.releasedBy(reopened.id)) {
     const before = tasks.require(id);
+    if (endedAt !== undefined && (before.ledger.released?.at ?? 0) < endedAt) continue;
     // It may wait for something else by now, and goes by that.
     if (before.status === 'waiting' && !waitsOnTasks(before)) continue;
     const task = tasks.mutate(id, (draft, now) => {
