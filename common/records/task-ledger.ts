@@ -74,13 +74,13 @@ export interface ChecklistItem {
 export const trackedFields = Object.values(columnsThat('tasks', { undo: true }));
 /** The same in the ledger, the steps twice, as there. */
 export const trackedEntries = ['plan', 'checklist', 'doneCount'] as const satisfies (keyof TaskLedger)[];
-/** What the ledger knows of the texts. It goes back with them. */
-export const textMarks = ['typed', 'notedBy'] as const satisfies (keyof TaskLedger)[];
+/** What the ledger knows of the texts, and of who gave the task on. It goes back with them, and is no change by itself. */
+export const ledgerMarks = ['typed', 'notedBy', 'givers'] as const satisfies (keyof TaskLedger)[];
 
 /** Only the fields that changed; null stands for absent. */
 export type TrackedValues = { [Field in (typeof trackedFields)[number]]?: NonNullable<Task[Field]> | null } & {
-  [Entry in (typeof trackedEntries | typeof textMarks)[number]]?: NonNullable<TaskLedger[Entry]> | null;
-};
+  [Entry in (typeof trackedEntries | typeof ledgerMarks)[number]]?: NonNullable<TaskLedger[Entry]> | null;
+} & { assignedBy?: string | null };
 
 export interface TaskChange {
   id: string;

@@ -8,9 +8,9 @@ import { isRequest } from '../records/is-request.ts';
 import { isForGood } from '../records/security-request.ts';
 import type { Task, TaskResult, WaitingOn } from '../records/task.ts';
 import {
+  ledgerMarks,
   type TaskChange,
   type TrackedValues,
-  textMarks,
   trackedEntries,
   trackedFields,
 } from '../records/task-ledger.ts';
@@ -47,22 +47,25 @@ function addChange(task: Task, change: Omit<TaskChange, 'id'>): void {
   task.ledger.changes = changes.length > maxChanges ? changes.toSpliced(Math.max(spare, 0), 1) : changes;
 }
 
-const trackedNames = [...trackedFields, ...trackedEntries, ...textMarks];
+const ledgerNames = [...trackedEntries, ...ledgerMarks];
+const marks = [...ledgerMarks, 'assignedBy'] as const;
+const trackedNames = [...trackedFields, ...trackedEntries, ...marks];
 type TrackedName = (typeof trackedNames)[number];
 
 function isEntry(name: TrackedName): name is (typeof trackedEntries)[number] {
   return trackedEntries.some((entry) => entry === name);
 }
 
-function isMark(name: TrackedName): name is (typeof textMarks)[number] {
-  return textMarks.some((mark) => mark === name);
+function isMark(name: TrackedName): name is (typeof marks)[number] {
+  return marks.some((mark) => mark === name);
+}
+
+function isOfLedger(name: TrackedName): name is (typeof ledgerNames)[number] {
+  return ledgerNames.some((entry) => entry === name);
 }
 
 function trackedOf(task: Task): Required<TrackedValues> {
-  const values = trackedNames.map((name) => [
-    name,
-    (isEntry(name) || isMark(name) ? task.ledger[name] : task[name]) ?? null,
-  ]);
+  const values = trackedNames.map((name) => [name, (isOfLedger(name) ? task.ledger[name] : task[name]) ?? null]);
   return Object.fromEntries(values);
 }
 
@@ -114,7 +117,7 @@ export function applyUndo(task: Task, change: TaskChange, by: string, byName: st
     throw new OstrelError('conflict', message, { details: { taskId: task.id, field } });
   }
   for (const name of trackedNames) {
-    const record = isEntry(name) || isMark(name) ? task.ledger : task;
+    const record = isOfLedger(name) ? task.ledger : task;
     if (name in change.before) setFields(record, { [name]: structuredClone(change.before[name]) ?? undefined });
   }
   addFact(task.ledger, `Undone by ${byName}: ${undoWords(change)}.`);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { isRequest } from '../../../common/records/is-request.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
@@ -75,7 +76,7 @@ test('an agent that went by a yes to its end is woken, to say what it did', asyn
 });
 
 test('what a wrong "Done" let begin stops and waits again, until it is done', async () => {
-  const { tasks, next, attempts, ben, ida, mara } = await bookingCompany();
+  const { tasks, next, attempts, pass, ben, ida, mara } = await bookingCompany();
   const add = (title: string, assigneeId: string, more = {}) =>
     tasks.create({ title, assigneeId, createdBy: mara, ...more }).id;
   const check = add('Check the list', ben);
@@ -92,9 +93,47 @@ test('what a wrong "Done" let begin stops and waits again, until it is done', as
   expect((await next()).text).toContain('reopened my task "Check the list"');
   expect(attempts).toHaveLength(0);
   tasks.finish(check, { status: 'done', summary: 'Checked at last' }, humanId);
+  await pass(minuteMs);
   const again = [await next(), await next()].find(({ text }) => text.includes('Print the list'));
   expect(again?.text).not.toContain('stopped my last turn');
 });
+
+test.each(['a to-do', 'a question'])(
+  'who ticks %s, and takes it back, again and again, does not wake its agents each time, and they hear how it ends',
+  async (what) => {
+    const { services, tasks, attempts, pass, ben, ida } = await bookingCompany();
+    const widget = what === 'a question' ? { type: 'confirm', instructions: 'Call' } : undefined;
+    const call = tasks.create({ title: 'Call', createdBy: ben, assigneeKind: 'human', widget }).id;
+    tasks.create({ title: 'Print', createdBy: humanId, assigneeId: ida, dependsOn: [call] });
+    const turns: string[] = [];
+    const wait = async (ms: number) => {
+      await pass(ms);
+      for (let turn = attempts.shift(); turn; turn = attempts.shift()) {
+        turns.push(`${services.agents.get(turn.agentId)?.name}: ${turn.text}`);
+        await turn.end('<idle/>');
+      }
+    };
+    const tick = () =>
+      widget
+        ? tasks.answer({ taskId: call, answer: { done: true }, by: humanId })
+        : tasks.finish(call, { status: 'done', summary: 'Done' }, humanId);
+    for (let times = 0; times < 10; times++) {
+      tick();
+      await wait(3 * secondMs);
+      tasks.undo(call, humanId);
+      await wait(3 * secondMs);
+    }
+    // Twenty acts of a minute, each of which is news for two agents.
+    expect(turns.length).toBeLessThan(8);
+    turns.length = 0;
+    tick();
+    await wait(minuteMs);
+    expect(turns.sort()).toEqual([
+      expect.stringMatching(/^Ben: .*(is done|Done)/s),
+      expect.stringMatching(/^Ida: .*is done/s),
+    ]);
+  },
+);
 
 test('what an "Always" has opened ends with it, and what others have opened since stays', async () => {
   const { services, tasks, ben } = await bookingCompany();

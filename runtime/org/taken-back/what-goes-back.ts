@@ -17,8 +17,8 @@ export interface TakenBack {
   answer: AnswerBack;
   /** What an answer under "Needs you" has opened to agents for good. */
   permission: { todoId: string };
-  /** A task, from whoever had it. Without `after`, it is gone. */
-  work: { before: Task; after?: Task };
+  /** A task, from whoever had it. */
+  work: { before: Task };
   /** To work with agents, from a colleague. */
   right: { personId: string; before?: Person };
 }
@@ -57,7 +57,7 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
   finish: {
     woken: tellAgentsReopened,
     letIn: 'never',
-    released: (services, { task, by }) => waitAgain(services, task, by),
+    released: (services, { task, before, by }) => waitAgain(services, task, before.completedAt, by),
     told: tellPeopleReopened,
     shown: 'never',
   },

@@ -54,17 +54,17 @@ export function syncTaskRoomMembers(
 }
 
 /**
- * A person no longer has the task, or not in this quest. They stay only where they have another part in that, or were added by
- * hand.
+ * The task is with somebody else, in another quest or gone: whoever had it leaves its room, unless they have another part there or
+ * were added by hand.
  */
-export function leaveTaskRoom(services: Services, { before, after }: { before: Task; after?: Task }): void {
+export function leaveTaskRoom(services: Services, { before }: { before: Task }): void {
   const { chats, tasks } = services;
-  const [holder, roomId] = [assigneeOf(before), rootTaskId(before)];
-  const isStill = after && holder === assigneeOf(after) && roomId === rootTaskId(after);
-  if (!isPersonId(holder) || isStill) return;
-  if (!chats.isMember(roomId, holder) || companyPcOf(services, roomId) || belongsInRoom(services, roomId, holder))
-    return;
-  chats.setMembers(roomId, { remove: [holder] }, systemId, { quiet: true });
+  const roomId = rootTaskId(before);
+  const former = new Set([assigneeOf(before), ...(before.ledger.had ?? [])].filter(isPersonId));
+  if (former.size === 0 || companyPcOf(services, roomId)) return;
+  const remove = [...former].filter((id) => chats.isMember(roomId, id) && !belongsInRoom(services, roomId, id));
+  if (remove.length === 0) return;
+  chats.setMembers(roomId, { remove }, systemId, { quiet: true });
   tasks.emitStored(roomId, ...tasks.repo.children(roomId).map(({ id }) => id));
 }
 
@@ -72,7 +72,13 @@ export function leaveTaskRoom(services: Services, { before, after }: { before: T
 export function belongsInRoom(services: Services, roomId: string, personId: string): boolean {
   const { chats, tasks } = services;
   const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();
-  if (work.some((part) => [...taskPeople(services, part), ...giversOf(part)].includes(personId))) return true;
+  if (work.some((part) => [...taskPeople(services, part), ...giversOf(part), handedOverBy(part)].includes(personId)))
+    return true;
   const member = chats.conversationStore.member(roomId, personId);
   return member !== undefined && chats.messageStore.tellsOfJoining(roomId, personId, member.joinedAt);
+}
+
+/** Whoever says that they can't do it reads what is said to that, until somebody else is given it. */
+function handedOverBy({ ledger }: Task): string | undefined {
+  return ledger.changes?.findLast(({ kind, undone }) => kind === 'give' && undone === undefined)?.by;
 }

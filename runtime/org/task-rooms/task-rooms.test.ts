@@ -5,6 +5,8 @@ import { leadIdOf } from '../../../common/chats/members.ts';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
+import { returnTask } from '../../tasks/work/giving/return-task.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
 import { unreadTaskRooms } from '../chats/stores/unread-rooms.ts';
@@ -49,6 +51,21 @@ test('quoted words leave a room before a colleague joins who could not read them
   quoteIntoTaskRoom(services, byHand, secret);
   services.chats.setMembers(byHand, { add: [ann] }, humanId);
   expect(lines(byHand)).toEqual([quoteHiddenText, 'Added Ann']);
+});
+
+test("who can't do a task reads what is said to that, until somebody else has the task", async () => {
+  const { services, tasks, add, say, ben, ann } = await testWork();
+  const quest = add('Fair', ben);
+  const [stand, signs] = ['Stand', 'Signs'].map((title) =>
+    add(title, ann, { parentId: quest, assigneeKind: 'human', createdBy: humanId }),
+  );
+  const reads = () => services.chats.isMember(quest, ann) && colleagueCanSeeTask(services.db, ann, { id: stand! });
+  say(ensureTaskRoom(services, quest).id, 'Who builds the stand?');
+  returnTask(services, tasks.require(stand!), 'declined', ann, 'Ill');
+  await tasks.give(signs!, ben, humanId);
+  expect([reads(), tasks.require(stand!).assigneeId]).toEqual([true, undefined]);
+  await tasks.give(stand!, ben, humanId);
+  expect(reads()).toBe(false);
 });
 
 test('the owner looks into a room without joining it, and joins it by writing', async () => {

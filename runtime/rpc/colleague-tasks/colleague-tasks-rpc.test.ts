@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
@@ -113,7 +114,7 @@ test('a member undoes only what they did themselves, and a CEO anybody’s chang
 test('a form that asks for a key is never answered by a colleague', async () => {
   const { services, tasks, call } = await company();
   const widget = { type: 'form', fields: [{ name: 'key', kind: 'secret' }] };
-  services.tasks.emit(services.tasks.mutate(tasks.own, (task) => Object.assign(task, { widget })));
+  services.tasks.emit(services.tasks.mutate(tasks.own, (task) => setFields(task, { widget })));
   await expect(call('pia', 'tasks.finish', { id: tasks.own })).rejects.toMatchObject({
     details: { reason: 'owner_secret' },
   });

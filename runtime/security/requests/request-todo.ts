@@ -1,5 +1,5 @@
 import { answerFields } from '../../../common/blocks/answers/answer-values.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
@@ -22,6 +22,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import type { TaskEdit } from '../../tasks/work/mutate-task.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { leaderOfWork } from '../../visibility/partner.ts';
 import { securityTodoRefusal } from '../call-refusals.ts';
@@ -71,7 +72,8 @@ export function renewRequestTodo(services: Pick<Services, 'log' | 'pcs' | 'tasks
   const { tasks, log } = services;
   const { todoId = '' } = request;
   const renew = () => {
-    if (tasks.repo.get(todoId)) tasks.emit(tasks.mutate(todoId, () => ({ notes: notesOf(services, request) })));
+    const rewrite: TaskEdit = (todo) => setFields(todo, { notes: notesOf(services, request) });
+    if (tasks.repo.get(todoId)) tasks.emit(tasks.mutate(todoId, rewrite));
   };
   guarded(log, 'security request to-do not renewed', renew, { todoId });
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Sent } from '../../../common/methods/methods.ts';
@@ -74,7 +75,7 @@ test('each field of a company’s chat and task is a member’s own, the company
     );
     await company.settle(500);
     home.services.chats.update(chat, { title: `After ${field}` }, humanId);
-    home.services.tasks.mutate(todo, (found) => Object.assign(found, { updatedAt: company.clock.now() }));
+    home.services.tasks.mutate(todo, (found) => setFields(found, { updatedAt: company.clock.now() }));
     await company.settle(500);
     const [there, here] = [home, anns].map((pc) => JSON.stringify(stateOf(pc, field)));
     const wanted = JSON.stringify(value);

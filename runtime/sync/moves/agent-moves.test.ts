@@ -1,5 +1,6 @@
 import os from 'node:os';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { setFields } from '../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
@@ -226,7 +227,7 @@ test('what an agent has asked the person goes along with it, and so does that it
   agents.update(ben, { deviceId: null });
   await settled();
   const [todo] = services.tasks.list({ assigneeKind: 'human' });
-  services.tasks.mutate(todo!.id, () => ({ notes: 'Secure mode is on for Laptop.' }));
+  services.tasks.mutate(todo!.id, (draft) => setFields(draft, { notes: 'Secure mode is on for Laptop.' }));
   await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
   expect(security.requests()).toEqual([question]);
   // The person reads where the step would run now.

@@ -20,6 +20,7 @@ import { agentNow } from '../../visibility/caller.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { isPartnerHere } from '../../visibility/partner.ts';
 import { type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { endHeardAt } from '../work/announcements/news-of-end.ts';
 import type { AnswerFile } from './answer-files.ts';
 import { isRepeating } from './repeating-todo.ts';
 
@@ -64,13 +65,14 @@ type Answer = Pick<AnswerRequest, 'by' | 'byApp' | 'task' | 'message' | 'questio
 export function wakeAsker(services: Services, agentId: string, answer: Answer, line: Message | undefined): void {
   const workId = workOfAsk(services, answer, agentId);
   if (line && services.chats.isMember(line.conversationId, agentId)) {
-    wakeInChat(services, agentId, line, workId);
+    wakeInChat(services, agentId, line, workId, answer.task);
     return;
   }
   const taskId = workId ?? answer.task?.id;
   const coalesceKey = `answer:${answer.blockKey}`;
   const wokenBy = wordsOfAnswer(services, answer);
-  services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(answer), coalesceKey, wokenBy });
+  const dueAt = answer.task && endHeardAt(services, answer.task);
+  services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(answer), coalesceKey, wokenBy, dueAt });
 }
 
 export function wordsOfAnswer(services: Services, answer: Pick<AnsweredAsk, 'by' | 'message' | 'task'>): WhoseWords {
@@ -160,7 +162,7 @@ function defaultClientId({ receiptKey, task, message, text }: AnswerRequest): st
   return `${ask}:${text}`;
 }
 
-function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string): void {
+function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string, ask?: Task): void {
   const { conversationId } = line;
   markAddressed(services, line, [agentId]);
   const work = taskId ? services.tasks.get(taskId) : undefined;
@@ -168,7 +170,8 @@ function wakeInChat(services: Services, agentId: string, line: Message, taskId?:
   const isInRoom = work !== undefined && rootTaskId(work) === conversationId;
   const coalesceKey = isInRoom ? `task:${taskId}` : chatCoalesceKey(conversationId);
   const wokenBy = wordsOfLine(services, line);
-  services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey, wokenBy });
+  const dueAt = ask && endHeardAt(services, ask);
+  services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey, wokenBy, dueAt });
   if (line.authorKind !== 'human') return;
   const steer = () => services.turns.steer(agentId, conversationId);
   services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour } from '../../../tests/support/asking-company.ts';
@@ -69,7 +70,7 @@ test('a card that has changed, or an answer it does not offer, is refused before
 test('putting a card off snoozes its ask and moves the follow-ups, or does neither', async () => {
   const { services, ids, print } = await waitingOnAsk();
   const [since, until] = [services.clock.now(), services.clock.now() + dayMs];
-  services.tasks.mutate(print, ({ waitingOn }) => Object.assign(waitingOn!, { followedUp: true }));
+  services.tasks.mutate(print, ({ waitingOn }) => setFields(waitingOn!, { followedUp: true }));
   services.clock.advance(1000);
   expect(() => services.tasks.laterCard(ids, services.clock.now(), humanId)).toThrow('Snooze for');
   expect(services.tasks.get(print)?.waitingOn?.later).toBeUndefined();

@@ -10,8 +10,9 @@ import { markRungWhenPast } from '../schedules/timer-todos.ts';
 
 const maxHad = 20;
 
-/** Changes `draft` in place; a field set to undefined is removed. */
-export type TaskEdit = (draft: Task, now: number) => void;
+type Nothing = ReturnType<typeof setFields>;
+/** Changes `draft` in place; a field set to undefined is removed. The compiler refuses new fields that are given back instead. */
+export type TaskEdit = (draft: Task, now: number) => Nothing | undefined;
 
 export function mutateTask({ tasks, clock }: Services, id: string, edit: TaskEdit, rev?: number): Task {
   const stored = tasks.require(id);

@@ -4,7 +4,8 @@ import type { Services } from '../../services.ts';
 import { isLiveAgentId } from '../../visibility/member-ids.ts';
 import type { WakeRequest } from '../wakes/wake.ts';
 
-export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId' | 'conversationId' | 'wokenBy'> {
+export interface WorkWake
+  extends Pick<WakeRequest, 'reason' | 'note' | 'taskId' | 'conversationId' | 'wokenBy' | 'dueAt'> {
   /** Wakes with the same key become one; by default those about the same task. */
   key?: string;
 }

@@ -143,7 +143,7 @@ export class Reading {
     const items = [
       ...find('order (o\\d+)\\.').map(([, item = '']) => item),
       ...[...news.matchAll(/\(answer to my ask "Shall I order (o\d+)\?"\)\s*Yes\b/g)].map(([, item = '']) => item),
-    ];
+    ].filter((item) => !this.#isYesTakenBack(item));
     const allowed = [...news.matchAll(/"Post (o\d+)"/g)].flatMap(([, item = '']) =>
       this.#isAllowed(item) ? item : [],
     );
@@ -173,6 +173,13 @@ export class Reading {
 
   hasYes(item: string): boolean {
     return new RegExp(`\\(answer to my ask "Shall I order ${item}\\?"\\)\\s*Yes\\b`).test(this.input);
+  }
+
+  #isYesTakenBack(item: string): boolean {
+    const question = `"Shall I order ${item}\\?"`;
+    return (
+      this.#lastOf(`took back the answer to my question ${question}`) > this.#lastOf(`my ask ${question}\\)\\s*Yes`)
+    );
   }
 
   #isAsked(item: string): boolean {

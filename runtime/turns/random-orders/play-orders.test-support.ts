@@ -502,6 +502,16 @@ export class OrdersPlay implements World {
       await this.#ask(pc, 'agents.update', { id: this.#agents[name], patch: { status } });
     },
     'answers what agents ask': (pc) => this.#answer(pc),
+    'takes an answer back': async (pc) => {
+      if (pc.isDead) return;
+      const itemOf = ({ title }: Task) => /^Shall I order (o\d+)\?$/.exec(title)?.[1] ?? '';
+      const todo = this.#pick(pc.services.tasks.repo.list({ status: ['done'] }).filter(itemOf));
+      const order = todo && this.#orders.get(itemOf(todo));
+      if (!order) return;
+      this.#tell(`  ${order.item}`);
+      await this.#ask(pc, 'tasks.undo', { id: todo.id });
+      Object.assign(order, { isDeclined: order.times === 0, endedAt: pc });
+    },
     'goes into Secure mode, or out': async (pc) => {
       const mode = this.#pick(['secure', 'secure', 'trust']);
       this.#tell(`  ${mode}`);
@@ -569,6 +579,7 @@ export class OrdersPlay implements World {
       this.#tell(`  "${title}" Yes`);
       const order = this.#orders.get(/^Shall I order (o\d+)\?$/.exec(title)?.[1] ?? '');
       if (order?.isStopped) order.isWantedAgain = true;
+      if (order) order.isDeclined = false;
       const answer = { choice: 'Yes' };
       await this.#ask(pc, 'tasks.finish', { id, answer }).catch((error) => this.#tell(`  (${error.message})`));
     }
@@ -685,6 +696,9 @@ const bag = [
   'moves an agent',
   'pauses an agent',
   'answers what agents ask',
+  'answers what agents ask',
+  'takes an answer back',
+  'takes an answer back',
   'goes into Secure mode, or out',
   'goes into Secure mode, or out',
   'answers a question about a step',

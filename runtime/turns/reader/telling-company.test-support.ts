@@ -30,13 +30,13 @@ export async function withHomeAndCloud() {
   });
   await services.catalog.refresh({ force: true });
   services.settings.update({ routing: { costMode: 'balanced' }, security: { mode: 'trust' } });
-  /** The next turn that reads this chat, once the others have ended. */
+  /** The next turn that reads this chat, once its agents have ended others. Any other agent's turn may begin first, and waits. */
   const turnIn = async (chatId: string) => {
     for (;;) {
-      while (attempts.length === 0) await settled();
-      const turn = await company.next();
-      if (services.runs.get(turn.runId)?.conversationId === chatId) return turn;
-      await turn.end('<idle/>');
+      const place = attempts.findIndex(({ agentId }) => services.chats.isMember(chatId, agentId));
+      const [turn] = place < 0 ? [] : attempts.splice(place, 1);
+      if (turn && services.runs.get(turn.runId)?.conversationId === chatId) return turn;
+      await (turn ? turn.end('<idle/>') : settled());
     }
   };
   return { ...company, turnIn };

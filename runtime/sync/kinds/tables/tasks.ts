@@ -33,7 +33,7 @@ export function taskRules(services: Services): TableRules {
   /** Once what came with it is here, too: they may have got another part of the quest. */
   const leaveRoom = (before: Task, after?: Task) => {
     if (before.assigneeId !== after?.assigneeId || before.parentId !== after?.parentId)
-      db.afterCommit(() => seeToReachedHere(services, 'work', { before, after }));
+      db.afterCommit(() => seeToReachedHere(services, 'work', { before }));
   };
   /** Each PC counts by itself. */
   const own = (state: JsonObject) => ({ rev: 0, client_id: hasSharedClientId(state) ? state.client_id : null });

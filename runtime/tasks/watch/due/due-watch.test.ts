@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { setFields } from '../../../../common/columns.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { watchedCompany } from '../watched-company.test-support.ts';
@@ -188,7 +189,7 @@ test('a follow-up that fails is not marked as made, and a missed release is made
   await timers.pass(minuteMs);
   expect(takeWakes(theo, 'Follow up')).toHaveLength(1);
 
-  services.tasks.emit(services.tasks.mutate(ahead, (task) => Object.assign(task, { status: 'done' })));
+  services.tasks.emit(services.tasks.mutate(ahead, (task) => setFields(task, { status: 'done' })));
   await timers.pass(0);
   expect(takeWakes(theo)).toMatchObject([{ reason: 'child', taskId: behind }]);
 });

@@ -8,6 +8,7 @@ import { notifyOfEnd } from '../giving/owner-change.ts';
 import { questOwnedBy } from '../structure/quest-rules.ts';
 import { titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
+import { restingNews } from './news-of-end.ts';
 import { resultLines } from './result-lines.ts';
 
 /** Tells everybody through whose hands a finished task went, the last giver first. */
@@ -32,6 +33,7 @@ function wakeGiver(services: Services, task: Task, giver: string, receiver: stri
   const news = `${titleAndId(task, 120)}, which I gave ${memberDisplayName(services, receiver)}, is ${task.status}${passedOn}.`;
   const quest = questOwnedBy(services, task, giver);
   const where = quest ? { taskId: quest.id } : { taskId: task.id, key: `child:${task.id}` };
+  const about = { ...where, ...restingNews(services, task) };
   const note = [news, ...resultLines(services, task, true)].join('\n');
-  wakeOrNotify(services, giver, { reason: 'child', ...where, note, wokenBy: wordsOfTasks(task) });
+  wakeOrNotify(services, giver, { reason: 'child', ...about, note, wokenBy: wordsOfTasks(task) });
 }

@@ -1,3 +1,4 @@
+import { setFields } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isPaused, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -6,8 +7,10 @@ import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
+import { releasedBy } from '../structure/release-dependents.ts';
 import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
+import { restingNews } from './news-of-end.ts';
 import { resultLines, verificationWords } from './result-lines.ts';
 
 const maxListed = 6;
@@ -31,15 +34,19 @@ export function tellQuestOwner(services: Services, todo: Task, by: string): stri
   else lines.unshift(allDoneLine(quest));
 
   reopenWaitingQuest(services, todo, by);
-  const wokenBy = wordsOfTasks(quest, todo);
-  wakeOrNotify(services, owner, { reason: 'child', taskId: quest.id, note: lines.join('\n'), wokenBy });
+  const about = { taskId: quest.id, wokenBy: wordsOfTasks(quest, todo), ...restingNews(services, todo) };
+  wakeOrNotify(services, owner, { reason: 'child', ...about, note: lines.join('\n') });
   return owner;
 }
 
-/** A quest that waited on the owner of a finished to-do goes on. */
+/** A quest that waited on the owner of a finished to-do goes on, and waits again if that end is undone. */
 export function reopenWaitingQuest(services: Services, todo: Task, by: string): void {
   const quest = openQuestOf(services, todo);
-  if (quest && waitsOnMember(quest, assigneeOf(todo))) services.tasks.update(quest.id, { status: 'open' }, by);
+  if (!quest || !waitsOnMember(quest, assigneeOf(todo))) return;
+  services.tasks.mutate(quest.id, ({ ledger }, now) =>
+    setFields(ledger, { released: releasedBy(ledger, todo.id, now) }),
+  );
+  services.tasks.update(quest.id, { status: 'open' }, by);
 }
 
 function allDoneLine(quest: Task): string {

@@ -14,6 +14,7 @@ import { notifyOfEnd } from '../giving/owner-change.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { titleAndId } from '../texts.ts';
 import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';
+import { restingKey } from './news-of-end.ts';
 
 /** A task whose end was undone. `before`: as it had ended, by `endedBy`. */
 export interface Reopened {
@@ -26,12 +27,13 @@ export interface Reopened {
 /** Agents that were told of the end may go by it already. */
 export function tellAgentsReopened(services: Services, reopened: Reopened): void {
   const { task, before, by } = reopened;
-  const { tasks, turns, pcs, db } = services;
+  const { tasks, turns, pcs, db, wakes } = services;
   const quest = wasAnswered(before) ? undefined : openQuestOf(services, task);
   const end = before.status === 'done' ? 'done' : 'dropped';
   const note = `${titleAndId(task, 120)} is not ${end} after all: ${memberDisplayName(services, by)} has opened it again. What I began because it was ${end} waits until it is.`;
   const told = toldOf([...giversOf(task), (quest && agentOwnerOf(quest)) ?? []].flat(), reopened);
   for (const agentId of told.filter((id) => !isHumanId(id) && id !== assigneeOf(task) && !pcs.agentElsewhere(id))) {
+    if (wakes.cancelKey(agentId, restingKey(task.id))) continue;
     const about = quest && agentOwnerOf(quest) === agentId ? quest : task;
     const news: WorkWake = { reason: 'child', taskId: about.id, note, wokenBy: wordsOfTasks(task) };
     // It may have ended for good before the turn had read this.

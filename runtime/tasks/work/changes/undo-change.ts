@@ -34,7 +34,7 @@ export function undoChange(services: Services, before: Task, by: string, changeI
 
   if (!wasClosed && isClosedStatus(after.status)) tellFinished(services, after, by);
   else tellChanged(services, before, after, by);
-  seeToReached(services, 'work', { before, after });
+  seeToReached(services, 'work', { before });
   if (change.kind === 'give' && !isClosedStatus(after.status)) {
     afterWrite(
       services,

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { trackedFields } from '../../../../common/records/task-ledger.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
+import { giversOf } from '../../../../common/tasks/task-state.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { blockFilesOf, saveBlockFiles } from '../../../org/chats/files/block-files.ts';
@@ -113,7 +115,7 @@ test("the runtime's own writes do not stand in the way of an undo", async () => 
   services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
   const checked = add('Checked', ben);
   done(checked, ben);
-  tasks.mutate(checked, ({ result }) => Object.assign(result!, { verification: 'verified', verificationNote: 'Seen' }));
+  tasks.mutate(checked, ({ result }) => setFields(result!, { verification: 'verified', verificationNote: 'Seen' }));
 
   const followedUp = add('Followed up', ben);
   tasks.update(followedUp, { status: 'waiting', waitingOn: { on: 'outside', why: 'mail' } }, ben);
@@ -136,6 +138,18 @@ test('undoing a give wakes the old owner and takes the work from the other', asy
   expect(tasks.undo(id, humanId).assigneeId).toBe(ben);
   expect(takeWakes(ida)).toEqual([]);
   expect(takeWakes(ben)).toMatchObject([{ reason: 'task', taskId: id }]);
+});
+
+test('who gave a task on by mistake is no longer among its givers', async () => {
+  const { tasks, add, done, heard, ben, ida, mara, ann } = await testWork();
+  const told = heard('person.notice');
+  const id = add('Offer', ben, { createdBy: mara });
+  const before = tasks.require(id);
+  await tasks.give(id, ida, ann);
+  tasks.undo(id, ann);
+  expect(giversOf(tasks.require(id))).toEqual(giversOf(before));
+  done(id, ben);
+  expect(told).toEqual([]);
 });
 
 test('undo never puts a to-do back into a quest that is gone, nor turns a filled quest into a to-do', async () => {
@@ -175,7 +189,7 @@ test('what waited on a task waits again once its drop is undone, also when it wa
   drop(first, humanId);
   expect([next, both, begun].map(before)).toEqual([undefined, [second], undefined]);
   services.clock.advance(1000);
-  tasks.emit(tasks.mutate(begun, ({ ledger }, now) => Object.assign(ledger, { movedAt: now })));
+  tasks.emit(tasks.mutate(begun, ({ ledger }, now) => setFields(ledger, { movedAt: now })));
   tasks.undo(first, humanId);
   expect([next, both, begun].map((id) => before(id)?.toSorted())).toEqual([
     [first],

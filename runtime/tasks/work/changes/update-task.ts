@@ -40,7 +40,7 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
   };
   const after = services.tasks.mutate(before.id, edit, rev);
   services.tasks.emit(after);
-  if (after.parentId !== before.parentId) seeToReached(services, 'work', { before, after });
+  if (after.parentId !== before.parentId) seeToReached(services, 'work', { before });
   tellChanged(services, before, after, by);
   return services.tasks.requireView(before.id);
 }

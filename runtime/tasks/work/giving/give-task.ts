@@ -88,7 +88,7 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
   afterWrite(
     services,
     after,
-    () => seeToReached(services, 'work', { before, after }),
+    () => seeToReached(services, 'work', { before }),
     () => releaseFormerOwner(services, before, after, by),
     () => storeTaskRoute(services, after, options.route, by),
     () =>

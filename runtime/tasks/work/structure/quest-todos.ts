@@ -12,6 +12,7 @@ import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { questClosedPrefix, quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
+import { waitAgain } from './release-dependents.ts';
 
 export function openTodosOf({ tasks }: Pick<Services, 'tasks'>, quest: Task): Task[] {
   return tasks.repo.children(quest.id).filter(({ status }) => !isClosedStatus(status));
@@ -38,6 +39,7 @@ export function questReopened(services: Services, quest: Task, closedAt: number,
     services.tasks.emit(todo);
     const text = `Open again with its quest: ${cutText(todo.title, 60)}`;
     services.tasks.line(todo, { text, details: { status: todo.status } }, by);
+    guarded(services.log, 'what a to-do had let go does not wait again', () => waitAgain(services, todo, closedAt, by));
   }
   if (reopened.length > 0) services.tasks.emitStored(quest.id);
 
@@ -63,7 +65,8 @@ function reopen({ tasks }: Services, todo: Task, by: string): Task {
       status: waitingOn ? 'waiting' : 'open',
       waitingOn,
       completedAt: undefined,
-      result: undefined,
+      // Of one that had been opened again before.
+      result: closing?.before.result ?? undefined,
     });
     draft.ledger.movedAt = now;
     recordChange(draft, todo, by, 'update', now);

@@ -10,6 +10,7 @@ import type { Services } from '../../../services.ts';
 import { idsOf } from '../../../turns/dispatch/claim-work.ts';
 import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';
 import type { Wake } from '../../wakes/wake.ts';
+import { endHeardAt } from '../announcements/news-of-end.ts';
 import { resultText } from '../announcements/result-text.ts';
 import { isPrivateWork } from '../is-private-work.ts';
 import type { TaskEdit } from '../mutate-task.ts';
@@ -39,7 +40,10 @@ export function releaseDependents(services: Services, ended: Task, how: Ending, 
     const own = released.filter((task) => agentOwnerOf(task) === agentId);
     if (agentId === toldAlready) continue;
     for (const { tasks, key } of byPeople(own))
-      wakeOrNotify(services, agentId, releaseWake(services, ended, how, tasks, key));
+      wakeOrNotify(services, agentId, {
+        ...releaseWake(services, ended, how, tasks, key),
+        dueAt: endHeardAt(services, ended),
+      });
   }
 }
 
@@ -79,15 +83,17 @@ function releaseWhenFree(services: Services, taskId: string, endedId: string): T
   return released;
 }
 
-function releasedBy({ released }: TaskLedger, endedId: string, at: number): TaskLedger['released'] {
+/** With that end, too, for which it waited no longer. */
+export function releasedBy({ released }: TaskLedger, endedId: string, at: number): TaskLedger['released'] {
   return { at, by: [...new Set([...(released?.by ?? []), endedId])].slice(-maxDependencies) };
 }
 
-/** The end of that task was undone: what it had let go waits again, also when somebody has begun with it. */
-export function waitAgain(services: Services, reopened: Task, by: string): void {
+/** The end of that task was undone: what it had let go waits again, also when somebody has begun with it. An earlier end stands. */
+export function waitAgain(services: Services, reopened: Task, endedAt: number | undefined, by: string): void {
   const { tasks, wakes } = services;
   for (const id of tasks.repo.releasedBy(reopened.id)) {
     const before = tasks.require(id);
+    if (endedAt !== undefined && (before.ledger.released?.at ?? 0) < endedAt) continue;
     // It may wait for something else by now, and goes by that.
     if (before.status === 'waiting' && !waitsOnTasks(before)) continue;
     const task = tasks.mutate(id, (draft, now) => {

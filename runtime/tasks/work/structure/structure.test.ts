@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { testWork } from '../../../../tests/support/test-work.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
@@ -60,6 +61,34 @@ test('what people answered and noted just before an agent finished its quest sti
   expect(takeWakes(ben)).toMatchObject([{ reason: 'message', note: expect.stringContaining('who pays?') }]);
 });
 
+test('what waited for a to-do of a quest waits again when the quest is open again', async () => {
+  const { tasks, add, drop, ben } = await testWork();
+  const quest = add('Party', undefined, { kind: 'quest' });
+  const hall = add('Hall', undefined, { parentId: quest });
+  const [print, sing] = [
+    add('Print', ben, { dependsOn: [hall] }),
+    add('Sing', ben, { dependsOn: [hall, add('Learn')] }),
+  ];
+  const waits = () => [print, sing].map((id) => tasks.require(id).waitingOn?.ids?.includes(hall));
+  drop(quest, humanId);
+  expect(waits()).toEqual([undefined, false]);
+  tasks.undo(quest, humanId);
+  expect(waits()).toEqual([true, true]);
+});
+
+test('a quest that waited for a person waits again when they take back that their to-do is done', async () => {
+  const { tasks, add, done, ben } = await testWork();
+  const quest = add('Party', ben, { kind: 'quest' });
+  const hall = add('Hall', undefined, { parentId: quest });
+  tasks.update(quest, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why: 'the hall' } }, ben);
+  const after = (act: () => unknown) => {
+    act();
+    return tasks.require(quest).status;
+  };
+  const [finish, undo] = [() => done(hall, humanId), () => tasks.undo(hall, humanId)];
+  expect([finish, undo, finish].map(after)).toEqual(['open', 'waiting', 'open']);
+});
+
 test('a colleague whose work waits on "Only me" work learns neither its title nor its result', async () => {
   const { services, tasks, add, done, heard, ann } = await testWork();
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
@@ -82,7 +111,7 @@ test('dropping the dependencies opens a task, and a release that was missed is m
   expect(tasks.update(freed, { dependsOn: [] }, ben).status).toBe('open');
 
   expect(releaseStuckWait(services, tasks.require(stuck))).toBe(false);
-  tasks.emit(tasks.mutate(first, (draft) => Object.assign(draft, { status: 'done' })));
+  tasks.emit(tasks.mutate(first, (draft) => setFields(draft, { status: 'done' })));
   expect(releaseStuckWait(services, tasks.require(stuck))).toBe(true);
   expect(takeWakes(ben)).toMatchObject([{ reason: 'child', taskId: stuck }]);
 });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
@@ -29,7 +30,7 @@ test.each<[string, (work: Work) => unknown]>([
   [
     'given to Ida by Mara',
     async ({ tasks, id, ben, ida, mara }) => {
-      tasks.mutate(id, (draft) => Object.assign(draft, { assigneeId: ida }));
+      tasks.mutate(id, (draft) => setFields(draft, { assigneeId: ida }));
       await tasks.give(id, ben, ida);
       tasks.undo(id, mara);
     },
