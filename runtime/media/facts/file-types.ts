@@ -1,6 +1,6 @@
 import { baseType } from '../../../common/media/mime-type.ts';
 import type { MediaKind } from '../../../common/records/media-entry.ts';
-import { encodingOf } from '../../../machine/encoding-of.ts';
+import { encodingOf } from '../../../common/text/text-encoding.ts';
 import { looksLikeText, sniffMime } from '../../../machine/files/sniff-mime.ts';
 
 const textTypes = new Map(

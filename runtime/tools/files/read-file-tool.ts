@@ -1,7 +1,7 @@
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { encodingOf } from '../../../machine/encoding-of.ts';
+import { encodingOf } from '../../../common/text/text-encoding.ts';
 import { sniffMime } from '../../../machine/files/sniff-mime.ts';
 import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { documentText, isDocument } from '../../media/documents/document-text.ts';

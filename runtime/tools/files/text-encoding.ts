@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { encodingOf, type TextEncoding } from '../../../machine/encoding-of.ts';
+import { encodingOf, type TextEncoding } from '../../../common/text/text-encoding.ts';
 import { decodeCharset } from '../../../machine/decode-charset.ts';
 
 const byteOrderMark = '\uFEFF';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { encodingOf } from './encoding-of.ts';
+import { encodingOf } from './text-encoding.ts';
 
 test.each([
   ['utf-8', 'Müller, 张伟', Buffer.from('Müller, 张伟').toString('hex')],

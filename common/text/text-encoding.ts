@@ -1,7 +1,6 @@
 // How a text file is encoded, by its bytes alone. Spreadsheets and older programs write in whatever the PC's language had.
 
-import { attempt } from '../common/attempt.ts';
-import { decodeCharset } from './decode-charset.ts';
+import { attempt } from '../attempt.ts';
 
 export type TextEncoding = string;
 
@@ -85,7 +84,7 @@ export function encodingOf(bytes: Uint8Array): TextEncoding | undefined {
 
 /** Most of its letters read well. */
 function isBrokenUtf8(sample: Uint8Array): boolean {
-  const foreign = new TextDecoder().decode(sample, { stream: true }).match(/[^\0-\x7f]/gu) ?? [];
+  const foreign = decode(sample, 'utf-8').match(/[^\0-\x7f]/gu) ?? [];
   return 2 * foreign.filter((char) => char === '\uFFFD').length <= foreign.length;
 }
 
@@ -101,7 +100,7 @@ function oldEncodingOf(sample: Uint8Array): TextEncoding {
   }));
   let best = { share: 0.5, encoding: 'windows-1252' };
   for (const { encoding, unlike, languages } of known) {
-    const words = decodeCharset(sample, encoding)
+    const words = decode(sample, encoding)
       .split(between)
       .map((word) => word.replace(around, ''))
       .filter((word) => /[^\0-\x7f]/.test(word));
@@ -123,6 +122,13 @@ function shareIn(letters: Set<string>, word: string): number {
 function signsOf([encoding, [first, last], [from, to]]: (typeof signRows)[number]): Alphabet {
   const pairs: number[] = [];
   for (let lead = first; lead <= last; lead++) for (let trail = from; trail <= to; trail++) pairs.push(lead, trail);
-  const signs = decodeCharset(Uint8Array.from(pairs), encoding).replaceAll('\uFFFD', '');
+  const signs = decode(Uint8Array.from(pairs), encoding).replaceAll('\uFFFD', '');
   return { encoding, unlike: sign, languages: [signs] };
+}
+
+function decode(bytes: Uint8Array, encoding: TextEncoding): string {
+  const text = new TextDecoder(encoding).decode(bytes, { stream: true });
+  if (encoding !== 'windows-1252') return text;
+  // Node 20 gives Latin-1, whose control characters are these signs in Turkish as well.
+  return text.replace(/[\x80-\x9f]/g, (char) => decode(Uint8Array.of(char.charCodeAt(0)), 'windows-1254'));
 }
