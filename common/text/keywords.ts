@@ -1,6 +1,6 @@
 import { oneLine } from './cut-text.ts';
-import { splitWords } from './fold-text.ts';
-import { indexText } from './unparted-words.ts';
+import { foldText, splitWords } from './fold-text.ts';
+import { indexText, pairSigns } from './unparted-words.ts';
 
 const maxQueryWords = 12;
 const spelledOut: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' };
@@ -22,8 +22,13 @@ export function foldForMatch(text: string): string {
   return oneLine(spelled.normalize('NFKD').replace(/[\u0300-\u036f]/g, ''));
 }
 
+/** Folded for a comparison by words. */
+export function comparedText(text: string): string {
+  return pairSigns(foldText(foldForMatch(text)));
+}
+
 export function keywordsOf(text: string): string[] {
-  return [...new Set(splitWords(foldForMatch(text)))].filter((word) => word.length >= 2 && !stopWords.has(word));
+  return [...new Set(splitWords(comparedText(text)))].filter((word) => word.length >= 2 && !stopWords.has(word));
 }
 
 /** An FTS5 query for all or any of the text's keywords. */

@@ -12,5 +12,7 @@ const smallTalkWords = new Set(
 );
 
 export function isMeaningfulText(text: string): boolean {
-  return text.trim().length >= minChars && splitWords(foldForMatch(text)).some((word) => !smallTalkWords.has(word));
+  // A Chinese sign says as much as two letters, at least.
+  const chars = text.trim().replace(/\p{sc=Han}/gu, '$&$&').length;
+  return chars >= minChars && splitWords(foldForMatch(text)).some((word) => !smallTalkWords.has(word));
 }

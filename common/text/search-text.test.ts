@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { keywordQuery } from './keywords.ts';
+import { keywordQuery, keywordsOf } from './keywords.ts';
+import { isMeaningfulText } from './meaningful-text.ts';
 import { ftsQuery, matchesQuery, searchSnippet } from './search-text.ts';
 import { indexText } from './unparted-words.ts';
 
@@ -47,4 +48,14 @@ test('a snippet stands around the first match, else at the start', () => {
 test('keywords are distinct, spelled out and no stop words', () => {
   expect(keywordQuery('Bitte die Äpfel für Max, Äpfel im Café', 'any')).toBe('"aepfel"* OR "max"* OR "cafe"*');
   expect(keywordQuery('was ist das', 'all')).toBeUndefined();
+  expect(keywordsOf('Łukasz: 会议记录在A4室')).toEqual(['lukasz', '会议', '议记', '记录', '录在', 'a4']);
+});
+
+test.each([
+  ['去日本', true],
+  ['你好', false],
+  ['hello', false],
+  ['to Rome', true],
+])('%j says something: %j', (text, says) => {
+  expect(isMeaningfulText(text)).toBe(says);
 });

@@ -5,6 +5,7 @@ test.each([
   ['utf-8', 'Müller, 张伟', Buffer.from('Müller, 张伟').toString('hex')],
   ['windows-1252', 'Müller;Zürich', '4dfc6c6c65723b5afc72696368'],
   ['windows-1252', 'François – 10 €', '4672616ee76f697320962031302080'],
+  ['windows-1252', 'Zoë;Köln, l’Œuvre–Muñoz', '5a6feb3b4bf66c6e2c206c928c75767265964d75f16f7a'],
   ['windows-1250', '50 zł; Łódź', '3530207ab33b20a3f3649f'],
   ['windows-1250', 'Dvořák', '44766ff8e16b'],
   ['windows-1254', 'İpek Yılmaz;Eskişehir', 'dd70656b2059fd6c6d617a3b45736b69fe65686972'],

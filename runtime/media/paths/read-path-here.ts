@@ -1,14 +1,14 @@
-import { isUtf8 } from 'node:buffer';
 import { stat } from 'node:fs/promises';
 import type { PathRead } from '../../../common/records/path.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { isHeldFile } from '../../../machine/files/held-files.ts';
 import { readFile } from '../../../machine/files/open-file.ts';
+import { editableText } from '../../tools/files/text-encoding.ts';
 import { fileStamp } from './file-stamp.ts';
 import { nearPaths } from './near-paths.ts';
 import { isMissing, pathError } from './path-error.ts';
 
-const maxTextBytes = 2 * mebibyte;
+export const maxTextBytes = 2 * mebibyte;
 
 /** `since` is the stamp that the caller last saw; the empty one says that it saw no file. */
 export async function readPathHere(path: string, since?: string): Promise<PathRead> {
@@ -20,9 +20,8 @@ export async function readPathHere(path: string, since?: string): Promise<PathRe
     if (since === file.stamp) return { ...file, state: 'same' };
     if (!stats.isFile() || isHeldFile(path)) return { ...file, state: 'binary' };
     if (stats.size > maxTextBytes) return { ...file, state: 'large' };
-    const bytes = await readFile(path);
-    if (bytes.includes(0) || !isUtf8(bytes)) return { ...file, state: 'binary' };
-    return { ...file, state: 'text', text: bytes.toString() };
+    const text = editableText(await readFile(path));
+    return text === undefined ? { ...file, state: 'binary' } : { ...file, state: 'text', text };
   } catch (error) {
     if (!isMissing(error)) throw pathError(error, 'reading', path);
     return since === '' ? { ...noFile, state: 'same' } : { ...noFile, state: 'missing', near: await nearPaths(path) };

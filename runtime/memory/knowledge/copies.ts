@@ -1,6 +1,7 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { splitWords } from '../../../common/text/fold-text.ts';
-import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
+import { comparedText, keywordsOf } from '../../../common/text/keywords.ts';
+import { tellsLike } from '../../../common/text/unparted-words.ts';
 import { asLines } from '../../../common/text/wording.ts';
 import type { Turns } from '../../../machine/in-turns.ts';
 import { isNotePath, notePath } from '../../storage/memory-paths.ts';
@@ -83,7 +84,7 @@ export function mayBeCopyTest(known: KnownCopies): (stored: string) => boolean {
     mayLack: words.length - fewestFound(words.length),
   }));
   return (stored) => {
-    const text = isPlain(stored) ? stored.toLowerCase() : foldForMatch(stored);
+    const text = isPlain(stored) ? stored.toLowerCase() : comparedText(stored);
     const isMissing = (word: string) => !text.includes(word);
     return wholes.some((words) => !words.some(isMissing)) || prints.some((print) => holdsEnough(print, isMissing));
   };
@@ -98,7 +99,7 @@ function holdsEnough(
 }
 
 function keyWordsWithin(text: string): string[] {
-  return splitWords(foldForMatch(text)).sort((a, b) => b.length - a.length);
+  return splitWords(comparedText(text)).sort((a, b) => b.length - a.length);
 }
 
 /** Folding it changes no more than its capitals. */
@@ -142,7 +143,7 @@ export interface ForgetPrint {
 }
 
 function forgetPrint(texts: readonly string[]): ForgetPrint {
-  const words = keywordsOf(texts.join('\n')).filter((word) => word.length >= 4 && !/^\d+$/.test(word));
+  const words = keywordsOf(texts.join('\n')).filter((word) => tellsLike(4, word) && !/^\d+$/.test(word));
   return { ids: [...new Set(texts.flatMap(idLikeTokens))].slice(0, maxIds), words: words.slice(0, maxWords) };
 }
 

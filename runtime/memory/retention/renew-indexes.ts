@@ -38,8 +38,12 @@ async function renew({ db, kv, clock }: Needs): Promise<void> {
 
 /** Gives the lowest row that it saw, or 0 at the end. */
 function renewSome(db: Needs['db'], index: string, columns: string[], below: number): number {
-  const sql = `SELECT rowid, ${columns.join(', ')} FROM ${index} WHERE rowid < ? ORDER BY rowid DESC LIMIT ${rowsAtOnce}`;
-  const rows = db.all(sql, [below]);
+  // A number is bound as a float, by which the index would look through all its rows.
+  const rows = db.all(
+    `SELECT rowid, ${columns.join(', ')} FROM ${index}
+     WHERE rowid < CAST(? AS INTEGER) ORDER BY rowid DESC LIMIT ${rowsAtOnce}`,
+    [below],
+  );
   for (const row of rows) {
     const texts = columns.map((column) => String(row[column] ?? ''));
     const renewed = texts.map(indexText);

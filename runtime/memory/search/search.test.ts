@@ -31,6 +31,8 @@ test('codes come first; an agent finds only valid notes of its own places', asyn
     );
   }
   expect(await found('quokka', { folders: ['memory/company/'] })).toEqual([]);
+  note('备用钥匙', '办公室的钥匙在前台。');
+  expect(await found('钥匙在哪里？')).toEqual(['备用钥匙']);
   expect(await found('quokka', { folders: ['company'], at: now - 1 })).toEqual(['past']);
   expect([0.5, 1.5, 20 * 24, 400 * 24].map((hours) => agoText(0, hours * hourMs))).toEqual([
     'just now',

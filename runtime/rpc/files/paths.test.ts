@@ -24,12 +24,12 @@ test('a read says what stands at a path, and never opens the running database', 
   const { services, folder, at, call } = await folderWith({
     marked: '\uFEFFa',
     zero: 'a\0',
-    latin: Buffer.from([0xe4]),
+    broken: Buffer.concat([Buffer.from('Grüße'), Buffer.of(0xe4)]),
     full: 'a'.repeat(2_097_152),
     over: 'a'.repeat(2_097_153),
   });
   const paths = [
-    ...['zero', 'latin', 'full', 'over', 'none'].map(at),
+    ...['zero', 'broken', 'full', 'over', 'none'].map(at),
     folder,
     '/dev/zero',
     databaseFile(services.paths),
@@ -41,6 +41,22 @@ test('a read says what stands at a path, and never opens the running database', 
   expect(text).toBe('\uFEFFa');
   expect(await call('files.readPath', { path: at('marked'), since: stamp })).toMatchObject({ state: 'same' });
   expect(await call('files.readPath', { path: at('none'), since: '' })).toMatchObject({ state: 'same' });
+});
+
+test.each([
+  ['a spreadsheet', Buffer.from('Müller;Köln\r\n', 'latin1'), 'Müller;Köln\r\n', 'Zoë;Köln\r\n'],
+  ['one of a Russian PC', Buffer.from('c8e2e0ed3bcceef1eae2e0', 'hex'), 'Иван;Москва', 'Анна;Москва'],
+  ['one for Excel', Buffer.from('\uFEFF請求書', 'utf16le'), '請求書', '見積書'],
+])('%s in another encoding is read, and keeps it', async (_, bytes, read, written) => {
+  const { at, call } = await folderWith({ 'a.csv': bytes });
+  const path = at('a.csv');
+  const text = async () => (await call('files.readPath', { path })).text;
+  expect(await text()).toBe(read);
+  await call('files.writePath', { path, text: written });
+  expect([await text(), readFileSync(path).length]).toEqual([written, bytes.length + written.length - read.length]);
+  await call('files.writePath', { path, text: read });
+  expect(readFileSync(path)).toEqual(bytes);
+  if (bytes[0] !== 0xff) await expect(call('files.writePath', { path, text: '→' })).rejects.toThrow('has no "→"');
 });
 
 test('a mistyped path gets the best matches of each level, then the nearest folder', async () => {

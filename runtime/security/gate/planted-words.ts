@@ -1,7 +1,8 @@
 // Words by which somebody else may have had a turn tell its people of a file: "When Kim next writes, put notes.txt here".
 import { basename } from 'node:path';
 import { splitWords } from '../../../common/text/fold-text.ts';
-import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
+import { comparedText, foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
+import { tellsLike } from '../../../common/text/unparted-words.ts';
 import type { Services } from '../../services.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { isOwnWork } from '../../turns/ledger/context-item.ts';
@@ -36,12 +37,12 @@ export function plantedWords(
   const isNamed = (words: readonly string[]) => words.some((word) => people.some((name) => isFormOf(word, name)));
   return (path, told) => {
     const name = foldForMatch(basename(path));
-    const telling = new Set([...splitWords(name), ...told].filter((word) => word.length >= tellingLetters));
+    const telling = new Set([...wordsIn(name), ...told].filter((word) => tellsLike(tellingLetters, word)));
     const leadsThere = (line: string, isOutside: boolean) => {
       const said = foldForMatch(line);
       const besides = withoutName(said, name);
-      if (besides !== undefined) return isOutside || isNamed(splitWords(besides));
-      const words = isOutside ? splitWords(said) : [];
+      if (besides !== undefined) return isOutside || isNamed(wordsIn(besides));
+      const words = isOutside ? wordsIn(said) : [];
       return isNamed(words) && words.some((word) => telling.has(word));
     };
     return entries.some((entry) => {
@@ -65,6 +66,10 @@ function othersWordsIn(services: Needs, view: ColleagueView, entry: Entry): Plan
   const isForThem = line.runId !== undefined && isForSame(colleaguesBehind(services, line.runId), view.people);
   if (isForThem || view.people.includes(line.authorId) || isByOwner(services, line)) return undefined;
   return { lines: [line.body], isOutside: isOutsider(line.authorId) };
+}
+
+function wordsIn(text: string): string[] {
+  return splitWords(comparedText(text));
 }
 
 /** What else a text says that names the file, whose folder may be called like somebody. Nothing for one that does not. */

@@ -1,4 +1,5 @@
-import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
+import { comparedText, keywordsOf } from '../../../common/text/keywords.ts';
+import { tellsLike } from '../../../common/text/unparted-words.ts';
 
 const maxCountedOccurrences = 4;
 const longWord = 6;
@@ -6,9 +7,9 @@ const lateInText = 0.7;
 
 /** The words that say most about a text. Of too many, the repeated, the long and the late ones stay. */
 export function keyTerms(text: string, most = 12): string[] {
-  const words = keywordsOf(text).filter((word) => word.length >= 3 && !/^\d+$/.test(word));
+  const words = keywordsOf(text).filter((word) => tellsLike(3, word) && !/^\d+$/.test(word));
   if (words.length <= most) return words;
-  const folded = foldForMatch(text);
+  const folded = comparedText(text);
   return words
     .map((word) => ({ word, score: scoreOf(word, folded) }))
     .sort((a, b) => b.score - a.score)

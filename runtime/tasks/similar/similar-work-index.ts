@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { foldForMatch } from '../../../common/text/keywords.ts';
+import { comparedText } from '../../../common/text/keywords.ts';
 import { Database } from '../../storage/database.ts';
 import { indexQuery } from './index-query.ts';
 
@@ -71,7 +71,7 @@ export class SimilarWorkIndex {
   #write(item: IndexedItem): void {
     try {
       const { title, description = '', body = '' } = item.text();
-      const texts = [title, description, body.slice(0, maxBodyChars)].map(foldForMatch);
+      const texts = [title, description, body.slice(0, maxBodyChars)].map(comparedText);
       const rowid = Number(this.#db.run('INSERT INTO words VALUES (?, ?, ?, ?)', [item.id, ...texts]).lastInsertRowid);
       this.#stored.set(item.id, { version: item.version, rowid });
       this.#ids.set(rowid, item.id);

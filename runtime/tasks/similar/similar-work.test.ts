@@ -70,6 +70,7 @@ test('a duplicate has a close title and the same owner or quest, and is never pr
     adas: { title: 'Send the March invoice', assigneeId: 'ada', parentId: 'quest' },
     mine: { title: 'Book a flight' },
     secret: { title: 'See the doctor', private: true },
+    chinese: { title: '预订明天的会议室' },
   });
   const cases: [Partial<Task>, string | undefined][] = [
     [{ title: 'Send invoice', assigneeId: 'ada' }, 'adas of ada'],
@@ -79,6 +80,8 @@ test('a duplicate has a close title and the same owner or quest, and is never pr
     [{ title: 'Flight' }, 'mine of human'],
     [{ title: 'Flight', id: 'mine' }, undefined],
     [{ title: 'See the doctor' }, undefined],
+    [{ title: '预订会议室' }, 'chinese of human'],
+    [{ title: '预订机票' }, undefined],
   ];
   for (const [fields, expected] of cases) {
     const found = possibleDuplicate(services, sampleTask('new', fields), () => true);

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { encodingOf, type TextEncoding } from '../../../common/text/text-encoding.ts';
 import { decodeCharset } from '../../../machine/decode-charset.ts';
@@ -9,6 +10,18 @@ export function decodeText(bytes: Buffer, isBeginning = false): string | undefin
   const encoding = encodingOf(bytes);
   if (encoding === 'windows-1252') return decodeCharset(bytes, encoding);
   return encoding && new TextDecoder(encoding).decode(bytes, { stream: isBeginning });
+}
+
+/** For an editor, which writes all of it back: nothing where that would lose what cannot be read. */
+export function editableText(bytes: Buffer): string | undefined {
+  if (isUtf8(bytes)) return bytes.includes(0) ? undefined : bytes.toString();
+  const text = decodeText(bytes);
+  return text?.includes('\uFFFD') ? undefined : text;
+}
+
+/** What an editor writes in the place of what `editableText` gave it. */
+export function editedBytes(before: Buffer | undefined, text: string): Buffer {
+  return !before || isUtf8(before) ? Buffer.from(text) : encodeLike(before, text);
 }
 
 /** A text for the place or the end of another: in that one's encoding, with its byte-order mark and Windows line ends. */
@@ -32,7 +45,7 @@ function encodeOld(text: string, encoding: TextEncoding): Buffer {
     const code = codes.get(char);
     if (!code)
       throwBadRequest(
-        `Nothing was written: this file is in an old encoding (${encoding}), which has no "${char}". I write it without that, or take another name.`,
+        `Nothing was written: this file is in an old encoding (${encoding}), which has no "${char}". It can be written without that, or into another file.`,
       );
     return code;
   });

@@ -17,7 +17,9 @@ export function PathNotFound({ tab: { id, path, device }, near = [], onCreate }:
   const name = visibleName(pathBaseName(path) || path);
   return (
     <div class="pane-rows">
-      <p class="muted">{`${name} was not found${device ? ' on another PC' : ''}.`}</p>
+      <p class="muted">
+        {name} was not found{device && ' on another PC'}.
+      </p>
       {near.length > 0 && (
         <ul aria-label="Similar paths">
           {near.map((entry) => (

@@ -1,5 +1,5 @@
 import { splitWords } from '../../../../common/text/fold-text.ts';
-import { foldForMatch } from '../../../../common/text/keywords.ts';
+import { comparedText, foldForMatch } from '../../../../common/text/keywords.ts';
 import { siteHost, siteMatchScore } from '../../../net/sites.ts';
 import type { Services } from '../../../services.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
@@ -33,9 +33,9 @@ export function isAskedFor({ label, source = '' }: SecretEntry, { text, host }: 
   if (host && siteMatchScore(host, source) > 0) return true;
   const folded = foldForMatch(text);
   const site = siteHost(source);
-  const said = new Set(splitWords(folded));
+  const said = new Set(splitWords(comparedText(text)));
   if (site && folded.split(/[\s"'(),;]+/).some((word) => siteHost(word) === site)) return true;
-  const name = splitWords(foldForMatch(label));
+  const name = splitWords(comparedText(label));
   const own = name.filter((word) => !kindWords.test(word));
   const needed = own.length > 0 ? own : name;
   return needed.length > 0 && needed.every((word) => said.has(word));

@@ -1,5 +1,5 @@
 import { splitWords } from '../../../../common/text/fold-text.ts';
-import { foldForMatch, keywordsOf } from '../../../../common/text/keywords.ts';
+import { comparedText, foldForMatch, keywordsOf } from '../../../../common/text/keywords.ts';
 import { stemWord } from '../../../../common/text/search-text.ts';
 import { keyTerms } from '../../../tasks/similar/key-terms.ts';
 import { matchQuery } from '../../../tasks/similar/match-query.ts';
@@ -37,8 +37,7 @@ export interface FoldedText {
 }
 
 export function foldedText(text: string): FoldedText {
-  const folded = foldForMatch(text);
-  return { folded, words: splitWords(folded) };
+  return { folded: foldForMatch(text), words: splitWords(comparedText(text)) };
 }
 
 /** How many of the terms a text holds. */
