@@ -31,6 +31,23 @@ test.each([
   expect(joinTexts(ours, theirs)).toEqual(joinTexts(theirs, ours));
 });
 
+test.each([
+  ['the same line', 'Rye\nSpelt 2\nMilk\nSalt', 'Rye\nSpelt 1\nMilk\nSalt', ['Spelt 2', 'Spelt 1']],
+  ['lines side by side', 'Rye 2\nSpelt\nMilk\nSalt', 'Rye\nSpelt 1\nMilk\nSalt', undefined],
+  ['further lines at one end', 'Rye\nSpelt\nMilk\nSalt\n2', 'Rye\nSpelt\nMilk\nSalt\n1', undefined],
+])('only of the same lines is it said what each PC made of them, and once: %s', (_, here, there, clash) => {
+  // As they are sent.
+  const [ours, theirs] = [edit(before, here, 'a', 5), edit(before, there, 'b', 6)].map((text) =>
+    markedText(textOfLines(text), readLineMarks(JSON.parse(JSON.stringify(marksOf(text))))),
+  ) as [MarkedText, MarkedText];
+  const joined = joinTexts(ours, theirs);
+  expect([joined.clash, joinTexts(theirs, ours).clash, joinTexts(joined, ours).clash]).toEqual([
+    clash,
+    clash,
+    undefined,
+  ]);
+});
+
 test('of one point counts what was done last to its tick', () => {
   const list = markedText('- [ ] Rye\n- [ ] Oats\n- [ ] Corn');
   const ours = edit(list, '- [x] Rye\n- [ ] Oats\n- [ ] Salt', 'a', 5);

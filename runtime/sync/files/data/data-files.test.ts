@@ -15,6 +15,7 @@ import {
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { asObject } from '../../../../common/json.ts';
+import type { Notice } from '../../../../common/notices.ts';
 import { isMarked } from '../../../../common/records/note-marks.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
@@ -420,7 +421,15 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
   });
   writeFiles(here!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays bills.', 'By card.') });
   writeFiles(there!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays invoices.', 'By card.\nNever twice.') });
+  const notices: Notice[] = [];
+  for (const { bus } of [here!, there!])
+    bus.on('notify', (notice) => 'tag' in notice && notices.push(notice as Notice));
   for (let round = 0; round < 3; round++) await exchange();
+  const clash =
+    'One says "description: Pays bills.", the other "description: Pays invoices.". Look at which should stand.';
+  expect(new Set(notices.map(({ title, body, route }) => [title, body, route].join('\n')))).toEqual(
+    new Set([`Changed on two PCs: the skill pay\n${clash}\n#/settings/skills`]),
+  );
   for (const { agentCore, paths, skills } of [here!, there!]) {
     expect(agentCore.read('1.1.5')).toBe(rules('Never write to Mr Meyer.', 'Dana owes Paul.').trimEnd());
     expect(agentCore.read('1.1.5', 'others')).toBe(rules('Never write to Mr Meyer.').trimEnd());

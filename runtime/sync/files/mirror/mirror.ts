@@ -133,6 +133,7 @@ export class Mirror {
     if (!join || ours === undefined || theirs === undefined) return undefined;
     const both = join(markedText(ours, here.lines), markedText(theirs, given.lines));
     const text = textOfLines(both);
+    if (both.clash) this.host.clashed?.(path, both.clash);
     this.tree.disk.write(part, text);
     const [by, now] = [this.host.self(), this.host.now()];
     const asked = this.host.asksHere?.(path) || (here.asked && given.asked);

@@ -1,0 +1,40 @@
+import type { NoticePlace } from '../../../../common/notices.ts';
+import type { Clash } from '../../../../common/text/joined-texts.ts';
+import { quoted } from '../../../../common/text/wording.ts';
+import type { Services } from '../../../services.ts';
+import { agentFiles } from '../../../storage/agent-folder.ts';
+import { dataEntries } from '../../../storage/data-entries.ts';
+
+const { agents, security, modes, prompts } = dataEntries;
+
+type Needs = Pick<Services, 'agents' | 'notifications' | 'pcs'>;
+
+/** Both stand in the text, and agents go by both, until somebody has decided. */
+export function tellOfClash(
+  { notifications }: Pick<Needs, 'notifications'>,
+  people: readonly string[],
+  [older, later]: Clash,
+  { title, ...place }: NoticePlace & { title: string; tag: string },
+): void {
+  const body = `One says ${quoted(older, 120)}, the other ${quoted(later, 120)}. Look at which should stand.`;
+  const notice = { kind: 'important', title: `Changed on two PCs: ${title}`, body, unlisted: true, ...place } as const;
+  for (const person of people) notifications.notify({ person }, notice);
+}
+
+export function tellOfClashInFile(services: Needs, path: string, clash: Clash): void {
+  const place = { ...placeOf(services, path), tag: `clash:${path}` };
+  tellOfClash(services, [services.pcs.person()], clash, place);
+}
+
+/** Where a person reads and changes the file. */
+function placeOf({ agents: team }: Needs, path: string): { title: string; route: string } {
+  const [top = '', id = '', file = ''] = path.split('/');
+  const name = team.get(id)?.name ?? 'an agent';
+  if (top === agents && file === agentFiles.system)
+    return { title: `the instructions of ${name}`, route: `#/team/${id}/prompt` };
+  if (top === agents && file === agentFiles.human) return { title: `what you tell ${name}`, route: `#/team/${id}` };
+  if (top === modes) return { title: `the mode ${id.replace(/\.md$/, '')}`, route: '#/settings/skills' };
+  if (top === security) return { title: 'what agents may do', route: '#/settings/security' };
+  if (top === prompts) return { title: 'how your team works', route: '#/settings/ai' };
+  return { title: `the skill ${path.split('/').at(-2)}`, route: '#/settings/skills' };
+}
