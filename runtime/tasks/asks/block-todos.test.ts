@@ -91,7 +91,7 @@ test('asking again moves the open to-do to the new line, and after its answer ma
     { title: 'Which colour, really?', messageId: again.id, notes: reason },
   ]);
 
-  const [{ id }] = services.tasks.todos() as [{ id: string }];
+  const id = services.tasks.todos()[0]!.id;
   services.tasks.update(id, { notes: `${reason}\n\nAsk Ann first.` }, humanId);
   const last = ask([{ ...colour, todo: undefined }], 'The printer waits.');
   ingestBlockTodos(services, last);

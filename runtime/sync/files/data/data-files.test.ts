@@ -426,7 +426,7 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
     bus.on('notify', (notice) => 'tag' in notice && notices.push(notice as Notice));
   for (let round = 0; round < 3; round++) await exchange();
   const clash =
-    'One says "description: Pays bills.", the other "description: Pays invoices.". Look at which should stand.';
+    'One says "description: Pays bills.", the other "description: Pays invoices.". Look at what should stand.';
   expect(new Set(notices.map(({ title, body, route }) => [title, body, route].join('\n')))).toEqual(
     new Set([`Changed on two PCs: the skill pay\n${clash}\n#/settings/skills`]),
   );
@@ -444,4 +444,18 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
     });
     expect(filesHolding(join(paths.data, 'agents'), 'rejected')).toEqual([]);
   }
+
+  // An older version of the app doesn't say what it has seen, so a line that it took out is back.
+  const { records } = here!.sync;
+  const wireOf = records.wireOf.bind(records);
+  vi.spyOn(records, 'wireOf').mockImplementation(async (unit) => {
+    const wire = await wireOf(unit);
+    if (wire?.s) delete wire.s.lines;
+    return wire;
+  });
+  writeFiles(here!.paths.data, { 'agents/1.1.5/HUMAN.md': 'Be very kind.\n' });
+  writeFiles(there!.paths.data, { 'agents/1.1.5/HUMAN.md': 'Be very kind.\nNo jokes.\nNo haste.\n' });
+  await exchange();
+  expect(here!.agentCore.human('1.1.5')).toContain('No jokes.');
+  expect(notices.at(-1)).toMatchObject({ title: 'Changed on two PCs: what you tell an agent', route: '#/team/1.1.5' });
 });

@@ -16,7 +16,8 @@ export function tellOfClash(
   [older, later]: Clash,
   { title, ...place }: NoticePlace & { title: string; tag: string },
 ): void {
-  const body = `One says ${quoted(older, 120)}, the other ${quoted(later, 120)}. Look at which should stand.`;
+  const said = [older, later].flatMap((text) => (text.trim() ? quoted(text, 120) : []));
+  const body = `${said.length > 1 ? `One says ${said[0]}, the other ${said[1]}` : `Only one says ${said[0]}`}. Look at what should stand.`;
   const notice = { kind: 'important', title: `Changed on two PCs: ${title}`, body, unlisted: true, ...place } as const;
   for (const person of people) notifications.notify({ person }, notice);
 }

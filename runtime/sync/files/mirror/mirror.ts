@@ -1,6 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { batchesOf } from '../../../../common/batches.ts';
 import {
+  type Clash,
   type LineMarks,
   markedText,
   marksAfterEdit,
@@ -133,7 +134,8 @@ export class Mirror {
     if (!join || ours === undefined || theirs === undefined) return undefined;
     const both = join(markedText(ours, here.lines), markedText(theirs, given.lines));
     const text = textOfLines(both);
-    if (both.clash) this.host.clashed?.(path, both.clash);
+    const clash = both.clash ?? (given.lines ? undefined : onlyInOne(ours, theirs));
+    if (clash) this.host.clashed?.(path, clash);
     this.tree.disk.write(part, text);
     const [by, now] = [this.host.self(), this.host.now()];
     const asked = this.host.asksHere?.(path) || (here.asked && given.asked);
@@ -285,6 +287,12 @@ export class Mirror {
     } else this.#settle(path, joined, facts);
     return isNews || seen !== given.run ? 'kept' : undefined;
   }
+}
+
+/** An older version of the app doesn't say which lines it has seen, so one that either took out is back. */
+function onlyInOne(ours: string, theirs: string): Clash {
+  const [a, b] = [ours, theirs].map((text) => text.split('\n').filter((line) => line.trim())) as [string[], string[]];
+  return [a.filter((line) => !b.includes(line)).join('\n'), b.filter((line) => !a.includes(line)).join('\n')];
 }
 
 /** Without those that lie below another one. */
