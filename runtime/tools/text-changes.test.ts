@@ -16,6 +16,12 @@ test.each([
     '- Rye\n- Oats, fine',
     '- Oats\n- Oats, fine',
   ],
+  [
+    'an indented line',
+    [{ old: '  - Oats\n', new: '  - Rye\n' }],
+    '- Bread\n  - Rye\n- Salt',
+    '- Bread\n  - Oats\n- Salt',
+  ],
   ['one more point', [{ new: '- Milk' }], '- Oats\n- Salt\n- Milk'],
   ['a paragraph', [{ new: 'By Monday.' }], '- Oats\n- Salt\n\nBy Monday.'],
   [

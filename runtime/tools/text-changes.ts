@@ -49,9 +49,17 @@ export function changedText(
       );
     }
     const [before, after] = [text.slice(0, at), text.slice(at + old.length)];
-    text = before + (change.new || !isLine(text, old, at) ? change.new + after : after.slice(1));
+    const news = withoutEndsOf(change.old ?? '', change.new);
+    text = before + (news || !isLine(text, old, at) ? news + after : after.slice(1));
   }
   return text;
+}
+
+/** The spaces around the old words stay where they are, so the new ones bring none of the same. */
+function withoutEndsOf(old: string, text: string): string {
+  const [start = '', end = ''] = [/^\s*/, /\s*$/].map((ends) => ends.exec(old.replaceAll('\r\n', '\n'))?.[0]);
+  const rest = text.startsWith(start) ? text.slice(start.length) : text;
+  return rest.endsWith(end) ? rest.slice(0, rest.length - end.length) : rest;
 }
 
 function refused(services: Pick<Services, 'secrets'>, present: string, why: string): OstrelError {
