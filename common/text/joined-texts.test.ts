@@ -78,7 +78,7 @@ test('a PC that lies about its edits and what it has seen keeps nobody from writ
   expect(textOfLines(joinTexts(ours, theirs))).toBe('Rye\nOats');
 });
 
-test('three PCs that edit one text at random, and meet in any order, end alike with every line that nobody took out', () => {
+test('three PCs that edit one text at random, and meet in any order, end alike with every line that nobody took out, and no other', () => {
   for (let seed = 1; seed < (Number(process.env.RUNS) || 200); seed++) {
     let state = seed * 7919;
     const random = (below: number) => {
@@ -101,7 +101,7 @@ test('three PCs that edit one text at random, and meet in any order, end alike w
       const lines = textOfLines(texts[pc]!).split('\n');
       const at = random(lines.length + 1);
       const word = `w${step}`;
-      const [old] = lines.splice(at, random(2), ...(random(4) ? [random(5) ? word : '', word] : []));
+      const [old] = lines.splice(at, random(2), ...(random(4) ? [random(5) ? `${word} too` : '', word] : []));
       if (old) gone.add(old);
       if (lines.includes(word)) written.add(word);
       texts[pc] = edit(texts[pc]!, lines.join('\n'), `pc${pc}`, step + random(5));
@@ -125,5 +125,7 @@ test('three PCs that edit one text at random, and meet in any order, end alike w
     expect(new Set(ends).size, `${seed}: ${JSON.stringify(ends)}`).toBe(1);
     const missing = [...written].filter((word) => !gone.has(word) && !ends[0]!.split('\n').includes(word));
     expect(missing, `${seed}`).toEqual([]);
+    const back = ends[0]!.split('\n').filter((line) => gone.has(line));
+    expect(back, `${seed}`).toEqual([]);
   }
 });

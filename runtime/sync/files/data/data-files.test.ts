@@ -425,8 +425,7 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
   for (const { bus } of [here!, there!])
     bus.on('notify', (notice) => 'tag' in notice && notices.push(notice as Notice));
   for (let round = 0; round < 3; round++) await exchange();
-  const clash =
-    'One says "description: Pays bills.", the other "description: Pays invoices.". Look at what should stand.';
+  const clash = '"description: Pays bills." or "description: Pays invoices."? Decide what should stand.';
   expect(new Set(notices.map(({ title, body, route }) => [title, body, route].join('\n')))).toEqual(
     new Set([`Changed on two PCs: the skill pay\n${clash}\n#/settings/skills`]),
   );

@@ -1,4 +1,3 @@
-import type { NoticePlace } from '../../../../common/notices.ts';
 import type { Clash } from '../../../../common/text/joined-texts.ts';
 import { quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
@@ -14,11 +13,15 @@ export function tellOfClash(
   { notifications }: Pick<Needs, 'notifications'>,
   people: readonly string[],
   [older, later]: Clash,
-  { title, ...place }: NoticePlace & { title: string; tag: string },
+  { title, ...place }: { title: string; route: string; tag: string },
 ): void {
   const said = [older, later].flatMap((text) => (text.trim() ? quoted(text, 120) : []));
-  const body = `${said.length > 1 ? `One says ${said[0]}, the other ${said[1]}` : `Only one says ${said[0]}`}. Look at what should stand.`;
-  const notice = { kind: 'important', title: `Changed on two PCs: ${title}`, body, unlisted: true, ...place } as const;
+  if (said.length === 0) return;
+  const body =
+    said.length > 1
+      ? `${said.join(' or ')}? Decide what should stand.`
+      : `Only one of them says ${said[0]}. Decide whether it should stand.`;
+  const notice = { kind: 'important', title: `Changed on two PCs: ${title}`, body, ...place } as const;
   for (const person of people) notifications.notify({ person }, notice);
 }
 

@@ -83,7 +83,7 @@ test('notes that were edited apart have the lines and ticks of both, and none th
     {
       title: 'Changed on two PCs: the notes of "Launch"',
       body: expect.stringMatching(/"By (ten|four)"/),
-      conversationId: chat,
+      route: `#/chat/${chat}`,
     },
   ]);
 });

@@ -45,5 +45,9 @@ function joinedNotes(here: JsonObject, came: JsonObject, now: number): { state: 
 function tellOfClashInNotes({ chats, notifications }: Services, conversationId: string, clash: Clash): void {
   const people = chats.members(conversationId).flatMap(({ memberId }) => (isHumanId(memberId) ? memberId : []));
   const title = `the notes of ${quoted(chats.get(conversationId)?.title ?? 'a chat', 60)}`;
-  tellOfClash({ notifications }, people, clash, { title, conversationId, tag: `clash:${conversationId}` });
+  tellOfClash({ notifications }, people, clash, {
+    title,
+    route: `#/chat/${conversationId}`,
+    tag: `clash:${conversationId}`,
+  });
 }
