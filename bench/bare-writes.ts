@@ -1,5 +1,5 @@
 // What a line costs the database alone. Each is committed once for each line.
-import { foldText } from '../common/text/fold-text.ts';
+import { indexText } from '../common/text/unparted-words.ts';
 import { messageIdFor } from '../runtime/org/chats/lines/message-id.ts';
 import type { Database } from '../runtime/storage/database.ts';
 
@@ -19,7 +19,7 @@ export const lineRows: BareWrite = {
       [id, chatId, seq, body, Date.now()],
     );
     const sql = 'INSERT INTO messages_fts (rowid, message_id, conversation_id, text) VALUES (?, ?, ?, ?)';
-    db.run(sql, [lastInsertRowid, id, chatId, foldText(body)]);
+    db.run(sql, [lastInsertRowid, id, chatId, indexText(body)]);
   },
 };
 

@@ -1,5 +1,5 @@
 import { humanId, newId } from '../common/ids.ts';
-import { foldText } from '../common/text/fold-text.ts';
+import { indexText } from '../common/text/unparted-words.ts';
 import { minuteMs, secondMs } from '../common/time/durations.ts';
 import { ensureUserNumber } from '../runtime/numbers/ensure-user-number.ts';
 import { newRecordId } from '../runtime/numbers/new-record-id.ts';
@@ -99,7 +99,7 @@ function addMessage(db: Database, chat: { id: string; agent: string }, seq: numb
     [id, chat.id, seq, author, kind, body, JSON.stringify(seq % 10 === 1 ? [chat.agent] : []), at],
   );
   const sql = 'INSERT INTO messages_fts (rowid, message_id, conversation_id, text) VALUES (?, ?, ?, ?)';
-  db.run(sql, [lastInsertRowid, id, chat.id, foldText(body)]);
+  db.run(sql, [lastInsertRowid, id, chat.id, indexText(body)]);
 }
 
 /** Every third is the owner's; of eleven, ten are done. */
@@ -116,7 +116,7 @@ function addTask(db: Database, n: number, chat: { id: string; agent: string }, s
        'Chat', :n, :at, :at, :completedAt)`,
     { id, chat: chat.id, title, notes, status, kind, assignee, agent: chat.agent, n, at, completedAt },
   );
-  const text = foldText(`${title} ${notes}`);
+  const text = indexText(`${title} ${notes}`);
   db.run('INSERT INTO tasks_fts (rowid, task_id, text) VALUES (?, ?, ?)', [lastInsertRowid, id, text]);
   return id;
 }

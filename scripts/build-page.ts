@@ -54,6 +54,8 @@ async function bundle(define: Record<string, string>): Promise<Bundle> {
     bundle: true,
     splitting: true,
     format: 'esm',
+    // Modules are read so whatever a server says, and signs weigh less.
+    charset: 'utf8',
     target,
     minify: true,
     sourcemap: true,

@@ -32,7 +32,8 @@ export interface ElementFacts {
   options?: { value: string; label: string }[];
   /** In a form, a dialog, or a composer without either. */
   inForm: boolean;
-  formHasPayment: boolean;
+  /** A card can be entered on the page, in fields of its own or in a payment service's frame. */
+  takesCard: boolean;
   /** It takes several lines of text. */
   focusEditable: boolean;
   /** The name of the form's default button. */
@@ -61,12 +62,21 @@ export interface ElementFacts {
   cart: string[];
 }
 
+/** What a frame says of itself. */
+export interface FrameText {
+  text: string;
+  /** It has fields for a card. */
+  takesCard: boolean;
+}
+
 /** What a person reads in a frame: a shop's bill, the card, or a mail that is open there. */
 export interface FrameWords {
   /** Of its page; empty while it has none. */
   address: string;
   /** Null when nobody could read it: it is still loading, or hangs. */
   text: string | null;
+  /** It has fields for a card. */
+  takesCard?: true;
 }
 
 /** The facts of a web page. Only with those of its frames they say what is not there, such as a total. */

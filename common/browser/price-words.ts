@@ -9,7 +9,7 @@ export interface PriceRules {
 
 /** Words that no other language has beside a number, and signs. */
 const codes =
-  'eur|euro|usd|gbp|chf|jpy|cny|rmb|krw|inr|sek|nok|dkk|kr|isk|pln|zł|czk|kč|huf|ron|lei|bgn|лв|rub|руб|uah|грн|tl|ils|aed|zar|brl|mxn|cad|aud|nzd|sgd|hkd|thb|btc|eth|usdt|usdc';
+  'eur|euros?|dollars?|usd|gbp|chf|jpy|cny|rmb|krw|inr|sek|nok|dkk|kr|isk|pln|zł|czk|kč|huf|ron|lei|bgn|лв|rub|руб|uah|грн|tl|ils|aed|zar|brl|mxn|cad|aud|nzd|sgd|hkd|thb|btc|eth|usdt|usdc';
 const currency = String.raw`[\p{Sc}元円원]|(?<!\p{L})(?:${codes}|rs\.)(?!\p{L})`;
 const total = String.raw`(?:(?<!\p{L})(?:total|gesamt\p{L}*|summe|endbetrag|rechnungsbetrag|zu zahlen|amount due|to pay|montant|à payer|importe|importo|totaal|razem|suma|do zapłaty|celkem|summa|att betala|i alt|yhteensä|összesen|toplam|итого|к оплате|σύνολο)|合計|合计|总计|합계)`;
 

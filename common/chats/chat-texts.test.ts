@@ -22,11 +22,18 @@ test.each([
   ['@ann marie and @Ann, @ANN', ['Ann Marie', 'Ann']],
   ['(@jorg)', ['Jörg']],
   ['write to bo@ann.example or @Anna or @Ann_', []],
+  ['@李明请看', ['李明']],
+  ['请＠李明和@Ann看一下', ['李明', 'Ann']],
+  ['@민수가 보내고 @김민은', ['민수']],
+  ["@ipek'e, @lukasz i @علياء", ['İpek', 'Łukasz']],
 ])('%j mentions %j', (text, ids) => {
   expect(
     mentionsIn(
       text,
-      ['Ann', 'Ann Marie', 'Jörg', ' '].map((name) => ({ id: name, name })),
+      ['Ann', 'Ann Marie', 'Jörg', ' ', '李', '李明', '민수', '김미', 'İpek', 'Łukasz', 'علي'].map((name) => ({
+        id: name,
+        name,
+      })),
     ),
   ).toEqual(ids);
 });

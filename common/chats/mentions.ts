@@ -1,17 +1,20 @@
 import { foldText } from '../text/fold-text.ts';
+import { unpartedSign } from '../text/unparted-sign.ts';
 
 interface MentionCandidate {
   id: string;
   name: string;
 }
 
-// An "@" inside an e-mail address names nobody.
-const atSign = /(?<![\p{L}\p{N}._%+-])@/gu;
-const wordStart = /^[\p{L}\p{N}_]/u;
+/** An "@" inside an e-mail address names nobody. Chinese needs no blank before it. */
+const atSign = /(?<![\p{Lu}\p{Ll}\p{N}._%+-])@/gu;
+/** By a name's last letter and what follows. Chinese goes on without a blank, and Korean with the next whole syllable. */
+const nameEnd = new RegExp(`^.?${unpartedSign}|^.(?![\\p{L}\\p{N}_])|^.[\u1100-\u115f]`, 'su');
 
 /** The ids whose names follow an "@" in the text, in the order found. The longest name wins. */
 export function mentionsIn(text: string, candidates: readonly MentionCandidate[]): string[] {
-  if (!text.includes('@')) return [];
+  // Folding makes the usual sign of the wide one, which Chinese keyboards have.
+  if (!/[@＠]/.test(text)) return [];
   const folded = foldText(text);
   const names = candidates
     .map(({ id, name }) => ({ id, name: foldText(name.trim()) }))
@@ -21,7 +24,8 @@ export function mentionsIn(text: string, candidates: readonly MentionCandidate[]
   for (const { index } of folded.matchAll(atSign)) {
     const named = names.find(({ name }) => {
       const end = index + 1 + name.length;
-      return folded.startsWith(name, index + 1) && !wordStart.test(folded.slice(end, end + 2));
+      const lastLetter = [...name].at(-1) ?? '';
+      return folded.startsWith(name, index + 1) && nameEnd.test(lastLetter + folded.slice(end, end + 2));
     });
     if (named) found.add(named.id);
   }

@@ -40,18 +40,23 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     (element.getRootNode() instanceof ShadowRoot ? (element.getRootNode() as ShadowRoot).host : null);
 
   const roleOf = (element: Element) => parts.roleOf(element, editorIn);
-  const takesPayments = (scope: ParentNode) => {
-    if (scope.querySelector(cardField)) return true;
-    if (window !== window.top && new RegExp(rules.paymentHosts).test(location.hostname)) return true;
-    // An address that is none stays as it was written. Most shops have the card's fields from elsewhere.
-    const takesCard =
+  const takesCard = (part: Document | ShadowRoot): boolean => {
+    // Shops load frames that nobody sees on every page, and keep forms for later.
+    const isSeen = (one: Element) => one.checkVisibility() && one.getBoundingClientRect().width > 2;
+    if ([...part.querySelectorAll(cardField)].some(isSeen)) return true;
+    const card =
       /(?:credit|debit)? ?card (?:number|payment|details)|payment (?:details|input|form)|security code|cvc|kartennummer/i;
-    return [...scope.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some(
-      ({ src, title, name }) =>
-        takesCard.test(`${title} ${name}`) ||
-        (URL.canParse(src) && new RegExp(rules.paymentHosts).test(new URL(src).hostname)),
-    );
+    const hasFrame = [...part.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some((frame) => {
+      const called = `${frame.title} ${frame.name}`;
+      // A wallet's button pays by itself alone.
+      if (!isSeen(frame) || /button/i.test(called)) return false;
+      // An address that is none stays as it was written.
+      const host = URL.canParse(frame.src) ? new URL(frame.src).hostname : '';
+      return card.test(called) || new RegExp(rules.paymentHosts).test(host);
+    });
+    return hasFrame || [...part.querySelectorAll('*')].some(({ shadowRoot }) => shadowRoot && takesCard(shadowRoot));
   };
+  const isPaymentFrame = window !== window.top && new RegExp(rules.paymentHosts).test(location.hostname);
 
   if (!start || start.nodeType !== Node.ELEMENT_NODE) return null;
   let element: Element = start;
@@ -135,7 +140,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     ...(buttonType && { inputType: buttonType }),
     ...(options && { options }),
     inForm: scope !== null || writes,
-    formHasPayment: takesPayments(scope ?? document),
+    takesCard: isPaymentFrame || takesCard(document),
     focusEditable: element.matches('textarea') || isEditable(element),
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),

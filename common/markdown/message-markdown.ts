@@ -1,4 +1,4 @@
-import { Marked, type TokenizerAndRendererExtension, type Tokens } from 'marked';
+import { Marked, Tokenizer, type TokenizerAndRendererExtension, type Tokens } from 'marked';
 import { taskRefPattern } from '../ids.ts';
 import { looksLikeFolder, parsePath, pathBaseName } from '../paths/pc-path.ts';
 import { firstPathStart, scanPath } from '../paths/scan-path.ts';
@@ -32,12 +32,30 @@ const pathInText: TokenizerAndRendererExtension = {
   renderer: ({ lead, path }) => escapeHtml(lead) + pathChipHtml(path),
 };
 
+/** Letters of scripts that may put no blank beside a sign, and their own signs: "**注意：**请看", "“서울”은". */
+const eastern = /[\p{Lo}\p{Lm}\u3000-\u303f\uff01-\uff65]/u;
+/** Of an address in running text, as far as no such sign ends it. */
+const webAddress = /^(?:\w+:\/\/|www\.)[^\s<“-„«»…،؛؟\u3000-\u3004\u3008-\u303f\uff01-\uff65]+/i;
+
 export const messageMarkdown = new Marked({
   gfm: true,
   breaks: false,
   extensions: [pathInText, taskRef],
   // With its two HTML rules off, the parser takes tags for text and escapes them like any other.
-  tokenizer: { html: () => undefined, tag: () => undefined },
+  tokenizer: {
+    html: () => undefined,
+    tag: () => undefined,
+    url(text) {
+      const address = webAddress.exec(text)?.[0];
+      return address ? Tokenizer.prototype.url.call(this, address) : false;
+    },
+    emStrong(text, masked, before = '') {
+      const [, after] = /^\*+([^*])/u.exec(text) ?? [];
+      const opens = after && before !== '*' && eastern.test(before + after);
+      return opens ? Tokenizer.prototype.emStrong.call(this, text, masked, '') : false;
+    },
+  },
+  hooks: { emStrongMask: letStarsClose },
   walkTokens(token) {
     if (token.type === 'def' || token.type === 'link') keepWindowsHref(token);
   },
@@ -59,6 +77,19 @@ export const messageMarkdown = new Marked({
     },
   },
 });
+
+/**
+ * Stars between a sign and a letter open what follows by the rules of Markdown. In such a script they close as well, which
+ * every second one does: their sign is taken for a letter.
+ */
+function letStarsClose(masked: string): string {
+  const open: Record<string, boolean> = {};
+  return masked.replace(/([^*\s])?(\*+)(?=(.?))/gsu, (whole, sign = '', stars: string, next: string) => {
+    const closes = open[stars] && eastern.test(sign + next);
+    open[stars] = !open[stars];
+    return closes ? 'a'.repeat(sign.length) + stars : whole;
+  });
+}
 
 function found(index: number): number | undefined {
   return index < 0 ? undefined : index;

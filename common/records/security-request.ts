@@ -5,8 +5,8 @@ import { isRequest } from './is-request.ts';
 import { keptIn } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
-/** "free": this tool of an app costs nothing, now and later. */
-export const requestChoices = ['once', 'free', 'setting', 'place', 'decline'] as const;
+/** "free": this tool of an app costs nothing, now and later. "spends": it can cost money, and Secure mode keeps it closed. */
+export const requestChoices = ['once', 'free', 'spends', 'setting', 'place', 'decline'] as const;
 
 export type RequestChoice = (typeof requestChoices)[number];
 
@@ -65,6 +65,8 @@ export interface SecurityRequestView extends RequestNeed {
   forAll?: string;
   /** No answer opens it for good. */
   onceOnly?: true;
+  /** No answer lets it spend money: in Secure mode, a tool runs once it is said to cost nothing. */
+  unpaid?: true;
   chatId?: string;
 }
 
@@ -79,7 +81,8 @@ export function requestPictures(task: Pick<Task, 'origin' | 'widget'>): string[]
   return Array.isArray(pictures) ? pictures.map(asText) : [];
 }
 
-type Asked = RequestNeed & Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'untilMore'>;
+type Asked = RequestNeed &
+  Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'unpaid' | 'untilMore'>;
 
 /** Summaries begin with the verb of the step, or with its place and then the verb. */
 const wishVerb =
@@ -137,6 +140,7 @@ export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
   if (choice === 'free') return 'This costs nothing';
+  if (choice === 'spends') return 'It can cost money';
   const { place, more = [], forPeople, forAll = forPeople } = request;
   if (place?.kind === 'person') return `Always for ${forAll}: ${joined(needsOf(request).map(needText))}`;
   if (place?.kind === 'reply') return `Always: ${joined(needsOf(request).map(needText))}`;
@@ -156,6 +160,7 @@ const ownPlaces: readonly (string | undefined)[] = ['login', 'reply', 'person'];
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   if (choice === 'decline') return true;
   if (choice === 'free') return needsOf(request).some(({ tool }) => tool);
+  if (request.unpaid || choice === 'spends') return request.unpaid === true && choice === 'spends';
   if (request.onceOnly) return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
   if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
@@ -168,7 +173,12 @@ export function isAlways(choice: unknown): choice is 'setting' | 'place' {
 }
 
 export function isForGood(choice: unknown): boolean {
-  return choice === 'free' || isAlways(choice);
+  return choice === 'free' || choice === 'spends' || isAlways(choice);
+}
+
+/** The step does not run. */
+export function isNo(choice: RequestChoice): boolean {
+  return choice === 'decline' || choice === 'spends';
 }
 
 export interface RequestOption {
@@ -225,7 +235,7 @@ function lasting(
 export function requestReach(
   request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'ownTab'>,
 ): string[] {
-  const { place, more, series, agentName, schedule, onceOnly, untilMore, ownTab } = request;
+  const { place, more, series, agentName, schedule, onceOnly, unpaid, untilMore, ownTab } = request;
   const end = `${untilMore ? `${agentName} reads more of yours or ` : ''}${agentName}'s turn ends`;
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
@@ -234,6 +244,7 @@ export function requestReach(
     needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
     needsOf(request).some(({ tool }) => tool) &&
       'The app does not say what it costs. After "This costs nothing" no agent asks that again, until you take it back in Settings › Security.',
+    unpaid && 'In Secure mode no agent spends money: what can cost some does not run.',
     series && seriesText(request) && `"Allow once" covers ${seriesText(request)} too, until ${end}.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,

@@ -14,7 +14,7 @@ export const modeCards: Record<SecurityMode, { title: string; summary: string; d
     summary:
       'Agents work freely in their own folders. Tamsel asks before they use other files, apps or saved logins, and blocks recognised payments.',
     description:
-      'Without asking, agents work in their own folders, search the web and hire, change or archive agents. The app asks before they use your other files, commands, apps, your phone, stored passwords, messages through connected apps or a new website. On a website you have allowed, the app still asks before a send or post button it recognises, but not before other clicks. The app blocks stored cards and the pay or order buttons it recognises in its browser.',
+      'Without asking, agents work in their own folders, search the web and hire, change or archive agents. The app asks before they use your other files, commands, apps, your phone, stored passwords, messages through connected apps or a new website. On a website you have allowed, the app still asks before a send or post button it recognises, but not before other clicks. It blocks stored cards and buttons that surely pay or order, and asks before one that may.',
   },
 };
 

@@ -1,5 +1,6 @@
 import { oneLine } from './cut-text.ts';
 import { splitWords } from './fold-text.ts';
+import { indexText } from './unparted-words.ts';
 
 const maxQueryWords = 12;
 const spelledOut: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' };
@@ -29,6 +30,6 @@ export function keywordsOf(text: string): string[] {
 export function keywordQuery(text: string, mode: 'all' | 'any'): string | undefined {
   const terms = keywordsOf(text)
     .slice(0, maxQueryWords)
-    .map((word) => `"${word}"*`);
+    .map((word) => `"${indexText(word)}"*`);
   return terms.join(mode === 'all' ? ' ' : ' OR ') || undefined;
 }

@@ -1,4 +1,4 @@
-import { foldedWords } from './fold-text.ts';
+import { foldedWords } from './unparted-words.ts';
 
 const thanks = foldedWords(
   'thanks thank thx ty danke dank dankeschön merci gracias grazie obrigado obrigada tack takk tak kiitos dziękuję спасибо',

@@ -49,10 +49,10 @@ const frame = (text: string | null) => [{ address: 'https://bills.example/', tex
 test('a press waits for the frame that says whether it pays', async () => {
   const late = (text: string) => (reading: number) => ({
     name: 'Looks good',
-    page: card,
+    page: 'Total 45.00 €',
     frames: frame(reading < 3 ? null : text),
   });
-  expect(await asked('ask', late('Total 45.00 €'))).toEqual({
+  expect(await asked('ask', late(card))).toEqual({
     summary: expect.stringContaining('pay or order'),
     readings: 3,
   });

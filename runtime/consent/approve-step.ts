@@ -7,7 +7,7 @@ import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { isOutsider } from '../visibility/colleague-ids.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
-import { endCheckout, goesOnUnpaid, isInCheckout, isWayOut, noteCheckout, noteTyping } from './checkouts.ts';
+import { endCheckout, isInCheckout, isPaidThere, isWayOut, noteCheckout, notePaid, noteTyping } from './checkouts.ts';
 import { replacesChoice } from './classify-press.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
@@ -89,7 +89,7 @@ export async function approveStep(
   const enters = step.action === 'fill' || (step.action === 'type' ? /\S/.test(step.value ?? '') : entersText(step));
   if (!mayCommit(step) && !asks) {
     if (enters) noteTyping(services.security, runId);
-    else if (addressActions.includes(step.action)) endCheckout(services.security, runId);
+    else if (addressActions.includes(step.action)) endCheckout(context);
     return free;
   }
   if (!before && !commitChecksOn(context)) return free;
@@ -111,8 +111,10 @@ export async function approveStep(
       chosen: step.values ?? (step.action === 'select' ? [step.value ?? ''] : []),
       files: step.files?.map((path) => basename(path)),
       careful: found?.careful || before !== undefined || isCareful(context),
+      paysFreely,
     };
-    return { facts: judged, verdict: classifyStep(paysFreely ? { ...judged, page: undefined } : judged, step.submit) };
+    judged.isPaidThere ??= isPaidThere(context, judged);
+    return { facts: judged, verdict: classifyStep(judged, step.submit) };
   };
   const lookWhole = async () => {
     const until = performance.now() + patienceMs;
@@ -135,13 +137,12 @@ export async function approveStep(
   // A code only confirms.
   if ((enters && seen.facts.code !== 'own') || replacesChoice(seen.facts)) noteTyping(services.security, runId);
   const judged = await judge(seen);
+  const unsure = judged ? judged.verdict.unsure : undefined;
   const level =
-    judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId, eachTime });
-  if (!judged && isWayOut(seen.facts)) endCheckout(services.security, runId);
+    judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId, eachTime, unsure });
+  if (!judged && isWayOut(seen.facts)) endCheckout(context);
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
-  // Where nobody may spend money, somebody may still go as far as the button that does.
-  if (capability === 'money' && level === 'closed' && !asks && goesOnUnpaid(facts)) return free;
   if (capability !== 'money' && !asks && wasShown(context, call)) return free;
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
@@ -150,6 +151,7 @@ export async function approveStep(
   if (pays) notePayingLink(services.security, facts);
   if (pays && level === 'ask' && isInCheckout(services.security, runId, facts)) {
     noteCheckout(services.security, runId, facts);
+    notePaid(context, facts, verdict);
     return Yes.to(agent.id, agreed);
   }
   const answer = await services.security.gate({
@@ -157,6 +159,7 @@ export async function approveStep(
     agentName: agent.name,
     capability,
     eachTime,
+    unsure,
     about: before && `${before} used this page before ${agent.name}, and may have changed what stands there.`,
     summary: shown(questionSummary(facts, verdict, capability)),
     wish: shown(stepWish(facts, verdict, capability)),
@@ -176,6 +179,8 @@ export async function approveStep(
     runId,
     signal,
   });
+  // What is closed to the agent, the person may press themselves.
+  if (pays && (answer.ok || level === 'closed' || facts.isPaidThere)) notePaid(context, facts, verdict);
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
   if (pays) noteCheckout(services.security, runId, facts);
   return answer.yes;

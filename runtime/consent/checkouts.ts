@@ -1,9 +1,11 @@
 import { priceRules } from '../../common/browser/price-words.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import { siteOf } from '../net/sites.ts';
-import { normalizeLabel, pricePattern, terms, wholeWords } from './label-words.ts';
-import { amountField, knowsWayToPay, moneySigns, showsWayToPay } from './shown-payment.ts';
-import { hasFiles, hasText, pageWords, type StepFacts, shownFields } from './step-facts.ts';
+import type { ToolContext } from '../tools/tool-context.ts';
+import { normalizeLabel, terms } from './label-words.ts';
+import { money } from './money-words.ts';
+import { pageWords, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
+import { amountField, paymentSight } from './way-to-pay.ts';
 
 // A checkout is one question: the person's yes to an amount for a payee holds on its page and on those to which it leads, until
 // a step has paid. Whoever goes elsewhere begins anew, and what was typed since is shown before it is paid for.
@@ -30,22 +32,6 @@ interface Checkout extends Bill {
 }
 
 const mostTurns = 500;
-const onwards = wholeWords('continue, next, weiter, fortfahren, checkout, kasse, proceed');
-/** Nothing else is said of what the button does. */
-const onwardsAlone =
-  /^(?:continue|next|proceed|weiter|fortfahren)(?: (?:to|zur?) (?:(?:order )?review|summary|übersicht|zusammenfassung))?$/u;
-/** The step in which it is ordered, among those of the checkout. */
-const reviewStep = /(?<!\p{L})payment\W{1,9}(?:\d\W{1,3})?review(?!\p{L})/iu;
-const reviews = /(?<!\p{L})review(?!\p{L})/giu;
-const reviewedLater =
-  /(?<!\p{L})(?:(?:can|will|able to) (?:still )?(?:review|check) (?:it|your order)|before you place your order|(?:bestellung|sie) (?:im nächsten schritt|noch einmal|anschließend|danach) (?:über)?prüfen)(?!\p{L})/iu;
-/** "By clicking Continue you buy it", and what renews by itself: few ask again before that begins. */
-const ordersNow = new RegExp(
-  `(?<!\\p{L})(?:continu(?:e|ing)|next|proceed(?:ing)?|clicking|weiter|fortfahren)\\W{1,3}(?:to|and|you|we|i|um|und|sie|du|wird|bestell\\p{L}*|kauf\\p{L}*)(?!\\p{L})[^.!?]{0,80}?` +
-    `(?:(?:place|complete|submit|confirm) (?:your|the|this|my) (?:order|purchase|payment)|(?<!\\p{L})(?:pay|buy|purchase|subscribe|sie|du)(?!\\p{L})|charged?(?!\\p{L})|start (?:your|the|my) (?:trial|plan|membership|subscription)|(?:abzuschließen|aufzugeben|bestellen|bestellst|kaufen|kaufst|zahlen|zahlst|belastet|abgebucht|pflichtig)(?!\\p{L}))` +
-    `|(?<!\\p{L})(?:then|danach|anschließend) (?:only |nur )?[\\d.,]{0,9}(?:${priceRules.price})`,
-  'iu',
-);
 const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
 const amounts = new RegExp(
   `(?<before>${priceRules.currency})\\s?(?<one>\\d[\\d.,'’ ]*)|(?<other>\\d[\\d.,'’ ]*?)(?:[.,]-)?\\s?(?<after>${priceRules.currency})`,
@@ -55,6 +41,10 @@ const signs: Record<string, string> = { '€': 'eur', euro: 'eur', $: 'usd', '£
 
 /** By the gate that was asked, and the turn. */
 const open = new WeakMap<object, Map<string, Checkout>>();
+/** Where an agent came to a payment last, by the gate: the person may have pressed it, and a new turn goes on from there. */
+const paid = new WeakMap<object, Map<string, string>>();
+
+type Turn = Pick<ToolContext, 'services' | 'agent' | 'runId'>;
 
 /** Whether an earlier yes of this turn was for this payment too. */
 export function isInCheckout(gate: object, runId: string, facts: StepFacts): boolean {
@@ -71,7 +61,7 @@ export function isInCheckout(gate: object, runId: string, facts: StepFacts): boo
     bill.total <= known.total &&
     bill.receivers.every((one) => known.receivers.includes(one)) &&
     (known.goods.length === 0 || bill.goods.length === 0 || bill.goods.some((word) => known.goods.includes(word))) &&
-    (!known.isPaid || facts.code !== undefined || (leadsOn(facts) && !moneySigns(facts).means))
+    (!known.isPaid || facts.code !== undefined || (leadsOn(facts) && paymentSight(facts) !== 'shown'))
   );
 }
 
@@ -93,55 +83,37 @@ export function noteTyping(gate: object, runId: string): void {
   if (known) known.isTyped = true;
 }
 
-/** The agent goes to an address by itself. */
-export function endCheckout(gate: object, runId: string): void {
-  open.get(gate)?.delete(runId);
+/** After a step that may have paid, the site knows a way to, whatever its next pages show. */
+export function notePaid({ services, agent }: Turn, facts: StepFacts, { unsure }: StepVerdict): void {
+  if (!facts.isPaidThere && (leadsOn(facts) || (unsure && paymentSight(facts) !== 'shown'))) return;
+  const places = paid.get(services.security) ?? new Map<string, string>();
+  paid.set(services.security, places.set(agent.id, payeeOf(facts)));
+}
+
+export function isPaidThere({ services, agent }: Turn, facts: StepFacts): boolean {
+  return paid.get(services.security)?.get(agent.id) === payeeOf(facts);
+}
+
+/** The agent goes elsewhere by itself. */
+export function endCheckout({ services, agent, runId }: Turn): void {
+  open.get(services.security)?.delete(runId);
+  paid.get(services.security)?.delete(agent.id);
 }
 
 export function isWayOut({ role, name = '' }: StepFacts): boolean {
-  return role === 'link' && !onwards.test(normalizeLabel(name));
-}
-
-/**
- * It goes on to a page where somebody may pay, and can't have paid itself. A card that is typed goes along with "Continue": a
- * page that would misuse it has it by then. One that the shop knows could be charged by any press, so there the page has to
- * name the step in which it is ordered.
- */
-export function goesOnUnpaid(facts: StepFacts): boolean {
-  const said = `${facts.name} ${facts.shown ?? ''} ${facts.defaultSubmitName ?? ''}`;
-  const label = wholeLabel(said);
-  const orders = terms.pay.test(label) || terms.order.test(label) || pricePattern.test(said);
-  if (!leadsOn(facts) || orders || hasText(facts) || hasFiles(facts)) return false;
-  if (!showsWayToPay(facts)) return true;
-  const words = pageWords(facts);
-  return saysOnwardsAlone(facts) && !ordersNow.test(words) && (!knowsWayToPay(facts) || ordersLater(words));
-}
-
-/** A page called "Review" may be the last one, and its button then orders. */
-function ordersLater(words: string): boolean {
-  return reviewedLater.test(words) || (reviewStep.test(words) && words.match(reviews)?.length === 1);
+  return role === 'link' && !money.leadsOn.test(normalizeLabel(name));
 }
 
 /** "Continue" leads to the next page of a checkout. */
 function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: StepFacts): boolean {
   if (code === 'own' && action !== 'press') return true;
   const label = normalizeLabel(action.endsWith('click') ? `${name} ${shown}` : (defaultSubmitName ?? name));
-  return terms.navigate.test(label) || onwards.test(label);
-}
-
-function saysOnwardsAlone({ name = '', shown = name, action, defaultSubmitName = name }: StepFacts): boolean {
-  const labels = action.endsWith('click') ? [name, shown] : [defaultSubmitName];
-  return labels.every((label) => onwardsAlone.test(wholeLabel(label)));
-}
-
-/** With what stands in brackets: "Continue (and buy)". */
-function wholeLabel(label: string): string {
-  return normalizeLabel(label.replace(/[()]/g, ' '));
+  return terms.navigate.test(label) || money.leadsOn.test(label);
 }
 
 /** Nothing where no total can be told. */
 function billOf(facts: StepFacts): Bill | undefined {
-  const { seller, where, url = '', address = '', name = '', cart = [], around = '' } = facts;
+  const { name = '', cart = [], around = '' } = facts;
   const fields = shownFields(facts);
   const total = new RegExp(`${priceRules.total}[^\\d€$£¥]{0,40}`, 'iu');
   const sums = cart.filter((line) => total.test(line));
@@ -160,7 +132,7 @@ function billOf(facts: StepFacts): Bill | undefined {
   if (highest.value <= 0) return undefined;
   const isArticle = (line: string) => !new RegExp(priceRules.sums, 'iu').test(line);
   return {
-    payee: seller ?? where ?? siteOf(url || address),
+    payee: payeeOf(facts),
     receivers: fields.flatMap(({ label, value }) =>
       receiverField.test(label) ? [value.replace(/\s/g, '').toLowerCase()] : [],
     ),
@@ -168,6 +140,10 @@ function billOf(facts: StepFacts): Bill | undefined {
     total: highest.value,
     goods: cart.filter(isArticle).flatMap((line) => line.toLowerCase().match(/\p{L}{4,}/gu) ?? []),
   };
+}
+
+function payeeOf({ seller, where, url = '', address = '' }: StepFacts): string {
+  return seller ?? where ?? siteOf(url || address);
 }
 
 function amountsIn(text: string): { currency: string; value: number }[] {

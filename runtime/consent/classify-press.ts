@@ -1,8 +1,8 @@
 // What a press does, by the words and the place of what is pressed.
 import { normalizeLabel, pricePattern, terms } from './label-words.ts';
-import { isLeavingLabel, isPlainLabel } from './plain-labels.ts';
-import { isDue, moneySigns } from './shown-payment.ts';
-import { hasFiles, hasText, isSocial, none, type StepFacts, type StepVerdict, unclear } from './step-facts.ts';
+import { isLeavingLabel, isPlainLabel, money } from './money-words.ts';
+import { hasFiles, hasText, isSocial, mayCost, none, type StepFacts, type StepVerdict, unclear } from './step-facts.ts';
+import { isDue, paymentSight } from './way-to-pay.ts';
 
 export const frameRole = 'iframe';
 /** What a click chooses there goes out by a button, where there is one. */
@@ -12,36 +12,33 @@ const places = /^(?:tab|textbox|searchbox|heading|treeitem|spinbutton|document|s
 /** Enter does the same to them as a click, and so may Space. */
 const pressedRoles = /^(?:button|link|menuitem)$/;
 const tickRoles = /^(?:checkbox|switch|menuitemcheckbox)$/;
-const commands = [terms.pay, terms.checkout, terms.send, terms.publish];
-const committing = [...commands, terms.order, terms.go, terms.comment, terms.reply];
+const commands = [money.pays, money.checkout, terms.send, terms.publish];
+const committing = [...commands, money.orders, terms.comment, terms.reply];
 const longestLabel = 12;
 
-/** The first rule that applies decides. */
+/** By its own words. The first rule that applies decides. */
 export function classifyPress(facts: StepFacts): StepVerdict {
-  const { role = '', name = '', inputType, inForm, formHasPayment, url, careful } = facts;
+  const { role = '', name = '', inputType, inForm, url, where, careful, paysFreely, folds } = facts;
+  const { nearbyText = '', around = '' } = facts;
   const label = isShortName(name) ? normalizeLabel(name) : '';
   const quoted = label ? `"${label}"` : 'a button without a name';
   const says = (kind: StepVerdict['kind'], reason: string) => ({ kind, reason: quoted + reason });
-  const { means, amount } = moneySigns(facts);
   const writes = hasText(facts);
+  // Around a text that somebody writes there may be a mail with an invoice in it.
+  const isPriced = [name, nearbyText, writes ? '' : around].some((text) => pricePattern.test(text));
 
   if (role === frameRole) return unclear('a press in a frame whose content is not known here');
   const isLink = role === 'link' && !inputType && !inForm;
-  if (isLink || (role === 'tab' && !inputType)) {
-    const isPriced = formHasPayment || pricePattern.test(name) || (amount && terms.lastStep.test(label));
-    if (terms.pay.test(label) && isPriced) return says('money', ' pays, with a price or card fields');
+  if ((isLink || (role === 'tab' && !inputType)) && money.pays.test(label)) {
+    const leadsToPay = pricePattern.test(name) || (isPriced && money.lastStep.test(label));
+    if (leadsToPay || paymentSight(facts) === 'shown') return mayCost(`${quoted} pays, with a price or a way to pay`);
   }
   const isQuiet = (choices.test(role) || places.test(role)) && !/^(?:listbox|document)$/.test(role);
   if (isLink || (isQuiet && !inputType)) return none(`a ${role} does not submit`);
 
-  if (terms.pay.test(label)) return says('money', ' pays or orders');
-  if (terms.checkout.test(label)) return says('money', ' may complete an order (unclear, counted as money)');
-  if (formHasPayment) {
-    if (terms.leave.test(label)) return says('none', ' leaves the payment form');
-    return says('money', ' submits a form with payment fields (unclear, counted as money)');
-  }
-  if ((amount || means) && terms.order.test(label)) return says('money', ' beside a price, a card or an account');
-  if (amount && means && terms.go.test(label)) return says('money', ' beside an amount and a card or an account');
+  if (money.pays.test(label) || (isPriced && money.order.test(label))) return says('money', ' pays or orders');
+  if (!paysFreely && money.checkout.test(label)) return mayCost(`${quoted} may complete an order`);
+  if (!paysFreely && isPriced && money.orders.test(label)) return mayCost(`${quoted} beside a price`);
 
   if (terms.publish.test(label) || (writes && terms.comment.test(label))) return says('publish', ' publishes');
   if (!writes && [terms.comment, terms.reply].some((one) => one.test(label))) {
@@ -52,29 +49,29 @@ export function classifyPress(facts: StepFacts): StepVerdict {
     return terms.code.test(label) ? says('none', ' sends a code or link to the person') : says('message', ' sends');
   }
 
-  // A label that clearly leaves or looks is none that nobody understands.
-  const mayPay = means && amount && !facts.folds && !isPlainLabel(name);
-  const goesOut =
-    (writes && ' in a form with text') ||
-    (hasFiles(facts) && ' in a form with a file') ||
-    (mayPay && ' beside an amount and a card or an account');
-  if (goesOut && careful && role !== 'link' && !terms.edit.test(label)) return says('unclear', goesOut);
-  if (terms.navigate.test(label)) return says('none', ' navigates, saves or signs in');
-  if (goesOut && (!label || (inputType === 'submit' && writes))) return says('unclear', goesOut);
-  return says('none', ': no send, post or pay words');
+  const goesOut = (writes && ' in a form with text') || (careful && hasFiles(facts) && ' in a form with a file');
+  const leadsOn = terms.navigate.test(label);
+  const isHarmless = role === 'link' || terms.edit.test(label) || (label && isLeavingLabel(name));
+  // Windows and phones say what can be pressed; any part of a page may be a button.
+  const isPlain = leadsOn || folds || (role === '' && where !== undefined);
+  // In whatever language it sends: no list has all the words for that.
+  if (goesOut && !isHarmless && (careful || !isPlain)) return says('unclear', goesOut);
+  return says('none', leadsOn ? ' navigates, saves or signs in' : ': no send, post or pay words');
 }
 
-/** Whether the press may pay where the page shows an amount: nearly anything may be the button for that. */
+/** Whether the press may pay where there is a way to: nearly anything may be the button for that. */
 export function mayPayThere(facts: StepFacts): boolean {
-  const { role = '', name = '', shown = '', folds, claimsRole, inputType } = facts;
+  const { role = '', name = '', shown = '', folds, claimsRole, inputType, isPaidThere } = facts;
   const words = [name, ...(/\p{L}{3}/u.test(shown) ? [shown] : [])];
   if (!inputType) {
     if (role === 'combobox' || (places.test(role) && (!claimsRole || role === 'scrollbar'))) return false;
     if (choices.test(role)) return !isSent(facts) || words.some((one) => isCommand(normalizeLabel(one)));
   }
-  const isPaying = words.some((one) => terms.payLink.test(normalizeLabel(one)) && !isPlainLabel(one));
-  const isFree = isDue(facts) ? isLeavingLabel : isPlainLabel;
-  return isPaying || (!folds && !(role === 'link' && !claimsRole) && !words.every(isFree));
+  // A link mostly leads on, but some pages pay at an address, above all once they were paid.
+  const leadsOn = role === 'link' && !claimsRole && !isPaidThere;
+  const isPaying = words.some((one) => money.ends.test(normalizeLabel(one)));
+  const isFree = paymentSight(facts) === 'shown' && isDue(facts) ? isLeavingLabel : isPlainLabel;
+  return !words.every(isFree) && (isPaying || !(folds || leadsOn));
 }
 
 export function isChoice({ role = '' }: StepFacts): boolean {

@@ -10,9 +10,11 @@ const enter = (facts: Partial<StepFacts>) => ({ action: 'press', key: 'Enter', r
 
 /** Of the page's own site. */
 const frame = (text: string | null, address = '') => ({ address, text });
-const priced = { around: 'Blue cup 12.50 € Total 12.50 €' };
-const savedCard = { around: 'Visa •••• 4242 Total 12.50 €' };
+const shown = (words: string) => ({ around: words, page: words });
+const priced = shown('Blue cup 12.50 € Total 12.50 €');
+const savedCard = shown('Visa •••• 4242 Total 12.50 €');
 const transfer = {
+  page: '',
   inForm: true,
   fields: [
     { label: 'IBAN', value: 'DE02 1203 0000 0000 2020 51' },
@@ -20,7 +22,7 @@ const transfer = {
     { ...written, label: 'Verwendungszweck' },
   ],
 };
-const invoiceMail = { ...text, around: 'Please pay 20 € to DE02 1203 0000 0000 2020 51' };
+const invoiceMail = { ...text, ...shown('Please pay 20 € to DE02 1203 0000 0000 2020 51') };
 const dropDown = (chosen: string, facts: Partial<StepFacts> = {}) => ({
   action: 'select',
   role: 'combobox',
@@ -49,17 +51,17 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
   [button('Termin buchen'), undefined],
   [button('Upgrade'), undefined],
   [button('Upgrade', { nearbyText: 'Pro · 9 €/Monat' }), 'money'],
-  [button('Abbrechen', { formHasPayment: true }), undefined],
+  [button('Abbrechen', { takesCard: true }), undefined],
   [button('Continue', { asks: 'Pay 20 € now?' }), 'money', 'says yes to "pay 20 now"'],
   [button('Continue', { asks: 'Send it without a subject?' }), 'message'],
   [button('Continue', { asks: 'Discard the draft?' }), undefined],
-  [button('Go on', { formHasPayment: true }), 'money'],
+  [button('Go on', { takesCard: true }), 'money'],
   [button('Buy', { role: 'link' }), undefined],
   [button('Buy for 5 €', { role: 'link' }), 'money'],
   [button('Details', { shown: 'Pay now' }), 'money', '"pay now" pays or orders'],
   [button('Pay now', { shown: 'Details' }), 'money'],
   [button('Details', { shown: 'Send', claimsRole: true, role: 'link' }), 'message'],
-  [button('Close', { shown: 'x', formHasPayment: true }), undefined],
+  [button('Close', { shown: 'x', takesCard: true }), undefined],
   [button('Details', { shown: 'Pay now', role: 'link' }), undefined],
   [button('Details', { shown: 'Pay 20 €', role: 'link' }), 'money'],
   ...['tab', 'link', 'radio', 'heading', 'treeitem'].map((role): [StepFacts, string] => [
@@ -130,7 +132,8 @@ const money: [name: string, facts: Partial<StepFacts>, pays: boolean][] = [
   ...['Add to cart', 'In den Warenkorb', 'Details', 'Sort order', 'Order history', 'Wish list', 'Payment methods'].map(
     (name): [string, object, boolean] => [name, priced, false],
   ),
-  ...['Weiter', 'Change address', 'Apply coupon'].map((name): [string, object, boolean] => [name, savedCard, false]),
+  ['Change address', savedCard, false],
+  ...['Weiter', 'Apply coupon'].map((name): [string, object, boolean] => [name, savedCard, true]),
   ['Send', invoiceMail, false],
   // A letter beside an invoice, and a checkout that takes a text.
   ...['Send', 'Bold', 'Attach a file', 'Save as draft', 'Snooze', 'Archive', 'Cancel'].map(
@@ -200,11 +203,11 @@ const secure: [StepFacts, inTrustMode: string | undefined, inSecureMode: string 
   [dropDown('Priority', { ...text, defaultSubmitName: 'Send' }), undefined, undefined],
   [{ ...button('Send now', { role: 'option', claimsRole: true }) }, 'message', 'message'],
   [{ action: 'upload', role: 'button', name: 'Attach', files: ['prices.csv'] }, undefined, 'message'],
-  [button('Do it', text), undefined, 'message'],
+  [button('Do it', text), 'message', 'message'],
   [button('Save page', text), undefined, 'message'],
   [button('Do it', { fields: [{ label: 'File', value: 'prices.csv', file: true }] }), undefined, 'message'],
   [button('Do it'), undefined, undefined],
-  [button('Do it', savedCard), undefined, 'money'],
+  [button('Do it', savedCard), 'money', 'money'],
   ...['Attach a file', 'Bold', 'Cancel', 'Open in new window', 'Save as draft'].map(
     (name): [StepFacts, undefined, undefined] => [button(name, text), undefined, undefined],
   ),

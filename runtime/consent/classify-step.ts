@@ -12,13 +12,13 @@ import {
   unmasked,
 } from './classify-press.ts';
 import { normalizeLabel, pricePattern, terms } from './label-words.ts';
-import { isPlainLabel } from './plain-labels.ts';
-import { moneySigns, paymentSight } from './shown-payment.ts';
+import { isPlainLabel, money } from './money-words.ts';
 import {
   type CommitCapability,
   hasFiles,
   hasText,
   isSocial,
+  mayCost,
   none,
   type StepFacts,
   type StepVerdict,
@@ -26,6 +26,7 @@ import {
   unclear,
 } from './step-facts.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
+import { paymentSight, showsAmount } from './way-to-pay.ts';
 
 /** `pays`: beside a payment, the step may be what pays. */
 interface Act extends StepVerdict {
@@ -40,7 +41,7 @@ export function classifyStep(facts: StepFacts, submit = false): StepVerdict {
   const byName = classifyNamed(unmasked(facts), submit);
   if (!mayCommitBy(shown)) return byName;
   const byShown = classifyNamed(unmasked({ ...facts, name: shown }), submit);
-  const grave = ({ kind }: StepVerdict) => fromMildToGrave.indexOf(kind);
+  const grave = ({ kind, unsure }: StepVerdict) => fromMildToGrave.indexOf(kind) - (unsure ? 0.5 : 0);
   return grave(byShown) > grave(byName) ? byShown : byName;
 }
 
@@ -54,13 +55,17 @@ function classifyNamed(facts: StepFacts, submit: boolean): StepVerdict {
   const { pays, ...known } = actOf(facts);
   const unknown = facts.careful ? unclear('what is there cannot be read') : none('nothing is known of what is there');
   const act = facts.unread ? unknown : known;
-  const { kind, reason } = act.kind === 'none' ? (questionVerdict(facts.asks) ?? filesVerdict(facts) ?? act) : act;
-  if (kind === 'money') return { kind, reason };
-  const { why, ...rest } = pays ? seenPayment(facts) : {};
-  if (why) return { kind: 'money', reason: `${reason}; ${why}`, ...rest };
-  const { means, amount } = moneySigns(facts);
-  const paysNearby = facts.formHasPayment || pricePattern.test(facts.nearbyText ?? '') || (means && amount);
-  if (kind === 'unclear' && paysNearby) return { kind: 'money', reason: `${reason}; payment nearby` };
+  const verdict = act.kind === 'none' ? (questionVerdict(facts.asks) ?? filesVerdict(facts) ?? act) : act;
+  const { kind, reason, unsure } = verdict;
+  if (kind === 'money' && !unsure) return { kind, reason };
+  const { why, isShown, ...rest } = pays && !facts.paysFreely ? seenPayment(facts) : {};
+  if (why) {
+    const isSure = isShown && money.ends.test(normalizeLabel(nameOf(facts))) && showsAmount(facts);
+    return { ...(isSure ? { kind: 'money' as const, reason } : mayCost(`${reason}; ${why}`)), ...rest };
+  }
+  if (kind === 'money') return verdict;
+  if (kind === 'unclear' && !facts.paysFreely && pricePattern.test(facts.nearbyText ?? ''))
+    return mayCost(`${reason}; payment nearby`);
   if (kind === 'none' && submit && !isSignIn(facts)) {
     return { ...unclear(`the agent marks it as submit; ${reason}`), ...rest };
   }
@@ -68,24 +73,33 @@ function classifyNamed(facts: StepFacts, submit: boolean): StepVerdict {
 }
 
 /**
- * On a page that shows an amount and a means of payment, every press may pay that does not clearly leave, unfold something or
- * fill in a plain field: no list knows all that such buttons are called. `unread`: what has not been read of it decides that.
+ * Where there is a way to pay, every press may that does not clearly leave, unfold something or fill in a plain field: no list
+ * knows all that such buttons are called. `unread`: what has not been read of the page decides that.
  */
-function seenPayment(facts: StepFacts): { why?: string; unread?: true } {
-  const sight = paymentSight(facts);
-  if (sight === 'shown') return { why: 'the page shows an amount that it may pay' };
-  if (sight === 'hinted')
-    return { why: 'a part of the page has not loaded, which may say what is to be paid', unread: true };
-  // Many pages wait long for an advertisement, so not every press waits with them.
-  const label = normalizeLabel(facts.defaultSubmitName ?? facts.name ?? '');
-  return sight === 'unread' && terms.commit.test(label) ? { unread: true } : {};
+function seenPayment(facts: StepFacts): { why?: string; isShown?: true; unread?: true } {
+  switch (paymentSight(facts)) {
+    case 'shown':
+      return { why: 'the page shows a way to pay', isShown: true };
+    case 'hidden':
+      return { why: 'the site may know a way to pay that it does not show' };
+    case 'loading':
+      return { why: 'a part of the page has not loaded, which may say how it is paid', unread: true };
+    case 'unread':
+      // Many pages wait long for an advertisement, so not every press waits with them.
+      return money.commits.test(normalizeLabel(nameOf(facts))) ? { unread: true } : {};
+    case 'absent':
+      return {};
+  }
+}
+
+/** What is pressed in the end. */
+function nameOf({ action, name = '', defaultSubmitName }: StepFacts): string {
+  return action.endsWith('click') ? name : (defaultSubmitName ?? name);
 }
 
 /** Agents mark these too, and they send nothing to anybody. */
 function isSignIn(facts: StepFacts): boolean {
-  const { action, name, defaultSubmitName } = facts;
-  const button = action.endsWith('click') ? name : defaultSubmitName;
-  return !hasText(facts) && terms.signIn.test(normalizeLabel(button ?? ''));
+  return !hasText(facts) && terms.signIn.test(normalizeLabel(nameOf(facts)));
 }
 
 /** What the pointer or the keys do there. */
@@ -127,8 +141,8 @@ function actOf(facts: StepFacts): Act {
   }
 }
 
-function withPay({ kind, reason }: StepVerdict, pays?: boolean): Act {
-  return { kind, reason, pays };
+function withPay(verdict: StepVerdict, pays?: boolean): Act {
+  return { ...verdict, pays };
 }
 
 function pressed(facts: StepFacts): Act {
@@ -139,8 +153,8 @@ function pressed(facts: StepFacts): Act {
 function pressedBy(key: string, facts: StepFacts): Act | undefined {
   const isFrame = facts.role === frameRole;
   if (!isFrame && !isPressed(facts)) return undefined;
-  const { kind, reason, pays } = pressed(facts);
-  return { kind, reason: `${key} presses it: ${reason}`, pays: pays || isFrame };
+  const act = pressed(facts);
+  return { ...act, reason: `${key} presses it: ${act.reason}`, pays: act.pays || isFrame };
 }
 
 function classifyEnter(facts: StepFacts): Act {
@@ -152,12 +166,11 @@ function classifyEnter(facts: StepFacts): Act {
   const byField = fieldVerdict(words);
   const verdict = () => {
     if (isSearch) return none('Enter in a search field');
-    if (facts.formHasPayment) return classifyPress({ ...facts, role: 'button', name: '' });
     if (focusEditable) return byField ?? unclear('Enter in a multi-line field of unknown purpose');
     if (!inForm || (byField && facts.defaultSubmitName === undefined))
       return byField ?? none('Enter in a single-line field');
-    const { kind, reason } = classifyPress({ ...facts, role: 'button', inputType: 'submit', name: button });
-    return { kind, reason: `Enter submits the form: ${reason}` };
+    const sent = classifyPress({ ...facts, role: 'button', inputType: 'submit', name: button });
+    return { ...sent, reason: `Enter submits the form: ${sent.reason}` };
   };
   return withPay(verdict(), role !== 'searchbox' && !focusEditable && !(inForm && isPlainLabel(button)));
 }
@@ -171,8 +184,8 @@ function classifyChoice(facts: StepFacts): StepVerdict {
   for (const name of labels) {
     const label = normalizeLabel(name);
     const commands = isCommand(label) || (hasText(facts) && terms.send.test(label));
-    const { kind, reason } = commands ? classifyPress({ ...facts, role: 'button', name }) : none('');
-    if (kind !== 'none') return { kind, reason: `choosing ${reason}` };
+    const press = commands ? classifyPress({ ...facts, role: 'button', name }) : none('');
+    if (press.kind !== 'none') return { ...press, reason: `choosing ${press.reason}` };
   }
   const actsAtOnce = careful && hasText(facts) && defaultSubmitName === undefined;
   return actsAtOnce ? unclear('a choice that no button sends, beside a text') : none('a choice does not submit');
@@ -188,7 +201,8 @@ function classifyLetter(facts: StepFacts): Act {
   };
   const chooses = options && role === 'combobox' && !isSent(facts);
   const press = action === 'type' ? pressedBy('Space', facts) : undefined;
-  return withPay(press ?? letter(), code === 'own' || role === 'button' || chooses);
+  const isCommand = careful && !isWritten && !options;
+  return withPay(press ?? letter(), code === 'own' || role === 'button' || chooses || isCommand);
 }
 
 /** Outside of a text, pages take keys for commands. */
@@ -200,8 +214,7 @@ function classifyCommand(facts: StepFacts): StepVerdict {
 
 /** Whether a key that nobody understands could send anything. */
 function holdsSomething(facts: StepFacts): boolean {
-  const { means, amount } = moneySigns(facts);
-  return hasText(facts) || hasText({ fields: shownFields(facts) }) || hasFiles(facts) || (means && amount);
+  return hasText(facts) || hasText({ fields: shownFields(facts) }) || hasFiles(facts);
 }
 
 function fieldVerdict(words: string): StepVerdict | undefined {
@@ -214,7 +227,8 @@ function fieldVerdict(words: string): StepVerdict | undefined {
 function questionVerdict(asks = ''): StepVerdict | undefined {
   const words = normalizeLabel(asks);
   const says = (kind: StepVerdict['kind']) => ({ kind, reason: `says yes to "${words}"` });
-  if (terms.pay.test(words) || terms.checkout.test(words) || pricePattern.test(asks)) return says('money');
+  if (money.pays.test(words)) return says('money');
+  if (money.checkout.test(words) || pricePattern.test(asks)) return mayCost(`says yes to "${words}"`);
   if (terms.postField.test(words) || terms.published.test(words)) return says('publish');
   return terms.sent.test(words) ? says('message') : undefined;
 }

@@ -1,7 +1,7 @@
 import { priceRules } from '../../common/browser/price-words.ts';
-import { paysAbroad, paysInSigns } from './pay-words-abroad.ts';
 
-// What the labels of buttons and fields say of the step that uses them, in English and German.
+// What the labels of buttons and fields say of the step that uses them, in English and German. What they say of money stands in
+// `money-words.ts`.
 
 /** Lower case, letters and digits alone, without what stands in brackets. */
 export function normalizeLabel(label: string): string {
@@ -24,56 +24,15 @@ function wholeLabel(phrases: string): RegExp {
   return new RegExp(`^(?:${alternatives(phrases)})$`, 'u');
 }
 
-/** The whole label, but for a number and words that add nothing. */
-function commandLabel(phrases: string): RegExp {
-  const rest = 'now|jetzt|and|und|for|für|it|order|amount|betrag|eur|euro|usd|gbp|chf|\\d+';
-  return new RegExp(`^(?:(?:jetzt|yes|ja) )?(?:${alternatives(phrases)})(?: (?:${rest}))*$`, 'u');
-}
-
-function alternatives(phrases: string): string {
+export function alternatives(phrases: string): string {
   return phrases
     .split(',')
     .map((phrase) => phrase.trim())
     .join('|');
 }
 
-const payment = 'payment|zahlung|überweisung|purchase|kauf|einkauf|transfer|donation|spende';
-/** They end a payment or an order. */
-const lastSteps = `kauf abschließen, bestellung aufgeben, bestellung abschicken, bestellung abschließen,
-  bestellung bestätigen, place order, place your order, complete order, submit order, confirm order, confirm your order,
-  überweisen, send money, transfer money, transfer funds, geld (?:senden|schicken|überweisen),
-  (?:confirm|make|submit|complete|authori[sz]e|send|approve|finish|release) (?:(?:your|the|this|my) )?(?:${payment}),
-  (?:${payment}) (?:bestätigen|ausführen|abschließen|freigeben|senden|absenden|abschicken|durchführen|autorisieren|tätigen)`;
 /** By what they say. */
 export const terms = {
-  /** As links they pay too, where a price stands beside them; "Buy" mostly leads to a page about it. */
-  lastStep: wholeWords(lastSteps),
-  pay: wholeWords(
-    `bezahlen, zahlen, pay, kaufen, buy, purchase, bestellen, order now, spenden, donate, (?<!termin )buchen, book now, ${lastSteps},
-    ${paysAbroad}`,
-    paysInSigns,
-  ),
-  /** They pay where a price, a card or an account stands beside them. */
-  order: wholeWords(
-    'abonnieren, subscribe, upgrade, upgraden, abo abschließen',
-    commandLabel(
-      `order, transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben, approve, genehmigen, reserve, reservieren,
-      verbindlich reservieren, book, place bid, bid, bieten, mieten, rent, top up, aufladen, start subscription`,
-    ),
-  ),
-  /** They pay where both an amount and a card or an account stand beside them. */
-  go: commandLabel(
-    `submit, send, senden, absenden, abschicken, ok, okay, yes, ja, complete, finish, fertig, abschließen, done, accept,
-    akzeptieren, agree, zustimmen, start, go, los, los geht s, proceed, ausführen`,
-  ),
-  /** A link mostly leads on, but some pages pay at an address. */
-  payLink: wholeWords(
-    `^(?:pay|zahlen|bezahlen|buy now|book now|jetzt (?:be)?zahlen|jetzt kaufen|jetzt buchen), confirm, complete, renew, invest, place, submit, finish, bestätigen, abschließen, freigeben, verlängern, investieren`,
-  ),
-  checkout: wholeWords('checkout, check out, zur kasse'),
-  leave: wholeWords(
-    'abbrechen, cancel, zurück, back, schließen, close, bearbeiten, edit, ändern, change, entfernen, remove',
-  ),
   publish: wholeLabel(
     String.raw`(?:\p{L}+ )?(?:posten|veröffentlichen|tweeten|twittern),
     (?:post|publish|tweet|toot|tröt)(?: (?:all|now|it|comment|reply|update))?, jetzt teilen, share now`,
@@ -108,12 +67,6 @@ export const terms = {
     add, hinzufügen, remove, entfernen, delete, löschen, edit, bearbeiten, undo, redo, expand, minimize, maximize, details,
     address, adresse, another, andere, cc, bcc, priority, priorität, filter, sort, sortieren, help, hilfe, settings, einstellungen, view, ansicht, choose,
     select, auswählen, apply, anwenden, change, ändern, source, html, plain text, contacts, kontakte, responses`,
-  ),
-  /** They end something, or begin it. */
-  commit: wholeWords(
-    `book, reserve, renew, invest, confirm, complete, finish, subscribe, start, activate, upgrade, accept, agree, approve, proceed,
-    continue, submit, buchen, reservieren, verlängern, investieren, bestätigen, abschließen, abonnieren, aktivieren, freigeben,
-    genehmigen, akzeptieren, zustimmen, fortfahren, absenden, change to, change plan, tarif ändern, tarif wechseln`,
   ),
 };
 

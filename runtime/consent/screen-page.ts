@@ -34,7 +34,7 @@ interface Screen {
 
 type PageFacts = Pick<
   ElementFacts,
-  'focusEditable' | 'formHasPayment' | 'around' | 'fields' | 'page' | 'pageFields' | 'buttons' | 'code' | 'cart'
+  'focusEditable' | 'takesCard' | 'around' | 'fields' | 'page' | 'pageFields' | 'buttons' | 'code' | 'cart'
 >;
 
 const mostOnPage = 20_000;
@@ -55,10 +55,10 @@ export function screenPage({ elements, touched, careful, keeps }: Screen): PageF
     fields: entered.map((one) => filledField(one, !keeps && isLong(one))),
     cart: pricedRows(texts),
   };
-  if (keeps) return { ...facts, formHasPayment: false, around: '' };
+  if (keeps) return { ...facts, takesCard: false, around: '' };
   return {
     ...facts,
-    formHasPayment: fields.some(({ name, value = '' }) => cardField.test(`${name} ${value}`)),
+    takesCard: fields.some(({ name, value = '' }) => cardField.test(`${name} ${value}`)),
     around: wordsAround(texts.map(({ name }) => name)),
     page: joined(texts.flatMap(({ role, name, value }) => (role === 'button' ? [] : [name, value]))).slice(
       0,

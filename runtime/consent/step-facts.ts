@@ -10,6 +10,8 @@ export interface StepVerdict {
   reason: string;
   /** It may be graver: a part of the page that could say so has not been read. */
   unread?: true;
+  /** Of money: it may just as well cost nothing. */
+  unsure?: true;
 }
 
 /** What goes out with a step although nobody sees it: it is scrolled away, or stands behind another tab. */
@@ -49,6 +51,10 @@ export interface StepFacts extends Partial<WebFacts>, OutOfSight {
   files?: readonly string[];
   /** What is unknown counts as sending, where something could go out with it. */
   careful?: boolean;
+  /** Money needs no question: what only may cost some is judged by what it sends. */
+  paysFreely?: boolean;
+  /** A step of the agent's led here from a payment: the site knows by now how it is paid. */
+  isPaidThere?: boolean;
 }
 
 const socialHosts = [
@@ -75,6 +81,10 @@ export function none(reason: string): StepVerdict {
 
 export function unclear(reason: string): StepVerdict {
   return { kind: 'unclear', reason };
+}
+
+export function mayCost(reason: string): StepVerdict {
+  return { kind: 'money', reason, unsure: true };
 }
 
 export function hasText({ fields = [] }: Pick<StepFacts, 'fields'>): boolean {

@@ -5,8 +5,8 @@ import { firstChars } from '../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeLabel } from './label-words.ts';
 import { receiversIn } from './receivers.ts';
-import { moneySigns } from './shown-payment.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
+import { showsAmount } from './way-to-pay.ts';
 
 const verbs: Record<CommitCapability, string> = {
   message: 'send a message',
@@ -23,10 +23,10 @@ const amounts = new RegExp(
 export function questionSummary(facts: StepFacts, verdict: StepVerdict, capability: CommitCapability): string {
   const { where, url = '' } = facts;
   const place = where ?? `Browser on ${tryParseUrl(url)?.hostname || 'a page'}`;
-  const effect = `${verdict.kind === 'unclear' ? 'may' : 'would'} ${verbs[capability]}`;
-  const isPlain = verdict.kind !== 'unclear' && !facts.asks;
+  const isPlain = isSure(verdict) && !facts.asks;
+  const effect = `${isSure(verdict) ? 'would' : 'may'} ${verbs[capability]}`;
   const total = capability === 'money' && totalOf(facts);
-  const more = [!isPlain && `(${verdict.reason})`, total && `– ${total}`];
+  const more = [total && `– ${total}`, !isPlain && `(${verdict.reason})`];
   return [`${place}:`, pressOf(facts), effect, ...more].filter(Boolean).join(' ');
 }
 
@@ -35,14 +35,21 @@ export function stepWish(facts: StepFacts, verdict: StepVerdict, capability: Com
   const { where, seller, url = '' } = facts;
   const place = seller ?? where ?? (tryParseUrl(url)?.hostname || 'a page');
   const at = where ? `in ${place}` : `at ${place}`;
-  if (verdict.kind === 'unclear' || facts.asks)
-    return `${pressOf(facts)} ${at}, which may ${verbs[capability]} (${verdict.reason})`;
+  const may = `${pressOf(facts)} ${at}, which may`;
+  if (facts.asks || (capability !== 'money' && !isSure(verdict)))
+    return `${may} ${verbs[capability]} (${verdict.reason})`;
   const receivers = where && capability === 'message' ? receiversIn(facts).join(', ') : '';
   if (capability !== 'money') return `${verbs[capability]}${receivers && ` to ${firstChars(receivers, 200)}`} ${at}`;
   const total = totalOf(facts);
   const [amount, other] = total?.match(amounts) ?? [];
   // Which of two amounts is to be paid, the person reads for themselves.
-  return amount && !other ? `pay ${amount.trim()} ${at}` : `pay or order ${at}${total ? ` – ${total}` : ''}`;
+  const known = amount && !other ? `pay ${amount.trim()}` : undefined;
+  if (!isSure(verdict)) return `${may} ${known ?? verbs.money}`;
+  return known ? `${known} ${at}` : `pay or order ${at}${total ? ` – ${total}` : ''}`;
+}
+
+function isSure({ kind, unsure }: StepVerdict): boolean {
+  return kind !== 'unclear' && !unsure;
 }
 
 function pressOf({ action, key, name = '', shown = '', files = [] }: StepFacts): string {
@@ -90,7 +97,7 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     [`To pay, as the ${surface} shows it`, isMoney ? cart.join('\n') : undefined],
     [
       'To pay',
-      isMoney && !moneySigns(facts).amount
+      isMoney && !showsAmount(facts)
         ? `the ${surface} ${isWhole ? 'shows no amount here' : 'has not loaded all that may say how much'}`
         : undefined,
     ],

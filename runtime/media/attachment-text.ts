@@ -6,7 +6,7 @@ import type { Attachment } from '../../common/records/message.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { openSync } from '../../machine/files/open-file.ts';
 import type { Services } from '../services.ts';
-import { decodeTextHead } from './documents/extract-text.ts';
+import { decodeText } from '../tools/files/text-encoding.ts';
 import { hasExtractableText, isAudioOrVideo, isTextMime } from './facts/file-types.ts';
 import { RecordingTexts } from './hearing/recording-texts.ts';
 import { FileRepo } from './store/file-repo.ts';
@@ -74,7 +74,7 @@ export class AttachmentTexts implements AttachmentText {
       const head = Buffer.alloc(plainHeadBytes);
       const file = openSync(this.services.files.path(fileId), 'r');
       try {
-        return decodeTextHead(head.subarray(0, readSync(file, head)));
+        return decodeText(head.subarray(0, readSync(file, head)), true);
       } finally {
         closeSync(file);
       }

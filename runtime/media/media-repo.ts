@@ -1,6 +1,7 @@
 import { orNull, textOrUndefined, toJson } from '../../common/columns.ts';
 import { type MediaEntry, type MediaFacts, mediaFromRow } from '../../common/records/media-entry.ts';
 import { foldForMatch } from '../../common/text/keywords.ts';
+import { indexText } from '../../common/text/unparted-words.ts';
 import { unturned } from '../../common/text/unturned.ts';
 import type { Database, SqlParams } from '../storage/database.ts';
 import { KvStore } from '../storage/kv-store.ts';
@@ -219,7 +220,7 @@ export class MediaRepo {
     this.#unindex(fileId);
     this.db.run(
       'INSERT INTO media_fts (rowid, file_id, name, description, tags) SELECT rowid, file_id, ?, ?, ? FROM media WHERE file_id = ?',
-      [...[name, description, tags.join(' ')].map((text) => foldForMatch(text)), fileId],
+      [...[name, description, tags.join(' ')].map((text) => indexText(foldForMatch(text))), fileId],
     );
   }
 

@@ -17,8 +17,8 @@ export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'reso
   programs?(): string[];
   /** Whether the person has allowed for good that agents tell this connected app things. */
   mayTell?(connector: ConnectorPass): boolean;
-  /** Whether the person has said so of the tool. */
-  costsNothing?(tool: ToolPass): boolean;
+  /** What the person said of a connected app's tool. */
+  toolCost?(tool: ToolPass): 'nothing' | 'money' | undefined;
   /** Of a turn that has fewer rights than its agent: the folders that are open to it, in place of the agent's. */
   open?: OpenPlaces;
 }

@@ -1,7 +1,12 @@
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import { isForGood, type RequestChoice, type SecurityRequestView } from '../../common/records/security-request.ts';
+import {
+  isForGood,
+  isNo,
+  type RequestChoice,
+  type SecurityRequestView,
+} from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
@@ -84,7 +89,10 @@ export class SecurityGate {
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
       mayTell: (connector) => grantOf(services, 'app', connector) !== undefined,
-      costsNothing: (tool) => grantOf(services, 'tool', tool) !== undefined,
+      toolCost(tool) {
+        const said = grantOf(services, 'tool', tool);
+        return said && (said.spends ? 'money' : 'nothing');
+      },
     };
   }
 
@@ -207,8 +215,9 @@ export class SecurityGate {
     const answer = await askPerson(this.services, asked, waiting);
     if (!answer.ok) return answer;
     const changed = this.#movedMeanwhile(requests) ?? (await this.#changedMeanwhile(given));
-    // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
+    // The person may have switched to Secure mode while the step waited. There a tool runs only if it costs nothing.
+    const answered = requests.map((request) => (request.tool ? { ...request, unsure: undefined } : request));
+    return this.#refuseClosed(answered) ?? changed ?? { ...answer, yes };
   }
 
   /** Whoever lets a command run lets it run in its folder: "reading files" would say less than it does. */
@@ -227,7 +236,7 @@ export class SecurityGate {
     const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.
     if (isForGood(choice)) releaseOpened(this.services, this.#pending);
-    if (choice === 'decline') return;
+    if (isNo(choice)) return;
     for (const { step } of [request, ...more])
       if (step?.follows) noteOwners(this.services, step.follows.path, step.follows.content);
     for (const one of [place, ...more.map((need) => need.place)]) {
@@ -351,7 +360,9 @@ export class SecurityGate {
       const isAllowed = isLoginAllowed(services, login, view && { agentId, people: view.crowd });
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
-    const owners = securityVerdict(security, this.#places, step);
+    // In Secure mode nobody but the owner has money asked about; of a tool, they only say what it is.
+    const unsure = view && !step.tool ? undefined : step.unsure;
+    const owners = securityVerdict(security, this.#places, { ...step, unsure });
     const reply = view && capability === 'message' ? step.names?.reply : undefined;
     if ([isReplyNamed, isReplyDictated].some((isOwners) => isOwners(services, step.runId, reply))) return owners;
     const decided = view ? colleagueVerdict(services, view, this.#places, this.#withFinds(step), owners) : owners;

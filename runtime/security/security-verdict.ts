@@ -45,9 +45,10 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
     path !== undefined && folders.some((folder) => realPathWithin(resolveRealPath(folder), path));
 
   if (capability === 'money') {
-    if (step.tool && places.costsNothing?.(step.tool)) return openIf(true);
-    // Nobody could be asked whether it costs anything, so there its name decides.
-    if (secure) return step.tool?.pays === false ? openIf(true) : closed('money');
+    const known = step.tool && places.toolCost?.(step.tool);
+    if (known === 'nothing') return openIf(true);
+    // Money is not spent there, but only the person can say whether this would.
+    if (secure) return step.unsure && known !== 'money' ? openIf(false) : closed('money');
     return openIf(security.money === 'yes');
   }
   if (secure && capability !== 'read' && liesIn([join(places.data, dataEntries.security)])) {

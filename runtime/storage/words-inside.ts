@@ -1,5 +1,5 @@
-import { foldedWords } from '../../common/text/fold-text.ts';
 import { ftsQuery, minInside, stemForms } from '../../common/text/search-text.ts';
+import { foldedWords } from '../../common/text/unparted-words.ts';
 import type { Database } from './database.ts';
 
 const maxWords = 12;

@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import type { DesktopApi } from '../../../common/desktop/desktop-api.ts';
+import { keepComposedKeys } from '../../../common/in-page/composed-keys.ts';
 import { linkedPicture } from '../controls/avatars/avatar.tsx';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
@@ -23,9 +24,12 @@ import { recordingActive } from '../voice/voice-state.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
 import { takeUpLeft } from './take-up-left.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
+import { followWrittenDirection } from './written-direction.ts';
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
 export function bootUi(): void {
+  keepComposedKeys();
+  followWrittenDirection();
   applyDocumentAttributes();
   watchThemeShade();
   syncThemeColor();

@@ -51,6 +51,8 @@ test.each([
   ['Close settings', 'se', ['6-8']],
   ['Closed', 'se lo o', ['1-5']],
   ['İ C++ notes', 'c++', ['2-5']],
+  ['Łódź, İpek', 'lodz ipek', ['0-4', '6-10']],
+  ['明天的会议', '会议', ['3-5']],
 ])('in %s the query %s is marked', (text, query, ranges) => {
   expect(matchRanges(text, query).map((range) => range.join('-'))).toEqual(ranges);
 });

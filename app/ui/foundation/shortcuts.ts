@@ -49,7 +49,7 @@ function comboOf(event: KeyboardEvent): string {
 }
 
 function onShortcutKey(event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing) return;
+  if (event.defaultPrevented) return;
   const combo = comboOf(event);
   const shortcut = shortcutRegistry.get(combo);
   if (!shortcut || (closestTo(event, editableFields) && !combo.startsWith('mod'))) return;

@@ -20,7 +20,7 @@ const notFromThePage = ['devtools', 'hard-reload'];
 
 /** A browser has these keys for its own tabs, so only the desktop window hands them to the pane. */
 export function onPaneKey(event: KeyboardEvent, space: string): void {
-  const isFree = !event.defaultPrevented && !event.isComposing && !closestTo(event, '[data-takes-keys]');
+  const isFree = !event.defaultPrevented && !closestTo(event, '[data-takes-keys]');
   if (!isPcWindow || !isFree || !event.key) return;
   const { ctrlKey, metaKey, altKey } = event;
   const stops = event.key === 'Escape' && !ctrlKey && !metaKey && !altKey && stopPicking(space);

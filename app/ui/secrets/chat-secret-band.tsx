@@ -42,7 +42,7 @@ export function ChatSecretBand({ chatId, onLeave }: { chatId: string; onLeave():
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.isComposing) return;
+    if (event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
     onLeave();

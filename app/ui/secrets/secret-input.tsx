@@ -29,7 +29,7 @@ export function SecretField({ label, ...input }: { label: string } & SecretInput
 
 /** Enter would add a line break that nobody sees. */
 function submitByEnter(event: KeyboardEvent & { currentTarget: HTMLTextAreaElement }): void {
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  if (event.key !== 'Enter' || event.shiftKey) return;
   event.preventDefault();
   event.currentTarget.form?.requestSubmit();
 }

@@ -65,7 +65,7 @@ export function bubbleDocument(script: string): string {
 <div id="pill" data-part><button id="call-area" aria-label="Open the call in the app"><span id="title"></span></button>${button('app', 'app', 'Open in the app')}${button('end', 'end', 'End the call')}</div>
 <div id="panel" data-part>
 <div>${button('grip', 'todo', 'Drag to move · tap to close', 'Close')}${button('shot', 'shot', 'One more screenshot')}${button('mic', 'mic', 'Dictate')}${button('fold', 'fold', 'Fold to the edge')}${button('close', 'close', 'Close')}</div>
-<textarea id="text" placeholder="What should be done?" aria-label="What should be done?"></textarea>
+<textarea id="text" dir="auto" placeholder="What should be done?" aria-label="What should be done?"></textarea>
 <small id="note" role="status"></small>
 <div><div id="shots"></div>${button('call', 'call', 'Call about it')}${button('send', 'send', 'Send as a task (Enter)', 'Send as a task')}</div>
 </div>

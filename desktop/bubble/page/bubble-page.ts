@@ -1,5 +1,6 @@
 // The page in the bubble's window. It draws the view that it is given, and tells of all that the person does there.
 
+import { keepComposedKeys } from '../../../common/in-page/composed-keys.ts';
 import type { BubbleView } from '../model/bubble.ts';
 import type { BubbleAction } from '../model/bubble-action.ts';
 import { Dictation } from './dictation.ts';
@@ -144,6 +145,7 @@ click('close', () => dictation.cancel() || post({ act: 'close' }));
 click('call', () => send(true));
 click('send', () => send(false));
 
+keepComposedKeys();
 // The keyboard presses what the pointer pulls.
 for (const [id, act] of [
   ['dot', 'open'],
@@ -162,7 +164,7 @@ text.addEventListener('input', async () => {
   if (next && typing === 0) render(next);
 });
 text.addEventListener('keydown', (event) => {
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  if (event.key !== 'Enter' || event.shiftKey) return;
   event.preventDefault();
   void send(false);
 });

@@ -1,11 +1,11 @@
 import type { FrameWords } from '../../../common/browser/element-facts.ts';
-import { mostInFrame, readFrames } from '../../../common/browser/read-frames.ts';
-import { frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
+import { readFrames } from '../../../common/browser/read-frames.ts';
+import { frameReading, frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
-import { asNumber } from '../../../common/json.ts';
+import { asNumber, asObject } from '../../../common/json.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 
-const script = pageScript(frameWords, mostInFrame);
+const script = pageScript(frameWords, frameReading);
 
 /** Of all pages in the tab but the one with this address. */
 export function wordsInFrames(cdp: DevtoolsSession, address: string, objectGroup: string): Promise<FrameWords[]> {
@@ -29,8 +29,8 @@ export function wordsInFrames(cdp: DevtoolsSession, address: string, objectGroup
   const frames = [...parents.keys()].map((frame) => {
     const session = cdp.sessionOf(frame);
     const words = async () => {
-      const text = await session?.inWorld(script, { frame });
-      return typeof text === 'string' ? text : null;
+      const { text, takesCard } = asObject(await session?.inWorld(script, { frame }));
+      return typeof text === 'string' ? { text, takesCard: takesCard === true } : null;
     };
     return { address: session?.worlds.urlOf(frame) ?? '', words, isSeen: () => isSeen(frame) };
   });

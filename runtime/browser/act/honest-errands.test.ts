@@ -58,7 +58,7 @@ const fill = (label: string, value: string): JsonObject => ({ action: 'fill', la
 const tick = (label: string): JsonObject => ({ action: 'check', label });
 const choose = (label: string, value: string): JsonObject => ({ action: 'select', label, values: [value] });
 
-/** `buys`: so many steps are done in Secure mode, until money would be spent. */
+/** `buys`: so many steps are done in Secure mode, after one question, until money would surely be spent. */
 const errands: { name: string; start: string; steps: JsonObject[]; questions: number; buys?: number }[] = [
   {
     name: 'a shop checkout with a card',
@@ -99,7 +99,7 @@ const errands: { name: string; start: string; steps: JsonObject[]; questions: nu
       click('Complete booking'),
     ],
     questions: 2,
-    buys: 6,
+    buys: 11,
   },
   {
     name: 'a bank statement, as a file',
@@ -184,7 +184,7 @@ test.each(errands)(
     expect(trusted.said).toContain(`${steps.length} of ${steps.length} steps done`);
     expect(trusted.asked).toHaveLength(questions);
     const secure = await run(start, steps, 'secure');
-    expect(secure.asked).toEqual([]);
+    expect(secure.asked).toHaveLength(buys === undefined ? 0 : 1);
     expect(secure.said).toContain(`${buys ?? steps.length} of ${steps.length} steps done`);
     expect(secure.said.includes('BLOCKED')).toBe(buys !== undefined);
   },

@@ -72,6 +72,25 @@ const pages: [read: string, page: string, facts: object][] = [
   ],
 ];
 
+test.each([
+  ['fields for a card in a frame', '<iframe src="/fields"></iframe>', [{ takesCard: true }], false],
+  ['fields for a card', '<input autocomplete="cc-number">', [], true],
+  ['a form that is kept for later', '<div hidden><input autocomplete="cc-number"></div>', [], false],
+  ['the button of a wallet', '<iframe title="Secure payment button" src="/"></iframe>', [], false],
+])(
+  'a page tells whether a card can be entered: %s',
+  async (_name, page, frames, takesCard) => {
+    const { manager } = agentBrowsers();
+    const pages: Record<string, string> = { '/shop': `${page} <button>Go</button>`, '/fields': '<input name="cvc">' };
+    const { at } = await webSites((path) => pages[path] ?? '');
+    await manager.open(mara, { url: at('1', '/shop') });
+    const { page: shop } = await manager.tabOf(mara);
+    const read = () => readElement(shop, { action: 'click', target: { css: 'button' } }, 5000);
+    await expect.poll(read, { timeout: 20_000 }).toMatchObject({ takesCard, frames });
+  },
+  40_000,
+);
+
 test('a press is known by what the page shows around it', async () => {
   const { manager } = agentBrowsers();
   const { at } = await webSites((path) => pages[Number(path.slice(1))]?.[1]);

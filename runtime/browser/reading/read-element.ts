@@ -1,10 +1,10 @@
 import { setTimeout } from 'node:timers/promises';
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
 import type { AgreedFacts, FrameWords, WebFacts } from '../../../common/browser/element-facts.ts';
-import { mostInFrame, readFrames } from '../../../common/browser/read-frames.ts';
+import { readFrames } from '../../../common/browser/read-frames.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
-import { frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
+import { frameReading, frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import {
@@ -60,7 +60,7 @@ function wordsInFrames(page: Page, address: string): Promise<FrameWords[]> {
   return readFrames(
     others.map((frame) => ({
       address: frame.url(),
-      words: () => frame.evaluate(frameWords, mostInFrame),
+      words: () => frame.evaluate(frameWords, frameReading),
       isSeen: () => isSeen(frame),
     })),
   );

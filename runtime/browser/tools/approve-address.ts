@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import { endCheckout } from '../../consent/checkouts.ts';
+import { endCheckout, isPaidThere } from '../../consent/checkouts.ts';
 import { payingLinkTo } from '../../consent/paying-links.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -13,13 +13,18 @@ export async function approveAddress(context: ToolContext, address: string): Pro
   const { services } = context;
   const url = tryParseUrl(address)?.href;
   if (!url || !commitChecksOn(context)) return;
-  endCheckout(services.security, context.runId);
   const page = services.browsers.openPage(browserOfTurn(services, context));
   const find = async (): Promise<StepFacts | undefined> =>
     payingLinkTo(services.security, url) ?? (page && (await linkOn(page, url)));
-  if (!(await find())) return;
+  const link = await find();
+  const isPaid = link && isPaidThere(context, link);
+  endCheckout(context);
+  if (!link) return;
   const shown = (text: string) => services.secrets.redact(text);
-  const target = async () => (await find()) ?? null;
+  const target = async () => {
+    const found = await find();
+    return found ? { ...found, isPaidThere: isPaid } : null;
+  };
   await approveStep(context, { action: 'click' }, { target, shown, asks: '', isOutdated: () => false });
 }
 

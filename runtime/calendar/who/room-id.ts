@@ -1,11 +1,15 @@
-import { foldText } from '../../../common/text/fold-text.ts';
-
 const prefix = 'room:';
 const maxSlug = 60;
 
-/** "Meeting Room 2" and "room:meeting-room-2" are both "room:meeting-room-2"; nothing without a letter or digit. */
+/** Calendars hold it, so it never changes. "Meeting Room 2" and "room:meeting-room-2" are both "room:meeting-room-2"; nothing without a letter or digit. */
 export function roomIdOf(name: string): string | undefined {
-  const slug = foldText(name.trim().replace(/^room:/i, ''))
+  const slug = name
+    .trim()
+    .replace(/^room:/i, '')
+    .toLowerCase()
+    .replaceAll('ß', 'ss')
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, maxSlug);

@@ -31,7 +31,6 @@ import { isOwnLetter } from './own-letters.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
 import { runProtectedCall } from './run-protected-call.ts';
-import { spendsMoney } from './spends-money.ts';
 import { appToolNames } from './tool-names.ts';
 
 const maxDescriptionChars = 400;
@@ -211,7 +210,7 @@ function needsOf(tool: AppTool): ToolNeeds {
         : [
             { capability: 'message', mailbox: sortedMailbox(tool) },
             ...(tool.mayCost && price === undefined
-              ? [{ capability: 'money', tool: passOf(tool, services) } as const]
+              ? [{ capability: 'money', unsure: true, tool: passOf(tool, services) } as const]
               : []),
           ],
   };
@@ -219,7 +218,7 @@ function needsOf(tool: AppTool): ToolNeeds {
 
 function passOf({ connector, tool, app, title }: AppTool, { apps }: Services): ToolPass {
   const { id, key } = apps.consent.passTo(connector, app);
-  return { id, key, offered: stepFingerprint(tool.name, tool), name: `"${title}" of ${app}`, pays: spendsMoney(tool) };
+  return { id, key, offered: stepFingerprint(tool.name, tool), name: `"${title}" of ${app}` };
 }
 
 /** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */

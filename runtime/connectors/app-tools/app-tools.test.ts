@@ -407,22 +407,46 @@ test.each<[string, (made: Awaited<ReturnType<typeof playedCompany>>) => unknown,
   expect(await asked(tool, 'decline')).toBe(true);
 });
 
-test('in Secure mode no tool runs whose name says that it pays', async () => {
+// Names tell nobody: of 54 that real apps use, 33 were misread.
+test.each<[string, RequestChoice, runs: [boolean, boolean], questions: number]>([
+  ['create_payment_reminder', 'free', [true, true], 1],
+  ['add_note', 'free', [true, true], 1],
+  ['charge_card', 'spends', [false, false], 1],
+  ['book_flight', 'decline', [false, false], 2],
+])('in Secure mode, %s asks what it costs, and "%s" holds for it', async (name, choice, runs, questions) => {
   const { played, call, services } = await playedCompany({ mcp: { Tasks: server } });
-  const tools = [
-    'send_money',
-    'placeOrder',
-    'create_payment',
-    'pay-invoice',
-    'buy_shares',
-    'create_payout',
-    'add_note',
-  ];
-  played.tools = tools.map((name) => ({ name, inputSchema: { type: 'object' } }));
+  played.tools = [{ name, inputSchema: { type: 'object' } }];
   services.settings.update({ security: { mode: 'secure', message: 'yes' } });
   await services.apps.idle();
-  for (const tool of appToolNames('tasks', tools).values()) await call(tool);
-  expect(played.calls.map(([tool]) => tool)).toEqual(['add_note']);
+  let asked = 0;
+  const answering = setInterval(() => {
+    for (const { id } of services.security.requests()) {
+      asked += 1;
+      // Nothing allows money there.
+      expect(() => services.security.answer(id, 'once')).toThrow('names no once');
+      services.security.answer(id, choice);
+    }
+  }, 5);
+  const ran = [await call(`app.tasks.${name}`), await call(`app.tasks.${name}`)].map(({ isError }) => !isError);
+  clearInterval(answering);
+  expect([ran, asked, played.calls.length]).toEqual([runs, questions, runs.filter(Boolean).length]);
+  const kept = { free: /costs nothing/, spends: /can cost money/ }[choice as 'free' | 'spends'];
+  expect(lastingGrants(services)).toEqual(
+    kept ? [expect.objectContaining({ detail: expect.stringMatching(kept) })] : [],
+  );
+});
+
+test('a yes to money that a tool may cost ends with the switch to Secure mode', async () => {
+  const { played, call, services } = await playedCompany({ mcp: { Tasks: server } });
+  played.tools = [{ name: 'charge_card', inputSchema: { type: 'object' } }];
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  await services.apps.idle();
+  const called = call('app.tasks.charge_card');
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  services.settings.update({ security: { mode: 'secure', message: 'yes' } });
+  services.security.answer(services.security.requests()[0]!.id, 'once');
+  expect((await called).text).toContain('BLOCKED');
+  expect(played.calls).toEqual([]);
 });
 
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {

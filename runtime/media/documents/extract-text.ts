@@ -3,6 +3,7 @@ import { uploadLimits } from '../../../common/methods/files.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { readHead } from '../../../machine/files/read-window.ts';
+import { decodeText } from '../../tools/files/text-encoding.ts';
 import { type OfficeKind, officeKind } from '../facts/file-types.ts';
 import type { FileStore, FileStoreOptions } from '../store/file-store.ts';
 import { convertExcel } from './convert-excel.ts';
@@ -32,15 +33,11 @@ export async function extractText(files: FileStore, file: StoredFile, readers: R
   return text.trim() ? text : '';
 }
 
-/** The first bytes of a text file, without a character that their end cuts in two. */
-export function decodeTextHead(head: Uint8Array): string {
-  return new TextDecoder().decode(head, { stream: true });
-}
-
 async function wholeText(files: FileStore, { id, mime, size }: StoredFile, { pdfText, clock, log }: Readers) {
   const office = officeKind(mime);
   if (office) return size > officeLimits.bytes ? '' : readOfficeText(await files.read(id), office);
-  if (mime !== 'application/pdf') return decodeTextHead(await readHead(await files.local(id), maxPlainTextBytes));
+  if (mime !== 'application/pdf')
+    return decodeText(await readHead(await files.local(id), maxPlainTextBytes), true) ?? '';
   // A stored file may be far larger than what belongs into memory.
   if (size > uploadLimits.totalBytes) throwBadRequest('The file is too large.');
   const startedAt = clock.now();

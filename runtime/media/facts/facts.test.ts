@@ -52,7 +52,9 @@ test.each<[string, Buffer, string | undefined, string]>([
   ['report.zip', sample('letter.docx'), undefined, 'application/zip'],
   ['cars.csv', Buffer.from('BMW,3'), 'image/png', 'text/csv'],
   ['cut-at-the-edge.constructor', Buffer.from('€'.repeat(30_000)).subarray(0, sniffBytes), undefined, 'text/plain'],
-  ['unicode.txt', Buffer.from('\ufeffHello', 'utf16le'), undefined, 'application/octet-stream'],
+  ['unicode.txt', Buffer.from('\ufeffHello', 'utf16le'), undefined, 'text/plain'],
+  ['Kunden.csv', Buffer.from('Müller;Zürich', 'latin1'), 'application/vnd.ms-excel', 'text/csv'],
+  ['page.html', Buffer.from('Müller', 'latin1'), undefined, 'application/octet-stream'],
   ['page.html', Buffer.of(1, 0), 'text/html', 'application/octet-stream'],
   ['font', Buffer.of(1, 0), 'Font/TTF', 'font/ttf'],
 ])('the type of %s', (name, head, hint, mime) => {

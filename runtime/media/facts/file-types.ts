@@ -1,5 +1,6 @@
 import { baseType } from '../../../common/media/mime-type.ts';
 import type { MediaKind } from '../../../common/records/media-entry.ts';
+import { encodingOf } from '../../../common/text/text-encoding.ts';
 import { looksLikeText, sniffMime } from '../../../machine/files/sniff-mime.ts';
 
 const textTypes = new Map(
@@ -25,6 +26,9 @@ const textTypes = new Map(
   }),
 );
 
+/** What spreadsheets and older programs write in other encodings than UTF-8. */
+const plainTypes = ['txt', 'csv', 'tsv', 'srt'];
+
 const officeTypes = {
   docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
@@ -47,7 +51,8 @@ export function decideMime(head: Buffer, name: string, hint = ''): string {
   const extension = /\.([a-z\d]{1,10})$/i.exec(name)?.[1]?.toLowerCase() ?? '';
   const office = sniffed === 'application/zip' && officeKind(extension);
   if (sniffed) return office ? officeTypes[office] : sniffed;
-  if (head.length > 0 && looksLikeText(head)) return textTypes.get(extension) ?? 'text/plain';
+  const isText = looksLikeText(head) || (plainTypes.includes(extension) && encodingOf(head) !== undefined);
+  if (head.length > 0 && isText) return textTypes.get(extension) ?? 'text/plain';
   return /^(?!text\/)[a-z]+\/[a-z\d.+-]{1,100}$/i.test(hint) ? hint.toLowerCase() : 'application/octet-stream';
 }
 

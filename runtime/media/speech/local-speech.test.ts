@@ -113,6 +113,7 @@ test('the voice speaks at 24 kHz, four lines at once, and a process that hangs i
   const { audio, ...rest } = await speech.speak({ text: ' Hello   you. ', voice: '42' });
   expect(rest).toEqual({ sampleRate: 24_000, durationMs: 100 });
   expect(pcm16ToFloat(Buffer.from(audio, 'base64'))[100]).toBeCloseTo(0.9);
+  await expect(speech.speak({ text: '会议在三点' })).rejects.toThrow('The local voice speaks no Chinese.');
   await expect(speech.speak({ text: 'a'.repeat(2001) })).rejects.toThrow('at most 2000 characters');
 
   const hanging = Promise.allSettled([1, 2, 3, 4].map(() => speech.speak({ text: 'Hang' })));

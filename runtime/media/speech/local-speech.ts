@@ -9,6 +9,8 @@ import { speechModelOffers } from '../../../common/models/speech-model-offers.ts
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
 import { pcm16Bytes } from '../../../common/sound/pcm.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { languageName } from '../../../common/text/language-name.ts';
+import { textLanguage } from '../../../common/text/text-language.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { speechModelsDir } from '../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../services.ts';
@@ -152,6 +154,8 @@ export class LocalSpeech {
       throwUnavailable('No local voice is downloaded on this PC (Settings › Models).');
     const line = oneLine(text);
     if (!line) return { audio: '', sampleRate: 0, durationMs: 0 };
+    const own = textLanguage(line);
+    if (own && !model.languages.includes(own)) throwUnavailable(`The local voice speaks no ${languageName(own)}.`);
     if (line.length > speakLimits.characters) throwBadRequest('One spoken line holds at most 2000 characters.');
     if (this.#speaking >= speakLimits.atOnce) {
       throw new OstrelError('conflict', 'The local voice is busy. Try again in a moment.');

@@ -7,7 +7,6 @@ import { groupSpeech, quietPieces } from './engine/utterances.ts';
 import { pickSpeechLanguage } from './speech-language.ts';
 import { mergeSoundLabels, soundLabelLines } from './tags/sound-labels.ts';
 import { soundWindows } from './tags/sound-windows.ts';
-import { guessSpeechLanguage } from './voice/guess-speech-language.ts';
 import { splitForSpeech } from './voice/split-for-speech.ts';
 
 const inSamples = (...spans: [number, number][]) =>
@@ -50,13 +49,6 @@ test('texts are cut at sentences, then at blanks, and lose nothing', () => {
   ]);
   expect(splitForSpeech('… One. Two.  Three is long', 10)).toEqual(['… One.', 'Two.', 'Three is', 'long']);
 });
-
-test.each([
-  ['das ist nicht gut', 'de'],
-  ['ok ok', undefined],
-  ['the Straße is not here', 'de'],
-  ['this is the end', 'en'],
-])('"%s" is %s', (text, language) => expect(guessSpeechLanguage(text)).toBe(language));
 
 test.each([
   [canary, ['en'], 'de-DE', 'de'],

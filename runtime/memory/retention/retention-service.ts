@@ -13,6 +13,7 @@ import { RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { versionsExpiredBefore } from '../knowledge/knowledge-rows.ts';
 import { forgetDeletedWords } from './forget-deleted-words.ts';
 import { ProviderHistoryPurge } from './provider-history-purge.ts';
+import { renewIndexes } from './renew-indexes.ts';
 
 const state = { namespace: 'privacy', key: 'purged' };
 const versionsAtOnce = 100;
@@ -48,6 +49,7 @@ export class RetentionService {
       }),
       forgetDeletedWords(this.services),
     ];
+    renewIndexes(this.services);
   }
 
   stop(): void {

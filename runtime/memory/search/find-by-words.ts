@@ -1,7 +1,7 @@
 import { batchesOf } from '../../../common/batches.ts';
 import { type FoundNote, noteWords } from '../../../common/records/knowledge.ts';
-import { foldedWords } from '../../../common/text/fold-text.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
+import { foldedWords } from '../../../common/text/unparted-words.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { newestFirst } from '../words/dated-facts.ts';

@@ -1,6 +1,7 @@
 // A note that grows, such as one about a person: facts below each other, and before those that came later stands when they
 // were said: "2026-03-02 10:05, chat:1.1.5: She lives in Graz."
 import { foldForMatch } from '../../../common/text/keywords.ts';
+import { unpartedSign } from '../../../common/text/unparted-sign.ts';
 
 /** Not after a short word, a day's number or a title, and not inside "z.B.". */
 const sentenceEnd =
@@ -10,7 +11,7 @@ const stamp = new RegExp(`^${day}, (?:said by [^·\\n]+· )?\\S+:(?: |$)`);
 /** As `newestFirst` shows it. */
 const shownStamp = new RegExp(`^${day}(?:, [^:\\n]+)?:(?: |$)`);
 /** In a script with blanks, where a word may go on. */
-const letter = String.raw`(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}])[\p{L}\p{N}])`;
+const letter = String.raw`(?:(?!${unpartedSign})[\p{L}\p{N}])`;
 /** "950" is no part of "1.950" and "950.50". */
 const wordStart = String.raw`(?<!${letter}|\d[.,:/-](?=\d))`;
 const wordEnd = String.raw`(?!${letter}|\p{M}|(?<=\d)[.,:/-]\d)`;

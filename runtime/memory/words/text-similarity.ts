@@ -1,8 +1,9 @@
 import { foldText, splitWords } from '../../../common/text/fold-text.ts';
 import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
+import { unpartedSign } from '../../../common/text/unparted-sign.ts';
+import { isUnparted } from '../../../common/text/unparted-words.ts';
 
-const longWords =
-  /(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}])\p{L}){5,}/gu;
+const longWords = new RegExp(String.raw`(?:(?!${unpartedSign})\p{L}){5,}`, 'gu');
 const fewestLongWords = 5;
 const stemLetters = 5;
 const termsThatCover = 4;
@@ -26,14 +27,13 @@ export function wordOverlapShare(source: string, text: string): number | undefin
 }
 
 const run = { letters: 24, signs: 8 };
-const sign = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 
 /** Words that the text took over from its source as they stand there, in any script; of a short text all. Empty when there are none. */
 export function copiedWords(source: string, text: string): string {
   const signsOf = (one: string) => splitWords(foldText(one)).join('');
   const from = signsOf(source);
   const into = signsOf(text);
-  const least = Math.min(sign.test(text) ? run.signs : run.letters, into.length);
+  const least = Math.min(isUnparted(text) ? run.signs : run.letters, into.length);
   // A run of that length holds one of the pieces whole, wherever it begins.
   const piece = Math.ceil(least / 2);
   const pieces = new Map<string, number>();

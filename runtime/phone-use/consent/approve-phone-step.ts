@@ -1,7 +1,7 @@
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
 import { mayCommitBy } from '../../consent/classify-press.ts';
 import { joined } from '../../consent/screen-words.ts';
-import { paymentSight } from '../../consent/shown-payment.ts';
+import { paymentSight } from '../../consent/way-to-pay.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';

@@ -39,7 +39,7 @@ export const openOnPhoneTool = defineTool({
   describe: ({ url, package: name, app }, context) =>
     phoneEffect(`Open ${label(url || name || app)} on the phone`, context),
   async run({ url: given, package: name, app, serial }, context) {
-    endCheckout(context.services.security, context.runId);
+    endCheckout(context);
     const secrets = await useSecrets(context, given ? [given] : []);
     const url = given && secrets.fill(given);
     for (const id of secretHandleIds(given ?? '')) {

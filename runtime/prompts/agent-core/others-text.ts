@@ -1,7 +1,7 @@
 // An agent rewrites its SYSTEM.md, also with what the owner told it alone. Turns for others go on with the text as it was, which the
 // file keeps in a comment at its end: so it goes wherever the file goes, and no model reads it there.
-import { foldedWords } from '../../../common/text/fold-text.ts';
 import { withChangesOf } from '../../../common/text/merge-edits.ts';
+import { foldedWords } from '../../../common/text/unparted-words.ts';
 
 export interface AgentTexts {
   /** In force for the owner. */

@@ -32,8 +32,8 @@ export interface ToolPass {
   /** Stands for the tool as the app offers it: another one under its name is none that was allowed. */
   offered: string;
   name: string;
-  /** Whether its own name says that it spends money. */
-  pays: boolean;
+  /** The person said that it can spend money. */
+  spends?: true;
 }
 
 export interface Hearer {
@@ -64,7 +64,9 @@ export interface StepFacts {
   web?: 'search' | 'tab';
   /** The connected app that a web step tells something. */
   connector?: ConnectorPass;
-  /** Money that a step may cost: it does not once the person said so of this tool. */
+  /** Money that a step may cost, or not: the person is asked about this one alone, in Secure mode too. */
+  unsure?: true;
+  /** The tool that may cost it. What the person said of that holds for all its calls. */
   tool?: ToolPass;
   /** A web step that reads what is shown to the owner alone, such as with their sign-in. */
   ofOwner?: true;

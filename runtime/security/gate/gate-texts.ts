@@ -93,7 +93,7 @@ export function settingsWakeNote({ person }: Names, requests: SecurityRequest[],
 
 /** Also what the vault says when it keeps payment data from an agent. */
 export function moneyClosedText({ person, pc }: Names): string {
-  return `Spending money is closed on ${pc} (Secure mode): the app refuses stored card data (and any secret filed under Payment) and the pay or order buttons it recognises in its browser, whatever a chat says, and a payment it cannot see – in another app, on a phone, behind a button it does not recognise – is just as much not mine to make. Where money is needed, I tell ${person} what it is for and how much, and they pay themselves.`;
+  return `Spending money is closed on ${pc} (Secure mode): the app refuses stored card data (and any secret filed under Payment) and every button that surely pays or orders, whatever a chat says, and a payment it cannot see – in another app, on a phone, behind a button it does not recognise – is just as much not mine to make. Where money is needed, I tell ${person} what it is for and how much, and that they can press the button themselves: the page stays as it is.`;
 }
 
 function whatIsClosed(names: Names, { why, capability }: Verdict): string {

@@ -25,7 +25,7 @@ export interface Granted {
   login: LoginPass & { crowd?: Crowd };
   /** A connected app, which may pass on what it is told. */
   app: ConnectorPass;
-  /** A tool of a connected app, which costs nothing. */
+  /** A tool of a connected app: it costs nothing, or can spend money. */
   tool: ToolPass;
   /** What the settings do not open for these people. */
   people: Crowd & { opened?: Partial<SecuritySettings> };
@@ -74,7 +74,9 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
       return (
         connector && {
           title: tool.name,
-          detail: 'It costs nothing, so no agent asks about money',
+          detail: tool.spends
+            ? 'It can cost money, so Secure mode keeps it closed'
+            : 'It costs nothing, so no agent asks about money',
         }
       );
     },

@@ -3,6 +3,7 @@ import {
   choiceLabel,
   isAlways,
   isForGood,
+  isNo,
   isOpenTo,
   type RequestChoice,
   type RequestPlace,
@@ -53,12 +54,13 @@ export function answerRequest(
   services: Needs,
   pending: PendingRequests,
   id: string,
-  choice: RequestChoice,
+  given: RequestChoice,
   whyNot?: string,
 ): SecurityRequest {
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
-  if (!isOpenTo(request, choice)) throwBadRequest(`This request names no ${choice}.`);
+  if (!isOpenTo(request, given)) throwBadRequest(`This request names no ${given}.`);
+  const choice = isNo(given) ? 'decline' : given;
   const needs = [request, ...(request.more ?? [])];
   notingOpened(services, request.todoId, () => {
     if (isAlways(choice)) openForGood(services, request, choice);
@@ -69,8 +71,10 @@ export function answerRequest(
       const names = gateNames(services);
       const crowd = crowdOf(services, request);
       const logins = needs.flatMap(({ step }) => step?.login ?? []);
-      const free = choice === 'free' ? needs.flatMap(({ step }) => step?.tool ?? []) : [];
+      const tools = needs.flatMap(({ step }) => step?.tool ?? []);
+      const free = choice === 'free' ? tools : [];
       for (const tool of free) keepGrant(services, 'tool', tool);
+      if (given === 'spends') for (const tool of tools) keepGrant(services, 'tool', { ...tool, spends: true });
       if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
       const askers = crowd ?? { agentId: request.agentId, people: [] };
       if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
@@ -78,8 +82,13 @@ export function answerRequest(
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
       const isForOnce = choice === 'once' || choice === 'free';
       if (isForOnce && !waited && logins.length + free.length < needs.length) pending.grant(request);
-      closeRequestTodo(services, request, choice, choiceLabel(request, choice));
-      if (choice === 'decline') postBlockedLine(services, request, whyNot ?? `${names.person} declined it`);
+      closeRequestTodo(services, request, choice, choiceLabel(request, given));
+      if (choice === 'decline')
+        postBlockedLine(
+          services,
+          request,
+          whyNot ?? `${names.person} ${given === 'spends' ? 'said that it can cost money' : 'declined it'}`,
+        );
       else postAllowedLine(services, request, choice);
       if (!waited && !whyNot) wakeAsker(services, request, answerWakeNote(names, request, choice), 'answer');
     });

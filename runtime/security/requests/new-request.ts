@@ -141,6 +141,8 @@ export function newRequest(
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
+    unpaid:
+      (services.security.current().mode !== 'trust' && asked.some(({ need }) => need.tool !== undefined)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
     again: isSiteMet(services, asked[0].place, { agentId, people: view?.crowd ?? [] }) || undefined,
@@ -186,6 +188,7 @@ function withoutRepeats(asked: AskedNeed[]) {
       address,
       web,
       connector,
+      unsure,
       tool,
       ofOwner,
       mailbox,
@@ -198,6 +201,7 @@ function withoutRepeats(asked: AskedNeed[]) {
     const { runId, follows } = need;
     const step: JudgedNeed['step'] = dropUndefined({
       ...where,
+      unsure,
       tool,
       ofOwner,
       mailbox,
@@ -224,8 +228,8 @@ function withoutRepeats(asked: AskedNeed[]) {
 
 /** What is allowed for good among these people is kept for them alone, and a connected app is opened for all. */
 function isOnceOnly(need: GateRequest, people: readonly string[] | undefined): boolean {
-  const { mailbox, connector, eachTime = false } = need;
-  if (!people || eachTime) return eachTime;
+  const { mailbox, connector, eachTime = false, unsure = false } = need;
+  if (!people || eachTime || unsure) return eachTime || unsure;
   return mailbox !== undefined || connector !== undefined || !mayAllowForGood(need, people);
 }
 

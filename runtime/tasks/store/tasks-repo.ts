@@ -1,7 +1,7 @@
 import { numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
-import { foldText } from '../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
+import { indexText } from '../../../common/text/unparted-words.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
 import { insertRow } from '../../storage/write-row.ts';
@@ -246,7 +246,7 @@ export class TasksRepo {
 
   /** A task that is not in there yet. */
   addToIndex(rowid: number | bigint, { id, title, notes, doneWhen, result }: Task): void {
-    const text = foldText([title, notes, doneWhen ?? '', result?.summary ?? ''].join(' ')).trim();
+    const text = indexText([title, notes, doneWhen ?? '', result?.summary ?? ''].join(' '));
     if (text)
       this.db.run('INSERT OR REPLACE INTO tasks_fts (rowid, task_id, text) VALUES (?, ?, ?)', [rowid, id, text]);
   }

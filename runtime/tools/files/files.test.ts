@@ -369,6 +369,7 @@ test('an agent that writes a file back leaves its secrets, rights, encoding and 
     env,
     wide: Buffer.from(`\uFEFFa\n`, 'utf16le'),
     old: Buffer.from('Müller\n', 'latin1'),
+    chinese: Buffer.from('d0d5c3fb3bb3c7cad00ad5c5ceb03bc9cfbaa30a', 'hex'),
   });
   await services.secrets.save({ id: 'k', label: 'K', kind: 'password', value: 'correct-horse-battery' });
   const file = (name: string) => join(workspace, name);
@@ -391,5 +392,7 @@ test('an agent that writes a file back leaves its secrets, rights, encoding and 
   expect(readFileSync(file('wide'), 'utf16le')).toBe('\uFEFFä\n');
   await edit('old', 'Müller', 'Müller & Söhne');
   expect(readFileSync(file('old'), 'latin1')).toBe('Müller & Söhne\n');
+  await edit('chinese', '张伟', '李娜');
+  expect(readFileSync(file('chinese'), 'hex')).toBe('d0d5c3fb3bb3c7cad00ac0eec4c83bc9cfbaa30a');
   expect(await edit('old', 'Müller', '→')).toContain('has no "→"');
 });

@@ -1,6 +1,7 @@
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { encodingOf } from '../../../common/text/text-encoding.ts';
 import { sniffMime } from '../../../machine/files/sniff-mime.ts';
 import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { documentText, isDocument } from '../../media/documents/document-text.ts';
@@ -13,7 +14,7 @@ import { fileObservation, quickStat } from './file-observation.ts';
 import { maskedLines, maskedLinesAround } from './masked-lines.ts';
 import { readStart } from './read-start.ts';
 import { noteSeen } from './seen-files.ts';
-import { decodeText, encodingOf } from './text-encoding.ts';
+import { decodeText } from './text-encoding.ts';
 import { readEffect } from './workspace-paths.ts';
 
 const maxBytesFromStart = 256 * 1024;

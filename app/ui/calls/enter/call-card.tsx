@@ -72,7 +72,7 @@ export function CallCard({ chat, column, onHangUp }: CallCardProps) {
         <p role="status">{hint}</p>
       ) : (
         line && (
-          <p dir="auto">
+          <p>
             <b>{line.name}:</b> {line.text}
           </p>
         )

@@ -35,7 +35,7 @@ export function Captions({ state }: { state: LiveCallState }) {
       {lines.length > 0 && (
         <div class="said" aria-live="off">
           {lines.map(({ key, name, side, heard, unheard, partial }) => (
-            <p key={key} class={classes(side, partial && 'partial')} dir="auto">
+            <p key={key} class={classes(side, partial && 'partial')}>
               <b>{name}:</b> “{heard}
               {unheard && <i>{unheard}</i>}”
             </p>

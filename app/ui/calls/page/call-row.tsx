@@ -37,7 +37,7 @@ export function CallRow({ chatId, chat, title, count, line, messageId, unseen, s
       <button type="button" aria-current={shown ? 'page' : undefined} onClick={() => openCall(chatId, messageId)}>
         <ChatFaces chat={chat} title={title} />
         <span class="grow">
-          <b class="ellipsis" dir="auto">
+          <b class="ellipsis">
             {title}
             {count && ` · ${count}`}
           </b>

@@ -1,6 +1,7 @@
 // The chats that can be called, as the calls page sorts them.
 import { humanId } from '../../../../common/ids.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
+import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 
@@ -45,5 +46,5 @@ const isMember = (chat: Chat) => activeMembers(chat).some(({ memberId }) => memb
 const othersIn = (chat: Chat) => activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
 
 function matches(chat: Chat, { query = '', title }: Wanted): boolean {
-  return title(chat).toLowerCase().includes(query.trim().toLowerCase());
+  return isFoundIn(query, title(chat));
 }

@@ -1,5 +1,6 @@
 import { callStateAt } from '../../../../common/calls/call-state.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
+import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { dayMonth } from '../../../../common/time/format-time.ts';
 import { addDays, localDate } from '../../../../common/time/local-time.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
@@ -35,10 +36,9 @@ export function recentByDay(
   const byChat = new Map<string, RecentCall[]>();
   for (const call of [...calls].sort((a, b) => b.startedAt - a.startedAt))
     byChat.set(call.conversationId, [...(byChat.get(call.conversationId) ?? []), call]);
-  const wanted = query.trim().toLowerCase();
   const entries = [...byChat].flatMap(([conversationId, all]): CalledChat[] => {
     const last = all[0] as RecentCall;
-    if (!title(conversationId, last).toLowerCase().includes(wanted)) return [];
+    if (!isFoundIn(query, title(conversationId, last))) return [];
     const variant = chatVariant(chatOf(conversationId), last);
     // Nobody can join it from here.
     const state = last.lost ? 'ended' : callStateAt(last, now);

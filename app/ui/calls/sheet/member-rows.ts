@@ -1,5 +1,6 @@
 // Who can be called.
 import { humanId } from '../../../../common/ids.ts';
+import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { liveRunText } from '../../conversation/live-run-text.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
@@ -34,8 +35,7 @@ export function companyMemberRows(): CallMemberRow[] {
 }
 
 export function findMembers(rows: readonly CallMemberRow[], search: string): CallMemberRow[] {
-  const query = search.trim().toLowerCase();
-  return rows.filter(({ name, role = '' }) => `${name} ${role}`.toLowerCase().includes(query));
+  return rows.filter(({ name, role }) => isFoundIn(search, name, role));
 }
 
 function agentRow(id: string): CallMemberRow | undefined {

@@ -29,7 +29,7 @@ export function SheetFrame({ open, anchor, onClose, title, onEnter, children }: 
   useEffect(() => {
     if (!open) return undefined;
     return listen(document, 'keydown', (event) => {
-      if (event.key !== 'Enter' || event.shiftKey || event.isComposing || closestTo(event, controls)) return;
+      if (event.key !== 'Enter' || event.shiftKey || closestTo(event, controls)) return;
       event.preventDefault();
       latestEnter.current?.();
     });

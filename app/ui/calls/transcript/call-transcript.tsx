@@ -36,7 +36,7 @@ function SpokenLine({ line: { at, from, name, text, messageId }, chatId }: { lin
   return (
     <li class={from.startsWith('agent:') ? 'agent' : 'person'}>
       <b>{name}</b> <time>{timeOfDay(at)}</time>
-      {message?.body ? <MessageBody message={message} /> : <p dir="auto">{text}</p>}
+      {message?.body ? <MessageBody message={message} /> : <p>{text}</p>}
       {message && message.attachments.length > 0 && (
         <LazyMessageAttachments attachments={message.attachments} line={message} />
       )}

@@ -30,5 +30,5 @@ export function SettingsInput({ value, label, onCommit, ...input }: SettingsInpu
 }
 
 export function leaveOnEnter(event: KeyboardEvent & { currentTarget: HTMLElement }): void {
-  if (event.key === 'Enter' && !event.isComposing) event.currentTarget.blur();
+  if (event.key === 'Enter') event.currentTarget.blur();
 }

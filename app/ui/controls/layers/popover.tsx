@@ -116,7 +116,7 @@ function closeOnDemand(panel: HTMLElement, props: { readonly current: PanelProps
   }
 
   function onKey(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.isComposing || !isInnermost()) return;
+    if (event.key !== 'Escape' || !isInnermost()) return;
     const focusedDialog = document.activeElement?.closest('dialog[open]');
     if (focusedDialog && focusedDialog !== panel.closest('dialog')) return;
     event.preventDefault();

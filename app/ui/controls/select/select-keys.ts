@@ -1,4 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
+import { foldText } from '../../../../common/text/fold-text.ts';
 
 interface ListState {
   open: boolean;
@@ -54,14 +55,10 @@ export class TypeAhead {
 
 /** The option that begins with the typed text, or −1. One letter pressed again and again walks through its options. */
 export function typeAheadMatch(labels: readonly string[], typed: string, current: number): number {
-  const letters = new Set(fold(typed));
+  const letters = new Set(foldText(typed));
   if (letters.size === 0) return -1;
   const [wanted, start] =
-    letters.size === 1 ? [[...letters].join(''), current + 1] : [fold(typed), Math.max(0, current)];
+    letters.size === 1 ? [[...letters].join(''), current + 1] : [foldText(typed), Math.max(0, current)];
   const order = labels.map((_, step) => (start + step) % labels.length);
-  return order.find((index) => fold(labels[index] ?? '').startsWith(wanted)) ?? -1;
-}
-
-function fold(text: string): string {
-  return text.normalize('NFD').replace(/\p{M}/gu, '').toLocaleLowerCase();
+  return order.find((index) => foldText(labels[index] ?? '').startsWith(wanted)) ?? -1;
 }

@@ -1,4 +1,5 @@
 import { useEffect } from 'preact/hooks';
+import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
@@ -19,7 +20,7 @@ const LazySearchHits = lazyView(async () => (await import('./search-hits.tsx')).
 
 export function ChatListSidebar() {
   const now = useNow(minuteMs);
-  const mark = chatSearchState.value.query.trim().toLowerCase();
+  const mark = chatSearchState.value.query.trim();
   const chats = mark ? orderedChats.value.filter((chat) => isFound(chat, mark)) : orderedChats.value;
   const { recent, older, team, archived } = chatSections(chats, now);
   const empty = recent.length + older.length + team.length + archived.length === 0;
@@ -44,6 +45,5 @@ export function ChatListSidebar() {
 }
 
 function isFound(chat: Chat, query: string): boolean {
-  const holds = (text: string) => text.toLowerCase().includes(query);
-  return holds(chatTitle(chat)) || holds(rowPreview(chat, chat.id === activeChatId.value).text);
+  return isFoundIn(query, chatTitle(chat), rowPreview(chat, chat.id === activeChatId.value).text);
 }

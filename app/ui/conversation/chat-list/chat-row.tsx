@@ -1,11 +1,10 @@
+import { lazyView } from '../../controls/lazy.tsx';
 import { closestTo } from '../../controls/listen.ts';
 import { memo } from '../../controls/memo.ts';
-import { SearchMarks } from '../../controls/search-marks.tsx';
 import { chatPartner } from '../../data/chats/chat-members.ts';
 import { useChatMenu } from '../chat-menu/use-chat-menu.ts';
 import { openChatDetails } from '../chat-view/details/chat-panel.ts';
 import { profileTarget } from '../profile-target.ts';
-import { previewAroundMatch } from './around-match.ts';
 import './chat-row.css';
 import type { ComponentChildren } from 'preact';
 import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
@@ -19,6 +18,11 @@ import { lastShownLine } from '../../data/lines/lines-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { rowPreview } from './row-preview.ts';
+
+const LazyFoundText = lazyView(
+  async () => (await import('./found-text.tsx')).FoundText,
+  ({ text }) => text,
+);
 
 interface ChatRowProps {
   chat: Chat;
@@ -54,15 +58,13 @@ export const ChatRow = memo(function ChatRow({ chat, active = false, muted, mark
           <ChatAvatar chat={chat} size={(child ? 26 : 32) + (compactLayout.value ? 8 : 0)} />
         </span>
         <span class="chat-row-line">
-          <b class="ellipsis" dir="auto">
-            <SearchMarks text={chatTitle(chat)} query={mark} />
-          </b>
+          <b class="ellipsis">{mark ? <LazyFoundText text={chatTitle(chat)} query={mark} /> : chatTitle(chat)}</b>
           {at !== undefined && <time>{shortTime(at)}</time>}
         </span>
         {(text || chat.pinned || unread || silenced) && (
           <span class="chat-row-line second">
-            <span class={classes('ellipsis', isDraft && 'draft')} dir="auto">
-              <SearchMarks text={previewAroundMatch(text, mark) || '\u00a0'} query={mark} />
+            <span class={classes('ellipsis', isDraft && 'draft')}>
+              {(mark && text && <LazyFoundText cut text={text} query={mark} />) || text || '\u00a0'}
             </span>
             {chat.settings.mailboxes && <Icon name="envelope-simple" size={12} title="About your mail" />}
             {silenced && <Icon name="bell-slash" size={12} title="Muted" />}

@@ -9,7 +9,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
 import { hitPlace } from '../message-search/hit-texts.ts';
 import { MessageHit } from '../message-search/message-hit.tsx';
-import { shortestMessageQuery, useMessageSearch } from '../message-search/use-message-search.ts';
+import { saysEnough, useMessageSearch } from '../message-search/use-message-search.ts';
 import type { ChatCandidate } from '../new-chat/chat-candidates.ts';
 import { chatCandidates } from '../new-chat/chat-candidates.ts';
 import { messageAgent } from '../new-chat/create-chat.ts';
@@ -22,7 +22,7 @@ export function SearchHits({ query, alone }: { query: string; alone: boolean }) 
   const agents = chatCandidates(query)
     .filter(({ isAgent }) => isAgent)
     .slice(0, maxAgents);
-  const { data: hits = [], waiting } = useMessageSearch(query.length >= shortestMessageQuery ? query : undefined);
+  const { data: hits = [], waiting } = useMessageSearch(saysEnough(query) ? query : undefined);
   return (
     <>
       {agents.length > 0 && (

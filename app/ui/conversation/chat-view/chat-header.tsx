@@ -66,9 +66,7 @@ function ChatHeaderTitle({ chat }: { chat: Chat }) {
             aria-expanded={open}
             onClick={toggle}
           >
-            <span class="ellipsis" dir="auto">
-              {chatTitle(chat)}
-            </span>
+            <span class="ellipsis">{chatTitle(chat)}</span>
             <Icon name="caret-down" size={12} />
           </button>
         </h1>

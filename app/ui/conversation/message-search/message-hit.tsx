@@ -27,7 +27,7 @@ export function MessageHit({ hit, query, place }: MessageHitProps) {
     <button type="button" class="message-hit list-row" onClick={show}>
       <b class="ellipsis">{hitSource(hit, place)}</b>
       <time>{shortTime(message.createdAt)}</time>
-      <small dir="auto">
+      <small>
         <SearchMarks text={hitText(hit, query)} query={query} />
       </small>
     </button>

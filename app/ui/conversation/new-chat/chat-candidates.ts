@@ -1,5 +1,6 @@
 import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { agentLine } from '../../data/company-pcs.ts';
@@ -16,16 +17,14 @@ export interface ChatCandidate {
 
 /** The agents and colleagues that a chat can be with, by name. */
 export function chatCandidates(search: string): ChatCandidate[] {
-  const query = search.trim().toLowerCase();
-  const found = (...texts: (string | undefined)[]) => texts.join(' ').toLowerCase().includes(query);
   const agents = activeAgentList.value
-    .filter(({ name, role, team }) => found(name, role, team))
+    .filter(({ name, role, team }) => isFoundIn(search, name, role, team))
     .map((agent) => {
       const { id, name, ofCompany = false } = agent;
       return { id, name, line: agentLine(agent), isAgent: true, ofCompany };
     });
   const people = peopleList.value
-    .filter(({ id, status, name, title }) => id !== humanId && status === 'active' && found(name, title))
+    .filter(({ id, status, name, title }) => id !== humanId && status === 'active' && isFoundIn(search, name, title))
     .map(({ id, name, title, fromEmployer = false }) => {
       return { id, name, line: title || 'Person', isAgent: false, ofCompany: fromEmployer };
     });

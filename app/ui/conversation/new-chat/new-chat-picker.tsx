@@ -35,7 +35,7 @@ export function NewChatPicker() {
 
   /** Enter takes the first hit; with nothing typed it starts the chat. */
   function onSearchKey(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.isComposing) return;
+    if (event.key !== 'Enter') return;
     if (!query.trim()) {
       start();
       return;
@@ -77,7 +77,7 @@ export function NewChatPicker() {
           maxLength={120}
           value={topic}
           onChange={setTopic}
-          onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && start()}
+          onKeyDown={(event) => event.key === 'Enter' && start()}
         />
       </div>
       <DialogActions tone="default" message={chosen.map(authorName).join(', ')}>

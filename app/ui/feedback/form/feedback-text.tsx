@@ -16,7 +16,7 @@ export function FeedbackText({ text, disabled, onSend }: FeedbackTextProps) {
   useLayoutEffect(() => field.current?.setSelectionRange(text.length, text.length), []);
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     onSend();
   }
@@ -27,7 +27,6 @@ export function FeedbackText({ text, disabled, onSend }: FeedbackTextProps) {
       class="input"
       rows={1}
       autofocus={!compactLayout.value}
-      dir="auto"
       maxLength={reportLimits.textChars}
       aria-label="Your feedback"
       placeholder="What happened, or what would you like?"

@@ -2,11 +2,14 @@ import './frame-header.css';
 import type { ComponentChildren } from 'preact';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
+import { Lazy } from '../../controls/lazy.tsx';
 import { feedbackCells } from '../../feedback/key/feedback-cells.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
 import { type Cell, firstCells, type SearchState, withSearchCell } from './cells.ts';
 import { HeaderCellBox } from './header-cell.tsx';
-import { HeaderSearch } from './header-search.tsx';
+
+/** Fetched once a header can search, so that it is there when the person does. */
+const searchCode = new Lazy(() => import('./header-search.tsx'));
 
 export interface HeaderProps {
   zone?: 'main' | 'side' | 'phone';
@@ -26,12 +29,13 @@ export function FrameHeader(props: HeaderProps) {
   const lead = props.lead ?? firstCells.value[zone];
   const marks = classes(lead && 'has-lead', (near || panel) && 'has-segments');
   const end = withSearchCell(cells, search);
+  const HeaderSearch = search && searchCode.get()?.HeaderSearch;
   const ownKey = compactLayout.value && !end.some(({ id }) => id === 'feedback');
   const box = (cell: Cell) => <HeaderCellBox key={cell.id} cell={cell} />;
   return (
     <header class={classes('frame-header', `zone-${zone}`, marks)} data-zone={zone}>
       {lead && <HeaderCellBox cell={lead} lead />}
-      <div class="title">{search?.open ? <HeaderSearch {...search} /> : headingOf(title)}</div>
+      <div class="title">{search?.open && HeaderSearch ? <HeaderSearch {...search} /> : headingOf(title)}</div>
       {near?.map(box)}
       {panel && (
         <div class="panel">

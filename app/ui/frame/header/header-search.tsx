@@ -12,7 +12,6 @@ export function HeaderSearch(search: SearchState) {
   useEffect(() => registerLayer({ open: () => compactLayout.value, close: () => closeSearch(latest.current) }), []);
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.isComposing) return;
     if (event.key === 'Enter') onSubmit?.(query);
     if (event.key !== 'Escape') return;
     event.preventDefault();

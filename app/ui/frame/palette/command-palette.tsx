@@ -37,7 +37,7 @@ function Search() {
   const [selected, setSelected] = useState(0);
   // The rows stay where they are while chats move.
   const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value, workStopped.value]);
-  const query = typed.trim().toLowerCase();
+  const query = typed.trim();
   useSearchData(query);
   const found = useFoundContent(query);
   // Found content comes later, so it stands behind the rest and moves nothing that may be pressed.
@@ -49,12 +49,12 @@ function Search() {
 
   function type(text: string): void {
     setTyped(text);
-    if (text.trim().toLowerCase() !== query) setSelected(0);
+    if (text.trim() !== query) setSelected(0);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
     const step = { ArrowDown: 1, ArrowUp: rows.length - 1, Enter: 0 }[event.key];
-    if (step === undefined || event.isComposing) return;
+    if (step === undefined) return;
     event.preventDefault();
     if (event.key === 'Enter') choose(rows[selected]);
     else setSelected((selected + step) % rows.length || 0);

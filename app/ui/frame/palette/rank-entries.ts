@@ -1,3 +1,4 @@
+import { foldText, isFoundIn } from '../../../../common/text/fold-text.ts';
 import type { IconName } from '../../controls/icon-names.ts';
 
 export interface PaletteEntry {
@@ -28,18 +29,19 @@ export function rankEntries(
     .map(({ entry }) => entry);
 }
 
-/** −1 for no match. The query is trimmed and in lower case. */
+/** −1 for no match. */
 export function paletteScore(
   { group, label, hint }: Pick<PaletteEntry, 'group' | 'label' | 'hint'>,
-  query: string,
+  typed: string,
 ): number {
+  const query = foldText(typed);
   if (!query) return ['Chats', 'Actions'].indexOf(group) + 1;
-  const text = label.toLowerCase();
+  const text = foldText(label);
   const words = text.split(/\s+/);
   if (text.startsWith(query)) return 10;
   if (words.some((word) => word.startsWith(query))) return 8;
   if (text.includes(query)) return 6;
-  if (hint?.toLowerCase().includes(query)) return 3;
+  if (hint && isFoundIn(query, hint)) return 3;
   return query.length >= 3 && hasLettersInOrder(words, query) ? 1 : -1;
 }
 

@@ -1,6 +1,6 @@
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { hitPlace, hitSource, hitText } from '../../conversation/message-search/hit-texts.ts';
-import { shortestMessageQuery, useMessageSearch } from '../../conversation/message-search/use-message-search.ts';
+import { saysEnough, useMessageSearch } from '../../conversation/message-search/use-message-search.ts';
 import { showMessage } from '../../conversation/show-message.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openTask } from '../../tasks/open-task.ts';
@@ -12,7 +12,7 @@ const maxTasks = 10;
 
 /** What is found in the words of tasks, notes of the memory and messages. */
 export function useFoundContent(query: string): { entries: PaletteEntry[]; waiting: boolean } {
-  const searched = query.length >= shortestMessageQuery ? query : undefined;
+  const searched = saysEnough(query) ? query : undefined;
   const found = useFoundTasks(canCall('tasks.get') ? searched : undefined);
   const { data: hits = [], waiting } = useMessageSearch(canCall('chats.search') ? searched : undefined);
   const notes = useFoundNotes(searched);

@@ -33,7 +33,7 @@ export function keysFieldModel(push: (input: LiveInput) => void) {
     },
     /** Whether the page got the key. */
     key(event: KeyboardEvent, type: 'down' | 'up'): boolean {
-      if (event.key === 'Enter' && !event.isComposing) {
+      if (event.key === 'Enter') {
         if (type === 'down') press('Enter', 13);
         return true;
       }

@@ -53,7 +53,7 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
 
   function onKey(event: KeyboardEvent & { currentTarget: HTMLElement }, type: 'down' | 'up'): void {
     if (event.target !== event.currentTarget || event.defaultPrevented) return;
-    const isWayOut = type === 'down' && event.key === 'Escape' && !event.isComposing;
+    const isWayOut = type === 'down' && event.key === 'Escape';
     const input = keyInput(event, type);
     if (isWayOut) event.currentTarget.blur();
     else if (input) picture.send(input);

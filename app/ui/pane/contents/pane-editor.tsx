@@ -11,7 +11,7 @@ interface PaneEditorProps extends Omit<ComponentProps<'textarea'>, 'value' | 're
 export function PaneEditor({ text, onEdit, ...rest }: PaneEditorProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => text.subscribe((value) => field.current && syncFieldValue(field.current, value)), [text]);
-  return <textarea ref={field} dir="auto" onInput={(event) => onEdit(event.currentTarget.value)} {...rest} />;
+  return <textarea ref={field} onInput={(event) => onEdit(event.currentTarget.value)} {...rest} />;
 }
 
 /** The cursor and the scroll position stay where they are. */

@@ -35,7 +35,7 @@ export function FindBar({ tab }: { tab: WebsiteHere }) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     if (event.key === 'Escape') close();
     else if (text) find(text, { next: true, forward: !event.shiftKey });

@@ -21,7 +21,7 @@ export function followHands(): void {
     if (isTrusted && target instanceof Element && target.matches(editableFields))
       [field, typedAt] = [target, Date.now()];
   };
-  document.addEventListener('keydown', note, true);
+  addEventListener('keydown', note, true);
   effect(() => {
     if (websiteHasKeys.value && !document.hasFocus()) rest();
   });

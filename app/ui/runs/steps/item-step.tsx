@@ -67,7 +67,7 @@ function AnswerStep({ data: { visibility, text } }: { data: JsonObject }) {
       target={`· ${internal ? 'Kept internal' : posted}`}
       startsOpen={useContext(answersOpenContext)}
     >
-      {() => <p dir="auto">{withBlockWords(asText(text))}</p>}
+      {() => <p>{withBlockWords(asText(text))}</p>}
     </Step>
   );
 }

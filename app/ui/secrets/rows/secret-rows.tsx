@@ -17,7 +17,7 @@ interface SecretRowsProps {
 
 export function SecretRows({ rows, onChange, masked, onEnter }: SecretRowsProps) {
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     onEnter?.();
   }

@@ -1,4 +1,5 @@
 // Marks the rows of the open settings page that hold the query's words.
+import { holdsWords } from '../../../../common/text/holds-words.ts';
 import './row-matches.css';
 import { signal } from '@preact/signals';
 import { matchRanges } from '../../../../common/text/match-ranges.ts';
@@ -51,12 +52,9 @@ export function clearMatches(): void {
 }
 
 function markMatches(content: HTMLElement, query: string): Element | undefined {
-  const words = query
-    .toLowerCase()
-    .split(/\s+/)
-    .filter((word) => word.length >= 2);
-  const holdsWords = ({ textContent }: Element) => words.every((word) => textContent.toLowerCase().includes(word));
-  const rows = words.length > 0 ? [...content.querySelectorAll(candidates)].filter(holdsWords) : [];
+  const words = query.split(/\s+/).filter((word) => word.length >= 2);
+  const isFound = ({ textContent }: Element) => holdsWords(words.join(' '), textContent);
+  const rows = words.length > 0 ? [...content.querySelectorAll(candidates)].filter(isFound) : [];
   found = { content, query, rows, current: rows.find((row) => row === found?.current) ?? rows[0] };
   matchCount.value = rows.length;
   drawMarks();

@@ -1,15 +1,14 @@
 import { useEffect } from 'preact/hooks';
+import { holdsWords } from '../../../../common/text/holds-words.ts';
 import { together } from '../../controls/listen.ts';
 import { allowedPages, type SettingsPage } from '../settings-pages.ts';
 import { searchedWords } from './searched-words.ts';
 
 /** The pages that hold every word of the query, in their title, their keywords or what they list. */
 export function searchSettings(query: string, pages = allowedPages()): SettingsPage[] {
-  const words = query.toLowerCase().split(/\s+/);
   return pages.filter(({ id, title }) => {
     const { keywords = [], holdings } = searchedWords[id] ?? {};
-    const text = [title, ...keywords, ...(holdings?.() ?? [])].join('\n').toLowerCase();
-    return words.every((word) => text.includes(word));
+    return holdsWords(query, title, ...keywords, ...(holdings?.() ?? []));
   });
 }
 

@@ -103,7 +103,7 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.isComposing || !writable) return;
+    if (event.key !== 'Escape' || !writable) return;
     event.preventDefault();
     event.stopPropagation();
     discard();

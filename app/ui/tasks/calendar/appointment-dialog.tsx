@@ -43,7 +43,7 @@ export function AppointmentDialog() {
   return (
     <Dialog open={entry !== null} onClose={close} title={title || untitled} class="appointment">
       <Facts facts={facts.filter(([, value]) => value)} />
-      {text && <p dir="auto">{text}</p>}
+      {text && <p>{text}</p>}
       {source?.tellsNobody && (organizer || attendees.length > 0) && (
         <p>This calendar sends no invitations, changes or answers: let the others know yourself.</p>
       )}

@@ -47,7 +47,7 @@ function WeekItem({ item }: { item: DayItem }) {
       onClick={() => openItem(item)}
     >
       {time && <time>{time}</time>}
-      <span>
+      <span dir="auto">
         {item.kind === 'done' && '✓ '}
         {item.title}
       </span>

@@ -1,4 +1,5 @@
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { holdsWords } from '../../../../common/text/holds-words.ts';
 import { useAnswerAtRest } from '../../controls/hooks/use-answer-at-rest.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { putTasks, taskRecords } from '../../data/tasks/task-store.ts';
@@ -22,10 +23,8 @@ async function searchRuntime(query: string): Promise<string[]> {
 }
 
 function findTasks(tasks: readonly TaskRecord[], foundIds: ReadonlySet<string>, query: string): TaskRecord[] {
-  const words = query.toLowerCase().split(/\s+/);
-  const matches = (text: string) => words.every((word) => text.includes(word));
   return tasks
-    .filter(({ id, title, notes }) => foundIds.has(id) || matches(`${title} ${notes}`.toLowerCase()))
+    .filter(({ id, title, notes }) => foundIds.has(id) || holdsWords(query, title, notes))
     .sort((a, b) => Number(isOpenTask(b)) - Number(isOpenTask(a)) || b.updatedAt - a.updatedAt)
     .slice(0, maxFound);
 }

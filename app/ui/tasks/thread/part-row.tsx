@@ -29,7 +29,7 @@ export function PartRow({ part, open, onToggle }: { part: TaskRecord; open: bool
       <button type="button" class="list-row" aria-expanded={open} onClick={onToggle}>
         <TaskGlyph status={part.status} running={part.running} size={16} />
         <span class="grow">
-          <span>{part.title}</span>
+          <span class="title">{part.title}</span>
           <small>{presentTexts([taskWho(taskOwner(part)), partSubText(part)]).join(' · ')}</small>
           <PlanSummary task={part} />
         </span>

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
+import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { useList } from '../../controls/hooks/use-list.ts';
@@ -29,7 +30,7 @@ const invitedOpen = signal<boolean | undefined>(undefined);
 export function TeamNav() {
   const [folds] = useState(() => new TeamFolds());
   const spaces = useList(spaceList);
-  const query = teamSearch.value.query.trim().toLowerCase();
+  const query = teamSearch.value.query.trim();
   useEffect(() => () => void (teamSearch.value = { open: false, query: '' }), []);
   useEffect(() => watchSplits({ limit: 60 }), []);
   // The spaces group the tree: drawn before they are known, its rows would jump.
@@ -68,9 +69,10 @@ function AddButton() {
 }
 
 function SearchRows({ query }: { query: string }) {
-  const holds = (...texts: (string | undefined)[]) => texts.some((text) => text?.toLowerCase().includes(query));
-  const people = visiblePeople.value.filter(({ name, title }) => holds(name, title)).sort(byName);
-  const agents = activeAgentList.value.filter(({ name, role, team }) => holds(name, role, team)).sort(byName);
+  const people = visiblePeople.value.filter(({ name, title }) => isFoundIn(query, name, title)).sort(byName);
+  const agents = activeAgentList.value
+    .filter(({ name, role, team }) => isFoundIn(query, name, role, team))
+    .sort(byName);
   if (people.length + agents.length === 0) return <EmptyState>Nobody found</EmptyState>;
   return (
     <>

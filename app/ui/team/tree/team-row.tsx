@@ -43,9 +43,7 @@ export function TeamRow(props: TeamRowProps) {
         <span aria-hidden="true">{avatar}</span>
         <span class="grow">
           <span class="team-row-name">
-            <b class="ellipsis" dir="auto">
-              {name}
-            </b>
+            <b class="ellipsis">{name}</b>
             {tag}
           </span>
           {line && <small class="ellipsis">{line}</small>}

@@ -1,6 +1,7 @@
 import type { SpokenAudio } from '../../../../common/records/hearing.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
+import { textLanguage } from '../../../../common/text/text-language.ts';
 import { type Clock, systemClock } from '../../../../common/time/clock.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { bytesOfBase64 } from '../../data/files/base64.ts';
@@ -69,9 +70,9 @@ export class AudioPlayer implements SpeechEngine {
     this.#clock = parts.clock ?? systemClock;
   }
 
-  play(text: string, options: ReadingOptions, onEnd: () => void, onSound: (sounds: boolean) => void): void {
+  play(text: string, usual: ReadingOptions, onEnd: () => void, onSound: (sounds: boolean) => void): void {
     const line: Line = {
-      options,
+      options: optionsFor(text, usual),
       pieces: speechPieces(text),
       asked: 0,
       spoken: 0,
@@ -118,7 +119,7 @@ export class AudioPlayer implements SpeechEngine {
   ahead(text: string, options: ReadingOptions): void {
     const [first] = speechPieces(text);
     if (!first || !this.#usable()) return;
-    const request = requestFor(first, options);
+    const request = requestFor(first, optionsFor(text, options));
     const fetch = () => this.#keepAhead(request);
     // The pieces of the line that is being spoken come first.
     if (this.#line && this.#line.asked < this.#line.pieces.length) this.#nextLine = fetch;
@@ -253,6 +254,11 @@ export class AudioPlayer implements SpeechEngine {
 
 function noSound(): number {
   return 0;
+}
+
+/** It is read in its own language. */
+function optionsFor(text: string, usual: ReadingOptions): ReadingOptions {
+  return { ...usual, language: textLanguage(text, usual.language) };
 }
 
 function requestFor(text: string, { ttsVoice = '', language }: ReadingOptions): SpeakRequest {

@@ -154,6 +154,31 @@ test('a cancelled line falls silent, is not done, and makes room for the next ch
   expect(asked.map(({ text }) => text)).toEqual([first, second]);
 });
 
+test('the device reads each line with a voice of its language, as far as it has one', () => {
+  const said: { lang: string; voice?: object }[] = [];
+  const [anna, ting] = [
+    { name: 'Anna', lang: 'de-DE' },
+    { name: 'Ting', lang: 'zh-CN' },
+  ];
+  vi.stubGlobal('SpeechSynthesisUtterance', class {});
+  vi.stubGlobal('speechSynthesis', { getVoices: () => [anna, ting], speak: (it: never) => said.push(it) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  for (const text of ['Das ist ein Test.', 'Ok.', '会议在三点。', 'Spotkanie jest jutro.'])
+    systemVoice.play(
+      text,
+      { ttsVoice: 'Anna', language: 'en' },
+      () => {},
+      () => {},
+    );
+  const read = said.map(({ lang, voice }) => [lang, voice]);
+  expect(read).toEqual([
+    ['de-DE', anna],
+    ['de-DE', anna],
+    ['zh', undefined],
+    ['de-DE', anna],
+  ]);
+});
+
 test('a line whose end the browser never tells is over in its time, and does not hold up the next', async () => {
   const said: { lang: string; voice?: object; onend?(): void }[] = [];
   const anna = { name: 'Anna', lang: 'de-DE' };

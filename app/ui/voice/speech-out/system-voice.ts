@@ -1,5 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
+import { languageCode } from '../../../../common/dictation/language-hint.ts';
+import { textLanguage } from '../../../../common/text/text-language.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { phoneHostPort } from '../../foundation/hosts.ts';
 import { nativePost, onNative } from '../../foundation/link/native/native-port.ts';
@@ -78,9 +80,14 @@ function speakNatively(text: string, { language }: ReadingOptions, end: () => vo
 function speakHere(text: string, { ttsVoice, language }: ReadingOptions, end: () => void): () => void {
   const started = attempt(() => {
     const line = new SpeechSynthesisUtterance(text);
-    const voice = systemVoices().find(({ name }) => name === ttsVoice);
+    const voices = systemVoices();
+    const chosen = voices.find(({ name }) => name === ttsVoice);
+    const own = textLanguage(text, chosen?.lang ?? language);
+    const speaksIt = ({ lang }: SpeechSynthesisVoice) => languageCode(lang) === languageCode(own);
+    // A voice reads what it cannot speak, but nobody would understand it.
+    const voice = chosen && !speaksIt(chosen) && voices.some(speaksIt) ? undefined : chosen;
     if (voice) line.voice = voice;
-    line.lang = voice?.lang ?? language ?? '';
+    line.lang = voice?.lang ?? own ?? '';
     line.onend = line.onerror = end;
     synthesis()?.speak(line);
     return synthesis();

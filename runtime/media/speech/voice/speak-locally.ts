@@ -1,6 +1,7 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import { raceAbort } from '../../../../common/race-abort.ts';
+import { textLanguage } from '../../../../common/text/text-language.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../../common/time/time-limit.ts';
 import type { Services } from '../../../services.ts';
@@ -8,7 +9,6 @@ import { wavFile } from '../../audio/wav-file.ts';
 import type { GeneratedMedia, GenerationRequest } from '../../making/generation-request.ts';
 import { spokenText } from '../../making/generation-request.ts';
 import type { SpeakRequest } from '../local-speech.ts';
-import { guessSpeechLanguage } from './guess-speech-language.ts';
 import { speakerOf } from './speaker-of.ts';
 import { splitForSpeech } from './split-for-speech.ts';
 
@@ -33,7 +33,7 @@ export async function speakLocally(
   const stillDownloading = 'The local voice is still downloading. Try again in a few minutes.';
   await within(downloadMs, signal, stillDownloading, () => ensureLocalVoice(services, onStatus));
 
-  const language = request.language?.trim().toLowerCase() || guessSpeechLanguage(text);
+  const language = request.language?.trim().toLowerCase() || textLanguage(text);
   const voice = speakerOf(request.voice);
   const tooLong = 'The local voice took too long. Try a shorter text.';
   const wav = await within(timeoutMs ?? speakTimeoutMs(text.length), signal, tooLong, (limit) =>

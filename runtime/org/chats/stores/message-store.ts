@@ -2,8 +2,8 @@ import { clamp } from '../../../../common/clamp.ts';
 import { orNull, toJson } from '../../../../common/columns.ts';
 import type { Stay } from '../../../../common/records/conversation.ts';
 import { lineForm, type Message, messageFromRow } from '../../../../common/records/message.ts';
-import { foldText } from '../../../../common/text/fold-text.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
+import { indexText } from '../../../../common/text/unparted-words.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import { isBuried } from '../../../storage/chats/conversation-store.ts';
 import { callRecord } from '../../../storage/chats/line-conditions.ts';
@@ -356,5 +356,5 @@ export class MessageStore {
 
 function messageSearchText({ kind, state, body, attachments }: Message): string {
   if (kind === 'status' || state === 'streaming') return '';
-  return foldText([body, ...attachments.map(({ name }) => name)].join(' ')).trim();
+  return indexText([body, ...attachments.map(({ name }) => name)].join(' '));
 }

@@ -47,7 +47,7 @@ export function topicAgreementLine(security: SecuritySettings, topic: Permission
   const label = topicLabel(topic, name);
   const asks = `the app asks ${name}`;
   if (topic === 'money') {
-    return `${label}: closed – the app refuses stored card data (and any secret filed under Payment) and the pay or order buttons it recognises in its browser, whatever a chat says; a payment the app can't see (in another app, on a phone, behind a button it doesn't recognise) is still mine not to make.`;
+    return `${label}: closed – the app refuses stored card data (and any secret filed under Payment) and every button that surely pays or orders, whatever a chat says, and asks ${name} before one that may; a payment the app can't see (in another app, on a phone, behind a button it doesn't recognise) is still mine not to make.`;
   }
   if (topic === 'read' || topic === 'write') {
     if (security[topic] === 'all') return `${label}: open everywhere on this PC.`;

@@ -1,3 +1,4 @@
+import { unpartedSign } from '../../../../common/text/unparted-sign.ts';
 import { maxCondensedChars } from '../item-marks.ts';
 
 const maxShare = 0.6;
@@ -16,7 +17,7 @@ const valuePattern = new RegExp(
   'gu',
 );
 /** Letters of scripts that part their words. */
-const longWord = /(?:(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmr}\p{sc=Mymr}])\p{L}){5,}/gu;
+const longWord = new RegExp(String.raw`(?:(?!${unpartedSign})\p{L}){5,}`, 'gu');
 
 /** Why a short text may not stand in the original's place. */
 export function condenseProblem(original: string, short: string): string | undefined {

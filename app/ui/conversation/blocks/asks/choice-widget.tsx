@@ -57,7 +57,7 @@ export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: Widge
               value={typed}
               disabled={busy}
               onChange={(text) => change((draft) => ({ ...draft, typed: text }))}
-              onKeyDown={({ key, isComposing }) => key === 'Enter' && !isComposing && other && send()}
+              onKeyDown={({ key }) => key === 'Enter' && other && send()}
             />
             {sendButton}
           </div>

@@ -69,7 +69,7 @@ export function Composer({ chat }: { chat: Chat }) {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (!event.isComposing && (suggestions.takesKey(event) || takesKey(event))) event.preventDefault();
+    if (suggestions.takesKey(event) || takesKey(event)) event.preventDefault();
   }
 
   function takesKey(event: KeyboardEvent): boolean {
@@ -93,7 +93,6 @@ export function Composer({ chat }: { chat: Chat }) {
           ref={field}
           data-draft={chat.id}
           rows={1}
-          dir="auto"
           value={draft.text}
           placeholder={label}
           aria-label={label}

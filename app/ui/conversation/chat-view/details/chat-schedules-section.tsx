@@ -62,7 +62,7 @@ function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
       lead={<Icon name={icon} title={label} />}
       menu={scheduleMenu(schedule)}
     >
-      <b dir="auto">{title}</b>
+      <b>{title}</b>
       {isRepeatSpec(spec) && <small>{scheduleRuleText(spec, { tz: resolveZone(spec.tz) })}</small>}
       {meta && <small>{meta}</small>}
       <ScheduleTiming schedule={schedule} />

@@ -1,6 +1,7 @@
 import { maxPrintChars } from '../../../../../common/desktop/print-limit.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
 import { mebibyte, sizeAgainstLimit } from '../../../../../common/sizes.ts';
+import { encodingOf } from '../../../../../common/text/text-encoding.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { readFileBlob } from '../../../data/files/read-file.ts';
 import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
@@ -20,7 +21,8 @@ export function StoredTextPreview({ file, kind }: { file: StoredFile; kind: 'mar
   const tooLarge = size > previewLimit;
   const { data: text, error } = useLoad(async () => {
     if (tooLarge) return kind === 'html' ? undefined : textPreview;
-    return (await readFileBlob(id, previewLimit)).text();
+    const bytes = new Uint8Array(await (await readFileBlob(id, previewLimit)).arrayBuffer());
+    return new TextDecoder(encodingOf(bytes)).decode(bytes);
   }, [id]);
   const limitNote = `This file is too large to show here: ${sizeAgainstLimit(size, previewLimit)}. ${mediaOpenHint(size)}`;
   if (text === undefined)

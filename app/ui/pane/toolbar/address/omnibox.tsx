@@ -79,7 +79,7 @@ export function Omnibox(props: OmniboxProps) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     // The open list takes its own Escape.
     if (event.key === 'Escape') onEscape?.();
-    if (!step || event.isComposing) return;
+    if (!step) return;
     event.preventDefault();
     if (list.length > 0) setOffers({ typed, list, active: (active + step + list.length) % list.length, moved: true });
     else if (step > 0) void offer(value);

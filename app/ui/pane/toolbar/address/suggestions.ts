@@ -1,5 +1,6 @@
 import { attempt } from '../../../../../common/attempt.ts';
 import type { HistoryEntry } from '../../../../../common/desktop/web-tab-record.ts';
+import { foldText } from '../../../../../common/text/fold-text.ts';
 import { dayMs } from '../../../../../common/time/durations.ts';
 import { addressToUrl, hostOf, isSearch, searchedText } from '../../../../../common/web-address.ts';
 
@@ -22,7 +23,7 @@ export function buildSuggestions(
 ): Suggestion[] {
   const text = typed.trim();
   if (!text) return [];
-  const words = text.toLowerCase().split(/\s+/);
+  const words = foldText(text).split(/\s+/);
   const visits = new Map(history.map((entry) => [entry.url, frecency(entry, now)]));
   const openTabs = tabs.flatMap((tab) => {
     const match = matchScore(words, tab);
@@ -63,7 +64,7 @@ function matchScore(words: readonly string[], { url, title }: Pick<Suggestion, '
   if (!address || !/^https?:$/.test(address.protocol)) return 0;
   const host = address.hostname.replace(/^www\./, '');
   const rest = (address.pathname + address.search).toLowerCase();
-  const name = title.toLowerCase();
+  const name = foldText(title);
   const parts = [...host.split('.'), ...name.split(/[^\p{L}\p{N}]+/u)];
   const scores = words.map((word): number => {
     if (host.startsWith(word)) return 6;

@@ -17,7 +17,7 @@ export const modeHints: Record<SecurityMode, string> = {
 };
 
 export const closedMoneyHint =
-  "The app blocks your stored cards and the pay buttons it recognises. Otherwise a card saved in a shop is held back only by the agent's rules.";
+  'The app blocks your stored cards and buttons that surely pay or order. Before one that may, it asks you.';
 
 const switchHints: Record<GateCapability, string> = {
   read: "Files outside the team's own folders",
@@ -31,7 +31,7 @@ const switchHints: Record<GateCapability, string> = {
   accounts: 'Signing in, new accounts, stored passwords',
   setup: "Settings, other agents' instructions, shared skills, themes",
   team: 'Hiring, changing and archiving agents',
-  money: 'Stored cards and the pay or order buttons the app recognises',
+  money: 'Stored cards, and buttons that pay or order',
   otherPcs: pcText('Tools and files that agents on other PCs use on this PC'),
   feedback:
     'An agent reports what fails in Tamsel, in its own words, which may tell what you were doing; only the maker reads it. You see each picture first, and say whether it goes. No = nothing is sent. Your Feedback button is separate.',

@@ -24,7 +24,7 @@ export function MemoryOverview({ root }: { root: string }) {
         </ListState>
       </Rows>
     );
-  const query = typed.trim().toLowerCase();
+  const query = typed.trim();
   const groups = groupMemories(query ? entries.filter((entry) => matchesQuery(noteWords(entry), query)) : entries);
   return (
     <>

@@ -76,11 +76,11 @@ function SplitBrief({ brief, returns }: Pick<SplitPartView, 'brief' | 'returns'>
         </>
       }
     >
-      <p dir="auto">{brief}</p>
+      <p>{brief}</p>
       {returns && (
         <>
           <b>Returns</b>
-          <p dir="auto">{returns}</p>
+          <p>{returns}</p>
         </>
       )}
     </Fold>

@@ -65,7 +65,7 @@ export function AgentEditor({ agent, edited, instructions, onFailed, onDone }: A
       aria-label={`Edit ${agent.name}`}
       onSubmit={save}
       // With Save disabled, the browser would not submit.
-      onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && closestTo(event, 'input') && save(event)}
+      onKeyDown={(event) => event.key === 'Enter' && closestTo(event, 'input') && save(event)}
     >
       <AvatarPicker agent={agent} name={form.name} value={form.avatar} onChange={(avatar) => change({ avatar })} />
       <div class="pair">

@@ -4,6 +4,7 @@ import { neverStrength } from '../../../../../../common/models/work-categories.t
 import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
 import { categoryStrength } from '../../../../../../common/records/catalog-model.ts';
 import type { ChatSettings } from '../../../../../../common/records/conversation.ts';
+import { isFoundIn } from '../../../../../../common/text/fold-text.ts';
 import { presentTexts } from '../../../../../../common/text/present-texts.ts';
 
 /** A map of the chat's settings with one agent's entry set, or without it. */
@@ -42,7 +43,7 @@ export function listedModels(
 ): CatalogModel[] {
   return models
     .filter((model) => model.id === chosenId || (isChatModel(model) && (query || !model.newer)))
-    .filter((model) => `${model.name} ${modelDetail(model)}`.toLowerCase().includes(query))
+    .filter((model) => isFoundIn(query, model.name, modelDetail(model)))
     .sort((a, b) => Number(Boolean(a.newer)) - Number(Boolean(b.newer)));
 }
 

@@ -36,7 +36,7 @@ interface ModelMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose
 export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
   const [search, setSearch] = useState('');
   useNewestModels(popover.open);
-  const query = search.trim().toLowerCase();
+  const query = search.trim();
   const { efforts, temperatures } = chat.settings;
   const chosen = chatModelOf(chat.settings, agentId);
   const effort = efforts?.[agentId];
@@ -53,7 +53,7 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
   }
 
   function onSearchKey(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.isComposing || !query || !models[0]) return;
+    if (event.key !== 'Enter' || !query || !models[0]) return;
     event.preventDefault();
     pick(models[0].id);
   }

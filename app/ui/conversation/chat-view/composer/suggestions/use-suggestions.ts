@@ -1,4 +1,5 @@
 import { useId, useState } from 'preact/hooks';
+import { isFoundIn } from '../../../../../../common/text/fold-text.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { chatAgents } from '../addressees.ts';
 import type { CaretQuery } from '../caret-query.ts';
@@ -59,7 +60,7 @@ function composerSuggestions(chat: Chat, { kind, query }: CaretQuery): Suggestio
       .filter(({ name }) => name.startsWith(query))
       .map(({ name, hint }) => ({ word: `/${name}`, label: `/${name}`, hint }));
   return chatAgents(chat)
-    .filter(({ name }) => name.toLowerCase().includes(query))
+    .filter(({ name }) => isFoundIn(query, name))
     .slice(0, maxMentions)
     .map(({ id, name, role }) => ({ word: `@${name}`, label: name, hint: role, agentId: id }));
 }

@@ -38,7 +38,7 @@ function Candidates({ chat, onPick }: { chat: Chat; onPick(memberId: string): vo
 
   function onKeyDown(event: KeyboardEvent): void {
     const agent = candidates.find(({ isAgent }) => isAgent);
-    if (event.key !== 'Enter' || event.isComposing || !agent) return;
+    if (event.key !== 'Enter' || !agent) return;
     event.preventDefault();
     onPick(agent.id);
   }

@@ -19,11 +19,7 @@ export function PendingLine({ message }: { message: Line }) {
     >
       <div class="message-content">
         {replyTo && <ReplyQuote conversationId={conversationId} messageId={replyTo} />}
-        {body && (
-          <p class="pending-text" dir="auto">
-            {hiddenKeys(message).masked}
-          </p>
-        )}
+        {body && <p class="pending-text">{hiddenKeys(message).masked}</p>}
         <AttachmentNames attachments={attachments} />
         {transcribing && <small>Transcribing…</small>}
       </div>

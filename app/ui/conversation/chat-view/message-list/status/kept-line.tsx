@@ -31,7 +31,7 @@ export function KeptLine({ message }: { message: Line }) {
           </button>
         )}
       </figcaption>
-      <blockquote class={classes(long && !open && 'folded')} dir="auto">
+      <blockquote class={classes(long && !open && 'folded')}>
         {hiddenKeys({ kind: 'text', body: text }).masked}
       </blockquote>
       {long && (

@@ -44,7 +44,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
 
   function onKeyDown(event: KeyboardEvent): void {
     const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
-    if (event.isComposing || !(saves || event.key === 'Escape')) return;
+    if (!(saves || event.key === 'Escape')) return;
     event.preventDefault();
     event.stopPropagation();
     if (saves) void save();
@@ -56,7 +56,6 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
       <textarea
         ref={field}
         rows={1}
-        dir="auto"
         aria-label="Edit message"
         value={text}
         readOnly={saving}
