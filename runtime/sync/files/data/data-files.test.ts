@@ -444,7 +444,7 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
     expect(filesHolding(join(paths.data, 'agents'), 'rejected')).toEqual([]);
   }
 
-  // An older version of the app doesn't say what it has seen, so a line that it took out is back.
+  // An older version of the app doesn't say which lines are new, so one that was taken out here is back.
   const { records } = here!.sync;
   const wireOf = records.wireOf.bind(records);
   vi.spyOn(records, 'wireOf').mockImplementation(async (unit) => {
@@ -453,8 +453,8 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
     return wire;
   });
   writeFiles(here!.paths.data, { 'agents/1.1.5/HUMAN.md': 'Be very kind.\n' });
-  writeFiles(there!.paths.data, { 'agents/1.1.5/HUMAN.md': 'Be very kind.\nNo jokes.\nNo haste.\n' });
+  writeFiles(there!.paths.data, { 'agents/1.1.5/HUMAN.md': 'No jokes.\nNo haste.\n' });
   await exchange();
-  expect(here!.agentCore.human('1.1.5')).toContain('No jokes.');
+  expect(here!.agentCore.human('1.1.5').split(/\n+/).sort()).toEqual(['Be very kind.', 'No haste.']);
   expect(notices.at(-1)).toMatchObject({ title: 'Changed on two PCs: what you tell an agent', route: '#/team/1.1.5' });
 });

@@ -37,8 +37,8 @@ export interface MirroredTree {
 export interface MirrorHost {
   /** This PC's number. */
   self(): number;
-  /** What this PC is called in the marks of texts, whatever its number. */
-  id(): string;
+  /** What a PC is called in the marks of texts, whatever its number. */
+  id(pc: number): string;
   now(): number;
   /** When a backup last took the place of the files here. */
   restoredAt?(): number;
