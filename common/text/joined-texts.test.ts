@@ -31,6 +31,23 @@ test.each([
   expect(joinTexts(ours, theirs)).toEqual(joinTexts(theirs, ours));
 });
 
+test.each([
+  ['the same line', 'Rye\nSpelt 2\nMilk\nSalt', 'Rye\nSpelt 1\nMilk\nSalt', ['Spelt 2', 'Spelt 1']],
+  ['lines side by side', 'Rye 2\nSpelt\nMilk\nSalt', 'Rye\nSpelt 1\nMilk\nSalt', undefined],
+  ['further lines at one end', 'Rye\nSpelt\nMilk\nSalt\n2', 'Rye\nSpelt\nMilk\nSalt\n1', undefined],
+])('only of the same lines is it said what each PC made of them, and once: %s', (_, here, there, clash) => {
+  // As they are sent.
+  const [ours, theirs] = [edit(before, here, 'a', 5), edit(before, there, 'b', 6)].map((text) =>
+    markedText(textOfLines(text), readLineMarks(JSON.parse(JSON.stringify(marksOf(text))))),
+  ) as [MarkedText, MarkedText];
+  const joined = joinTexts(ours, theirs);
+  expect([joined.clash, joinTexts(theirs, ours).clash, joinTexts(joined, ours).clash]).toEqual([
+    clash,
+    clash,
+    undefined,
+  ]);
+});
+
 test('of one point counts what was done last to its tick', () => {
   const list = markedText('- [ ] Rye\n- [ ] Oats\n- [ ] Corn');
   const ours = edit(list, '- [x] Rye\n- [ ] Oats\n- [ ] Salt', 'a', 5);
@@ -61,7 +78,7 @@ test('a PC that lies about its edits and what it has seen keeps nobody from writ
   expect(textOfLines(joinTexts(ours, theirs))).toBe('Rye\nOats');
 });
 
-test('three PCs that edit one text at random, and meet in any order, end alike with every line that nobody took out', () => {
+test('three PCs that edit one text at random, and meet in any order, end alike with every line that nobody took out, and no other', () => {
   for (let seed = 1; seed < (Number(process.env.RUNS) || 200); seed++) {
     let state = seed * 7919;
     const random = (below: number) => {
@@ -84,7 +101,7 @@ test('three PCs that edit one text at random, and meet in any order, end alike w
       const lines = textOfLines(texts[pc]!).split('\n');
       const at = random(lines.length + 1);
       const word = `w${step}`;
-      const [old] = lines.splice(at, random(2), ...(random(4) ? [random(5) ? word : '', word] : []));
+      const [old] = lines.splice(at, random(2), ...(random(4) ? [random(5) ? `${word} too` : '', word] : []));
       if (old) gone.add(old);
       if (lines.includes(word)) written.add(word);
       texts[pc] = edit(texts[pc]!, lines.join('\n'), `pc${pc}`, step + random(5));
@@ -108,5 +125,7 @@ test('three PCs that edit one text at random, and meet in any order, end alike w
     expect(new Set(ends).size, `${seed}: ${JSON.stringify(ends)}`).toBe(1);
     const missing = [...written].filter((word) => !gone.has(word) && !ends[0]!.split('\n').includes(word));
     expect(missing, `${seed}`).toEqual([]);
+    const back = ends[0]!.split('\n').filter((line) => gone.has(line));
+    expect(back, `${seed}`).toEqual([]);
   }
 });

@@ -9,13 +9,14 @@ import { editsOf } from './merge-edits.ts';
 export interface LineMarks {
   /** By the PC, when it last edited the text. */
   seen: Readonly<Record<string, number>>;
-  /** Lines in a row that came with one edit, each by its hash. */
-  lines: readonly (readonly [pc: string, at: number, hashes: string])[];
+  /** Lines in a row that came with one edit, each by its hash, and whether they took the place of others. */
+  lines: readonly (readonly [pc: string, at: number, hashes: string, isOver?: true])[];
 }
 
 interface Edit {
   pc: string;
   at: number;
+  isOver?: true;
 }
 
 export interface Line extends Edit {
@@ -25,7 +26,12 @@ export interface Line extends Edit {
 export interface MarkedText {
   seen: LineMarks['seen'];
   lines: readonly Line[];
+  /** Of joined texts. */
+  clash?: Clash;
 }
+
+/** What each of two PCs has made of the same lines. */
+export type Clash = readonly [older: string, later: string];
 
 /** Whose edits nobody has dated, such as those from before texts had marks. They are told apart by a hash of the whole text. */
 const nobody = '';
@@ -33,6 +39,7 @@ const nobody = '';
 export const everybody = '*';
 /** A clock may be ahead by as much. */
 const aheadMs = dayMs;
+const blank = fnvKey('');
 
 /** The text with the marks that it was kept with. What somebody changed without a mark is an edit by nobody. */
 export function markedText(text: string, marks: LineMarks = { seen: {}, lines: [] }): MarkedText {
@@ -47,26 +54,33 @@ export function marksAfterEdit(before: LineMarks | undefined, text: string, pc: 
 }
 
 function editedBy(edit: Edit, text: string, { seen, lines }: LineMarks): MarkedText {
-  const known = lines.flatMap(([pc, at, hashes]) => hashes.split(' ').map((hash) => ({ pc, at, hash })));
+  const known = lines.flatMap(([pc, at, hashes, isOver]) =>
+    hashes.split(' ').map((hash) => ({ hash, mark: { pc, at, ...(isOver && { isOver }) } })),
+  );
   const texts = text.split('\n');
-  const places = placesIn(
+  const edits = editsOf(
     known.map(({ hash }) => hash),
     texts.map(fnvKey),
   );
-  const marked = texts.map((line, at) => {
-    const { pc, at: time } = known[places[at] ?? -1] ?? edit;
-    return { text: line, pc, at: time };
-  });
-  const isAsKnown = known.length === texts.length && places.every((place) => place !== undefined);
-  return isAsKnown ? { seen, lines: marked } : withSeen({ ...seen, [edit.pc]: edit.at }, marked);
+  const marks: Edit[] = [];
+  let place = 0;
+  for (const { from, to, lines: news } of edits) {
+    const isOver = known.slice(from, to).some(({ hash }) => hash !== blank);
+    marks.push(...known.slice(place, from).map(({ mark }) => mark));
+    for (const _ of news) marks.push(isOver ? { ...edit, isOver } : edit);
+    place = to;
+  }
+  marks.push(...known.slice(place).map(({ mark }) => mark));
+  const marked = texts.map((line, at) => ({ text: line, ...(marks[at] ?? edit) }));
+  return edits.length === 0 ? { seen, lines: marked } : withSeen({ ...seen, [edit.pc]: edit.at }, marked);
 }
 
 export function marksOf({ seen, lines }: MarkedText): LineMarks {
-  const runs: [pc: string, at: number, hashes: string][] = [];
-  for (const { text, pc, at } of lines) {
+  const runs: [pc: string, at: number, hashes: string, isOver?: true][] = [];
+  for (const { text, pc, at, isOver } of lines) {
     const last = runs.at(-1);
-    if (last?.[0] === pc && last[1] === at) last[2] += ` ${fnvKey(text)}`;
-    else runs.push([pc, at, fnvKey(text)]);
+    if (last?.[0] === pc && last[1] === at && last[3] === isOver) last[2] += ` ${fnvKey(text)}`;
+    else runs.push(isOver ? [pc, at, fnvKey(text), isOver] : [pc, at, fnvKey(text)]);
   }
   return { seen, lines: runs };
 }
@@ -90,6 +104,7 @@ export function joinTexts(a: MarkedText, b: MarkedText, one = (lines: readonly L
   // Both may have a line, and at different places.
   const elsewhere = new Set(gaps.flatMap(({ theirs }) => theirs.map(sameLine)));
   const lines: Line[] = [];
+  let clash: Clash | undefined;
   let [at, there] = [0, 0];
   const takeCommon = (until: number) => {
     for (; at < until; at++, there++) {
@@ -104,7 +119,9 @@ export function joinTexts(a: MarkedText, b: MarkedText, one = (lines: readonly L
     takeCommon(from);
     const own = ours.map((line) => (hasSeen(second.seen, line) && !elsewhere.has(sameLine(line)) ? undefined : line));
     const others = theirs.map((line) => (hasSeen(first.seen, line) ? undefined : line));
-    lines.push(...bothIn(own, others));
+    const both = bothIn(own, others);
+    clash ??= both.clash;
+    lines.push(...both.lines);
     at += ours.length;
     there += theirs.length;
   }
@@ -113,23 +130,26 @@ export function joinTexts(a: MarkedText, b: MarkedText, one = (lines: readonly L
   for (const [pc, time] of Object.entries(second.seen)) seen[pc] = Math.max(seen[pc] ?? 0, time);
   const joined = one(lines);
   if (first.seen[nobody] !== second.seen[nobody]) seen[nobody] = fnvHash(textOfLines({ lines: joined }));
-  return withSeen(seen, joined);
+  return { ...withSeen(seen, joined), ...(clash && { clash }) };
 }
 
 /** Nothing stands for a line that the other side took out or changed. Where as many are left, each line keeps its place. */
-function bothIn(ours: (Line | undefined)[], theirs: (Line | undefined)[]): Line[] {
+function bothIn(ours: (Line | undefined)[], theirs: (Line | undefined)[]): { lines: Line[]; clash?: Clash } {
   const isInPlace = (_: unknown, at: number) => !ours[at] || !theirs[at];
   const places = ours.length === theirs.length ? [...ours.keys()].filter(isInPlace) : [];
   const lines: (Line | undefined)[] = [];
+  let clash: Clash | undefined;
   let from = 0;
   for (const place of [...places, ours.length + theirs.length]) {
     const blocks = [ours, theirs].map((side) => side.slice(from, place).flatMap((line) => line ?? []));
     const [[a], [b]] = blocks as [Line[], Line[]];
     if (a && b && later(a, b) === a) blocks.reverse();
+    const [older = [], newer = []] = blocks.map((block) => block.filter(({ isOver }) => isOver));
+    if (older.length > 0 && newer.length > 0) clash ??= [textOfLines({ lines: older }), textOfLines({ lines: newer })];
     lines.push(...blocks.flat(), ours[place], theirs[place]);
     from = place + 1;
   }
-  return lines.flatMap((line) => line ?? []);
+  return { lines: lines.flatMap((line) => line ?? []), clash };
 }
 
 /** Of edits by nobody, a text has seen its own alone. */
@@ -165,22 +185,6 @@ function later(a: Line, b: Line): Line {
   return a.at > b.at || (a.at === b.at && a.pc > b.pc) ? a : b;
 }
 
-/** For each line, the same one in the older text. */
-function placesIn(before: string[], after: string[]): (number | undefined)[] {
-  const places: (number | undefined)[] = [];
-  let at = 0;
-  const keepUntil = (end: number) => {
-    for (; at < end; at++) places.push(at);
-  };
-  for (const { from, to, lines } of editsOf(before, after)) {
-    keepUntil(from);
-    for (const _ of lines) places.push(undefined);
-    at = to;
-  }
-  keepUntil(before.length);
-  return places;
-}
-
 /**
  * Nothing for what are no marks. What another PC says by `now` can't be later than that: else nobody could ever take a line of its out,
  * or write one that it hasn't seen.
@@ -191,7 +195,9 @@ export function readLineMarks(value: unknown, now = Infinity): LineMarks | undef
     return undefined;
   const known = new Map(Object.entries(seen as LineMarks['seen']));
   const byThen = (pc: string, at: number) => (pc === nobody ? at : Math.min(at, now + aheadMs));
-  const runs = lines.map(([pc, at, hashes]) => [pc, byThen(pc, at), hashes] as const);
+  const runs = lines.map(
+    (run: LineMarks['lines'][number]) => run.with(1, byThen(run[0], run[1])) as unknown as typeof run,
+  );
   for (const [pc, at] of runs) if (pc !== nobody) known.set(pc, Math.max(known.get(pc) ?? 0, at));
   return { seen: Object.fromEntries([...known].map(([pc, at]) => [pc, byThen(pc, at)])), lines: runs };
 }
@@ -201,5 +207,11 @@ function isTime(at: unknown): at is number {
 }
 
 function isRun(run: unknown): run is LineMarks['lines'][number] {
-  return Array.isArray(run) && typeof run[0] === 'string' && isTime(run[1]) && typeof run[2] === 'string';
+  return (
+    Array.isArray(run) &&
+    typeof run[0] === 'string' &&
+    isTime(run[1]) &&
+    typeof run[2] === 'string' &&
+    (run[3] === undefined || run[3] === true)
+  );
 }

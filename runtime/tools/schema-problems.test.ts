@@ -13,7 +13,12 @@ const schema: JsonSchema = {
       type: 'array',
       minItems: 1,
       maxItems: 2,
-      items: { type: 'object', required: ['id'], properties: { id: { const: 1 } }, additionalProperties: false },
+      items: {
+        type: 'object',
+        required: ['id'],
+        properties: { id: { const: 1, description: '1 alone' } },
+        additionalProperties: false,
+      },
     },
     marks: { type: 'object', additionalProperties: { type: 'integer' } },
     when: { anyOf: [{ type: 'integer' }, { type: 'string', maxLength: 1 }] },
@@ -37,6 +42,8 @@ test.each<[unknown, ...string[]]>([
     'count: must be <= 9',
     'steps: at most 2 items',
   ],
+  [{ steps: 'one' }, 'steps: expected array, got string. Each item has id (1 alone)'],
+  [{ steps: ['one'] }, 'steps[0]: expected object, got string. It has id (1 alone)'],
   [{ level: 'Low', marks: { a: 1.5 } }, 'level: must be one of "low", null', 'marks.a: expected integer, got number'],
   [
     { steps: [{ id: 2 }, { x: 1 }] },

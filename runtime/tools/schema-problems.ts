@@ -35,7 +35,8 @@ export function orList(texts: readonly string[]): string {
 
 function* problemsOf(value: unknown, schema: JsonSchema, place: Place): Generator<string> {
   if (value === null && schema.enum?.includes(null)) return;
-  const text = typeProblem(value, schema) ?? choiceProblem(value, schema) ?? boundProblem(value, schema);
+  const text =
+    typeProblem(value, schema, place.path !== '') ?? choiceProblem(value, schema) ?? boundProblem(value, schema);
   if (text) {
     yield `${place.path || 'arguments'}: ${text}`;
     return;
@@ -72,12 +73,19 @@ function* alternativeProblems(value: unknown, alternatives: readonly JsonSchema[
   yield* problemsOf(value, nearest ?? { type: alternatives.flatMap(({ type }) => type ?? []) }, place);
 }
 
-function typeProblem(value: unknown, schema: JsonSchema): string | undefined {
+function typeProblem(value: unknown, schema: JsonSchema, isPart = false): string | undefined {
   if (schema.type === undefined) return undefined;
   const allowed = schemaTypes(schema);
   const found = jsonTypeOf(value);
   if (allowed.some((name) => name === found || (name === 'number' && found === 'integer'))) return undefined;
-  return `expected ${orList(allowed)}, got ${found}`;
+  return `expected ${orList(allowed)}, got ${found}${isPart ? fieldsText(schema) : ''}`;
+}
+
+/** What to send in place of one text. */
+function fieldsText({ properties, items }: JsonSchema): string {
+  const fields = Object.entries(properties ?? items?.properties ?? {});
+  const texts = fields.map(([key, { description }]) => (description ? `${key} (${description})` : key));
+  return texts.length > 0 ? `. ${properties ? 'It' : 'Each item'} has ${texts.join(', ')}` : '';
 }
 
 function jsonTypeOf(value: unknown): string {

@@ -16,6 +16,12 @@ test.each([
     '- Rye\n- Oats, fine',
     '- Oats\n- Oats, fine',
   ],
+  [
+    'an indented line',
+    [{ old: '  - Oats\n', new: '  - Rye\n' }],
+    '- Bread\n  - Rye\n- Salt',
+    '- Bread\n  - Oats\n- Salt',
+  ],
   ['one more point', [{ new: '- Milk' }], '- Oats\n- Salt\n- Milk'],
   ['a paragraph', [{ new: 'By Monday.' }], '- Oats\n- Salt\n\nBy Monday.'],
   [
@@ -33,6 +39,13 @@ test.each([
 test.each(['Milk', '- '])('words that do not stand there once are refused with the text as it is: "%s"', (old) => {
   const change = () => changedText(noSecrets, '- Oats\n- Salt', [{ new: 'x' }, { old, new: '' }], 'the list');
   expect(change).toThrow(/^Nothing was written: the list .*\n\n- Oats\n- Salt$/s);
+});
+
+test('a text that is sent whole, as if it took the place of the old one, is not put below that', () => {
+  const send = (text: string) =>
+    changedText(noSecrets, '- [ ] Oats\n- [ ] Salt\n- [ ] Tea', [{ new: text }], 'the list');
+  expect(() => send('- [x] Oats\n- [ ] Salt\n- [ ] Milk')).toThrow('holds most of this already');
+  expect(send('- [ ] Salt')).toMatch(/Tea\n- \[ \] Salt$/);
 });
 
 test('whatever the person changes while an agent is at work stays when it changes its own part', async () => {
@@ -83,4 +96,15 @@ test('whatever the person changes while an agent is at work stays when it change
   const whole = await call('skills.save', { name: 'sell', body: 'I sell cruises.' });
   expect(whole.text).toContain(`The body of sell now:\n\n${text}`);
   expect((await call('tasks.update', { id, plan: [{ id: 'p9', done: true }] })).text).toContain('p2: ✓ Buy cake');
+
+  // The habit of sending all points takes back none of what others did to them, and makes none twice.
+  const all = ['Buy tea', 'Buy cake', 'Sing', 'Lay the table'].map((text) => ({ text, done: text === 'Buy tea' }));
+  const opened = await call('tasks.update', { id, plan: all });
+  expect(opened.text).toContain('{ id: "p2", done: false } opens it again');
+  all[1]!.done = true;
+  // As some models write a list.
+  expect((await call('tasks.update', { id, plan: JSON.stringify(all) })).isError).toBe(false);
+  expect((await call('tasks.update', { id, plan: { id: table!.id, done: true } })).isError).toBe(false);
+  expect((await call('tasks.update', { id, plan: [] })).isError).toBe(true);
+  expect(tasks.require(id).ledger.plan).toEqual(['✓ Buy tea', '✓ Buy cake', 'Sing', '✓ Lay the table']);
 });

@@ -30,19 +30,47 @@ export function changedText(
   for (const change of changes) {
     const old = change.old?.replaceAll('\r\n', '\n').trim();
     if (!old) {
+      if (repeats(text, change.new))
+        throw refused(
+          services,
+          present,
+          `${what} holds most of this already, and new words come at the end. Name what they replace: { old, new }`,
+        );
       text = added(text, change.new);
       continue;
     }
     const places = placesOf(text, old);
     const [at] = places;
     if (at === undefined || places.length > 1) {
-      const why = `${what} ${at === undefined ? 'does not hold' : 'holds more than once'} ${quoted(old, 200)}`;
-      throw new OstrelError('conflict', `Nothing was written: ${why}. It says now:\n\n${maskText(services, present)}`);
+      throw refused(
+        services,
+        present,
+        `${what} ${at === undefined ? 'does not hold' : 'holds more than once'} ${quoted(old, 200)}`,
+      );
     }
     const [before, after] = [text.slice(0, at), text.slice(at + old.length)];
-    text = before + (change.new || !isLine(text, old, at) ? change.new + after : after.slice(1));
+    const news = withoutEndsOf(change.old ?? '', change.new);
+    text = before + (news || !isLine(text, old, at) ? news + after : after.slice(1));
   }
   return text;
+}
+
+/** The spaces around the old words stay where they are, so the new ones bring none of the same. */
+function withoutEndsOf(old: string, text: string): string {
+  const [start = '', end = ''] = [/^\s*/, /\s*$/].map((ends) => ends.exec(old.replaceAll('\r\n', '\n'))?.[0]);
+  const rest = text.startsWith(start) ? text.slice(start.length) : text;
+  return rest.endsWith(end) ? rest.slice(0, rest.length - end.length) : rest;
+}
+
+function refused(services: Pick<Services, 'secrets'>, present: string, why: string): OstrelError {
+  return new OstrelError('conflict', `Nothing was written: ${why}. It says now:\n\n${maskText(services, present)}`);
+}
+
+/** Whether somebody sends a text whole that they have changed. */
+function repeats(text: string, more: string): boolean {
+  const linesOf = (each: string) => each.split('\n').flatMap((line) => line.replace(/\[[xX]\]/, '[ ]').trim() || []);
+  const [lines, news] = [linesOf(text), new Set(linesOf(more))];
+  return lines.length > 0 && lines.filter((line) => news.has(line)).length > lines.length / 2;
 }
 
 /** A whole line is meant before a part of another one. */

@@ -91,7 +91,12 @@ test('asking again moves the open to-do to the new line, and after its answer ma
     { title: 'Which colour, really?', messageId: again.id, notes: reason },
   ]);
 
-  services.tasks.answer({ messageId: again.id, blockIndex: 0, answer: 'b', by: humanId });
+  const id = services.tasks.todos()[0]!.id;
+  services.tasks.update(id, { notes: `${reason}\n\nAsk Ann first.` }, humanId);
+  const last = ask([{ ...colour, todo: undefined }], 'The printer waits.');
+  ingestBlockTodos(services, last);
+  expect(services.tasks.require(id).notes).toMatch(/^(?=.*The printer waits\.)(?=.*Ask Ann first\.)/s);
+  services.tasks.answer({ messageId: last.id, blockIndex: 0, answer: 'b', by: humanId });
   services.tasks.answer({ messageId: ask([colour]).id, blockIndex: 0, answer: 'r', by: humanId });
   expect(answers()).toEqual(['Blue', 'Red']);
   expect(services.tasks.list({ status: ['done'] })).toHaveLength(2);

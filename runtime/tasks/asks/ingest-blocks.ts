@@ -10,6 +10,7 @@ import { makeAppAnchor } from '../../../common/tasks/app-anchor.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutTrimmed } from '../../../common/text/cut-text.ts';
+import { mergeEdits } from '../../../common/text/merge-edits.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -57,15 +58,19 @@ function ingestAsk(
 function askAgain(services: Services, earlier: Task, line: Message, block: AskBlock, notes: string): TaskView {
   const { widget, at } = checkTodoWidget(block, line.createdAt, line.authorId, personZone(services));
   const { colleagues } = speakersOf(services, '', [line]);
+  const before = services.chats.message(earlier.messageId ?? '')?.body;
   const moved = services.tasks.mutate(earlier.id, (task) => {
     if (colleagues.length > 0) task.ledger.behind = [...new Set([...(task.ledger.behind ?? []), ...colleagues])];
-    task.widget = widget;
     // What was typed stays with the earlier line.
     delete task.ledger.typedOn;
     task.title = askTitle(block);
     task.messageId = line.id;
     if (hasSecretField(widget)) task.assigneeId = undefined;
-    if (notes) task.notes = notes;
+    // The person may have written there, too.
+    const asked =
+      before === undefined ? task.notes : notesOf(task.widget as AskBlock, textWithoutBlocks(before).trim());
+    if (notes) task.notes = mergeEdits(asked ?? '', notes, task.notes ?? '');
+    task.widget = widget;
     if (at !== undefined) task.at = at;
   });
   return services.tasks.emit(moved);

@@ -15,13 +15,23 @@ export function checklistFrom(plan: readonly PlanPoint[]): StepInput[] {
 /** Points that nobody names stay as they are, with whatever somebody has done to them meanwhile. */
 export function changedChecklist({ ledger }: Task, plan: readonly PlanPoint[]): StepInput[] {
   const steps: StepInput[] = checklistOf(ledger);
+  const refuse = (why: string) => {
+    const points = steps.map((step) => `${step.id}: ${step.done ? '✓ ' : ''}${step.text}`).join('\n');
+    return throwBadRequest(`${why} Nothing was written. The points now:\n${points}`);
+  };
   const placeOf = (id: string) => {
     const at = steps.findIndex((step) => step.id === id);
-    const points = steps.map((step) => `${step.id}: ${step.done ? '✓ ' : ''}${step.text}`).join('\n');
-    return at < 0 ? throwBadRequest(`There is no point ${id}. Nothing was written. The points now:\n${points}`) : at;
+    return at < 0 ? refuse(`There is no point ${id}.`) : at;
   };
+  if (plan.length === 0)
+    refuse('Name what changes: { id, done: true } ticks a point, { id, gone: true } takes it out.');
   for (const { id, before, gone, text, done } of plan) {
-    const present = id === undefined ? undefined : steps[placeOf(id)];
+    // Whoever sends the points as a whole has not seen what others have done to them since.
+    const present = id === undefined ? steps.find((step) => step.text === text?.trim()) : steps[placeOf(id)];
+    if (present?.done && text && done === false)
+      refuse(
+        `${present.id} is ticked. Name only the points that change; { id: "${present.id}", done: false } opens it again.`,
+      );
     if (!present && !text) throwBadRequest('A new point needs its text.');
     if (present && (gone || before)) steps.splice(steps.indexOf(present), 1);
     const step = { text: '', ...present, ...dropUndefined({ text, done }) };

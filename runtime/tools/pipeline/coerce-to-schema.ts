@@ -1,10 +1,13 @@
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { fitsSchema, schemaTypes } from '../schema-problems.ts';
 
 const numericText = /^-?\d+(\.\d+)?$/;
 
-/** Mends what models often get slightly wrong: "5" for 5, and "Done" for "done". Anything else stays as it is. */
+/**
+ * Mends what models often get slightly wrong: "5" for 5, "Done" for "done", a list or record written as text, and one record where a
+ * list of them is taken. Anything else stays as it is.
+ */
 export function coerceToSchema(value: unknown, schema: JsonSchema): unknown {
   const alternatives = schema.anyOf ?? schema.oneOf;
   if (alternatives && !alternatives.some((alternative) => fitsSchema(value, alternative))) {
@@ -13,8 +16,14 @@ export function coerceToSchema(value: unknown, schema: JsonSchema): unknown {
       if (fitsSchema(coerced, alternative)) return coerced;
     }
   }
-  if (typeof value === 'string') return coerceText(value, schema);
   const { items, properties } = schema;
+  if (typeof value === 'string') {
+    const types = schemaTypes(schema);
+    const isText = types.includes('string') || !types.some((type) => type === 'array' || type === 'object');
+    const parsed = isText ? undefined : tryParseJson(value);
+    return typeof parsed === 'object' && parsed !== null ? coerceToSchema(parsed, schema) : coerceText(value, schema);
+  }
+  if (isPlainObject(value) && items?.properties && schema.type === 'array') return coerceToSchema([value], schema);
   if (Array.isArray(value) && items) return value.map((item) => coerceToSchema(item, items));
   if (!isPlainObject(value) || !properties) return value;
   return Object.fromEntries(

@@ -72,7 +72,7 @@ export const saveSkillTool = defineTool({
       over = present();
       const now = maskText(services, over);
       if (body && current && isWrittenOver(current, agent.id) && !keepsAll(now, body)) {
-        const why = 'there is a skill of that name. I name what I change in it (changes).';
+        const why = 'there is a skill of that name. I name what I change in it – changes: [{ old, new }].';
         return errorResult(`Nothing was written: ${why}\nThe body of ${name} now:\n\n${now}`);
       }
       const text = body ?? changedText(services, over, changes ?? [], `the skill ${name}`);

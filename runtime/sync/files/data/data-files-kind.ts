@@ -24,6 +24,7 @@ import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
 import { isObeyed, isSkillPath, skillTops } from './data-path.ts';
 import { dataTree } from './data-tree.ts';
+import { tellOfClashInFile } from './tell-of-clash.ts';
 import { watchDataFiles } from './watch-data-files.ts';
 
 type Needs = Pick<
@@ -44,6 +45,8 @@ type Needs = Pick<
   | 'agentCore'
   | 'apps'
   | 'devices'
+  | 'agents'
+  | 'notifications'
 >;
 
 const prefix = 'data:';
@@ -86,6 +89,7 @@ export class DataFilesKind implements OutsideKind {
       },
       report: (path) => this.#telling.tell(prefix + path, this.#state(path)),
       later: (paths) => this.#looks.add(paths),
+      clashed: (path, clash) => tellOfClashInFile(services, path, clash),
     });
   }
 

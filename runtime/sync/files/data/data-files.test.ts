@@ -15,6 +15,7 @@ import {
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { asObject } from '../../../../common/json.ts';
+import type { Notice } from '../../../../common/notices.ts';
 import { isMarked } from '../../../../common/records/note-marks.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
@@ -420,7 +421,14 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
   });
   writeFiles(here!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays bills.', 'By card.') });
   writeFiles(there!.paths.workspace, { 'skills/pay/SKILL.md': skill('Pays invoices.', 'By card.\nNever twice.') });
+  const notices: Notice[] = [];
+  for (const { bus } of [here!, there!])
+    bus.on('notify', (notice) => 'tag' in notice && notices.push(notice as Notice));
   for (let round = 0; round < 3; round++) await exchange();
+  const clash = '"description: Pays bills." or "description: Pays invoices."? Decide what should stand.';
+  expect(new Set(notices.map(({ title, body, route }) => [title, body, route].join('\n')))).toEqual(
+    new Set([`Changed on two PCs: the skill pay\n${clash}\n#/settings/skills`]),
+  );
   for (const { agentCore, paths, skills } of [here!, there!]) {
     expect(agentCore.read('1.1.5')).toBe(rules('Never write to Mr Meyer.', 'Dana owes Paul.').trimEnd());
     expect(agentCore.read('1.1.5', 'others')).toBe(rules('Never write to Mr Meyer.').trimEnd());
@@ -435,4 +443,18 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
     });
     expect(filesHolding(join(paths.data, 'agents'), 'rejected')).toEqual([]);
   }
+
+  // An older version of the app doesn't say which lines are new, so one that was taken out here is back.
+  const { records } = here!.sync;
+  const wireOf = records.wireOf.bind(records);
+  vi.spyOn(records, 'wireOf').mockImplementation(async (unit) => {
+    const wire = await wireOf(unit);
+    if (wire?.s) delete wire.s.lines;
+    return wire;
+  });
+  writeFiles(here!.paths.data, { 'agents/1.1.5/HUMAN.md': 'Be very kind.\n' });
+  writeFiles(there!.paths.data, { 'agents/1.1.5/HUMAN.md': 'No jokes.\nNo haste.\n' });
+  await exchange();
+  expect(here!.agentCore.human('1.1.5').split(/\n+/).sort()).toEqual(['Be very kind.', 'No haste.']);
+  expect(notices.at(-1)).toMatchObject({ title: 'Changed on two PCs: what you tell an agent', route: '#/team/1.1.5' });
 });

@@ -35,7 +35,7 @@ function joinInstructions(a: MarkedText, b: MarkedText): MarkedText {
   const isKept = ours.isKept || theirs.isKept;
   const text = `${textOfFile({ own: textOfLines(own).trimEnd(), others, isKept })}\n`;
   // What others are told has its marks from the lines above.
-  return markedText(text, marksAfterEdit(marksOf(own), text, 'others', 0));
+  return { ...markedText(text, marksAfterEdit(marksOf(own), text, 'others', 0)), clash: own.clash };
 }
 
 function partsOf(file: MarkedText): { own: MarkedText; others: MarkedText; isKept?: boolean } {

@@ -21,7 +21,7 @@ interface Text {
 }
 
 test(
-  'whatever a person, an agent and another PC make of one text, each word that nobody took out is there on both',
+  'whatever a person, an agent and another PC make of one text, each word that nobody took out is there on both, and no other',
   async () => {
     const { home, laptop, ...pcs } = await twoPcs();
     const meet = async () => {
@@ -109,7 +109,9 @@ test(
       const [here, there] = [await text.read(home), await text.read(laptop)];
       if (here !== there) return `apart: ${JSON.stringify([here, there])}`;
       const missing = [...written].filter((word) => !taken.has(word) && !here.split(/\s+/).includes(word));
-      return missing.length > 0 ? `without ${missing}: ${JSON.stringify(here)}` : undefined;
+      if (missing.length > 0) return `without ${missing}: ${JSON.stringify(here)}`;
+      const back = here.split(/\s+/).filter((word) => taken.has(word));
+      return back.length > 0 ? `with ${back}, which was taken out: ${JSON.stringify(here)}` : undefined;
     }
   },
   timeForRuns(runs * 20),

@@ -263,7 +263,7 @@ class PlayedKind implements OutsideKind {
     };
     this.mirror = new Mirror(tree, {
       self: () => pc.n,
-      id: () => `PC${pc.n}`,
+      id: (n) => `PC${n}`,
       now: pc.now,
       label: (n) => `PC${n}`,
       pull: (path, version, from) => this.#pull(path, version, from),

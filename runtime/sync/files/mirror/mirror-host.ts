@@ -20,7 +20,7 @@ export function mirrorHost({
 > {
   return {
     self: () => numbers.self()?.device ?? 0,
-    id: () => pcs.self()?.id ?? humanId,
+    id: (pc) => (pc === numbers.self()?.device ? pcs.self()?.id : numbers.device(pc)?.ref) ?? humanId,
     now: () => clock.now(),
     restoredAt: () => restoredAt(kv),
     numbering: () => sync.records.epoch,

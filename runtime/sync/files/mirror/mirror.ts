@@ -1,7 +1,9 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { batchesOf } from '../../../../common/batches.ts';
 import {
+  type Clash,
   type LineMarks,
+  type MarkedText,
   markedText,
   marksAfterEdit,
   marksOf,
@@ -131,8 +133,13 @@ export class Mirror {
     const join = this.tree.joins?.(path);
     const [ours, theirs] = join ? [this.#text(this.files.full(path), here.sha), this.#text(part, given.sha)] : [];
     if (!join || ours === undefined || theirs === undefined) return undefined;
-    const both = join(markedText(ours, here.lines), markedText(theirs, given.lines));
+    const both = join(
+      markedText(ours, here.lines),
+      given.lines ? markedText(theirs, given.lines) : this.#unmarked(theirs, given),
+    );
     const text = textOfLines(both);
+    const clash = both.clash ?? (given.lines ? undefined : onlyInOne(ours, theirs));
+    if (clash) this.host.clashed?.(path, clash);
     this.tree.disk.write(part, text);
     const [by, now] = [this.host.self(), this.host.now()];
     const asked = this.host.asksHere?.(path) || (here.asked && given.asked);
@@ -233,15 +240,24 @@ export class Mirror {
     const vv = agreed?.has(sha) ? before : addEdit(before, self, this.#editedAt(facts));
     const asked = this.host.asksHere?.(path) ? { asked: true as const } : {};
     if (!facts) return { ...gone, vv, ...asked };
-    const lines = this.#marks(path, sha, (text) => marksAfterEdit(known?.lines, text, this.host.id(), this.host.now()));
+    const lines = this.#marks(path, sha, (text) =>
+      marksAfterEdit(known?.lines, text, this.host.id(self), vv[self] ?? this.host.now()),
+    );
     return { sha, size: facts.size, mtime: facts.mtime, vv, by: self, ...(run && { run }), ...asked, ...lines };
   }
 
   /** One from before texts had marks, or from a PC that gives none. */
   #marked(path: string, known: FileVersion, entry?: MirrorEntry): FileVersion {
     if (known.lines || !known.sha || entry?.isRefused) return known;
-    const lines = this.#marks(path, known.sha, (text) => marksOf(markedText(text)));
+    const lines = this.#marks(path, known.sha, (text) => marksOf(this.#unmarked(text, known)));
     return lines ? { ...known, ...lines } : known;
+  }
+
+  /** Whatever the version says of its edits, its text has seen. Which of them brought a line is unknown, so the last one counts. */
+  #unmarked(text: string, { vv, by }: FileVersion): MarkedText {
+    const [pc, at] = [this.host.id(by), vv[by] ?? 0];
+    const seen = Object.fromEntries(Object.entries(vv).map(([n, time]) => [this.host.id(Number(n)), time]));
+    return { seen, lines: text.split('\n').map((line) => ({ text: line, pc, at })) };
   }
 
   #marks(path: string, sha: string, marksOfText: (text: string) => LineMarks): Pick<FileVersion, 'lines'> | undefined {
@@ -284,6 +300,12 @@ export class Mirror {
     } else this.#settle(path, joined, facts);
     return isNews || seen !== given.run ? 'kept' : undefined;
   }
+}
+
+/** An older version of the app doesn't say which lines are new, so one that was taken out here is back. */
+function onlyInOne(ours: string, theirs: string): Clash {
+  const [a, b] = [ours, theirs].map((text) => text.split('\n').filter((line) => line.trim())) as [string[], string[]];
+  return [a.filter((line) => !b.includes(line)).join('\n'), b.filter((line) => !a.includes(line)).join('\n')];
 }
 
 /** Without those that lie below another one. */

@@ -1,4 +1,4 @@
-import type { MarkedText } from '../../../../common/text/joined-texts.ts';
+import type { Clash, MarkedText } from '../../../../common/text/joined-texts.ts';
 import type { Disk } from './disk.ts';
 import type { FileVersion } from './file-version.ts';
 import type { MirrorEntries } from './mirror-entries.ts';
@@ -37,8 +37,8 @@ export interface MirroredTree {
 export interface MirrorHost {
   /** This PC's number. */
   self(): number;
-  /** What this PC is called in the marks of texts, whatever its number. */
-  id(): string;
+  /** What a PC is called in the marks of texts, whatever its number. */
+  id(pc: number): string;
   now(): number;
   /** When a backup last took the place of the files here. */
   restoredAt?(): number;
@@ -58,6 +58,8 @@ export interface MirrorHost {
   later(paths: readonly string[]): void;
   /** Two PCs had changed the file: what stood here is beside it now. */
   kept?(path: string, copy: string): void;
+  /** The file has become one text with that of another PC, where not all was clear. */
+  clashed?(path: string, clash: Clash): void;
   failed(path: string, error: unknown): void;
 }
 

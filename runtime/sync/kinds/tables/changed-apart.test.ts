@@ -71,6 +71,21 @@ test('notes that were edited apart have the lines and ticks of both, and none th
   const texts = [home, laptop].map((pc) => readChatNotes(pc, chat).text.split('\n').sort());
   const lines = ['- [ ] Rice', '- [ ] Salt', '- [x] Cake', '- [x] Milk', 'By noon'];
   expect(texts).toEqual([lines, lines]);
+
+  // What both have made of one line is for a person to decide.
+  const told = vi.fn();
+  for (const pc of [home, laptop]) pc.bus.on('notify', told);
+  const changed = (pc: Services, to: string) => write(pc, readChatNotes(pc, chat).text.replace('By noon', to));
+  changed(home, 'By ten');
+  changed(laptop, 'By four');
+  await meet();
+  expect(told.mock.lastCall).toMatchObject([
+    {
+      title: 'Changed on two PCs: the notes of "Launch"',
+      body: expect.stringMatching(/"By (ten|four)"/),
+      route: `#/chat/${chat}`,
+    },
+  ]);
 });
 
 test('of one record each PC’s change stays, whichever part was changed later', async () => {
