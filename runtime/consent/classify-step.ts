@@ -11,8 +11,7 @@ import {
   mayPayThere,
   unmasked,
 } from './classify-press.ts';
-import { normalizeLabel, pricePattern, terms } from './label-words.ts';
-import { isPlainLabel, money } from './money-words.ts';
+import { isPlainLabel, money, normalizeLabel, pricePattern, terms } from './label-words.ts';
 import {
   type CommitCapability,
   hasFiles,
@@ -172,7 +171,8 @@ function classifyEnter(facts: StepFacts): Act {
     const sent = classifyPress({ ...facts, role: 'button', inputType: 'submit', name: button });
     return { ...sent, reason: `Enter submits the form: ${sent.reason}` };
   };
-  return withPay(verdict(), role !== 'searchbox' && !focusEditable && !(inForm && isPlainLabel(button)));
+  const isOnlySearch = role === 'searchbox' && !button;
+  return withPay(verdict(), !isOnlySearch && !focusEditable && !(inForm && isPlainLabel(button)));
 }
 
 /** Most drop-downs are fields of a form that a button sends; some do at once what they say. Keys choose any of it. */
