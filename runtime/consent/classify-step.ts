@@ -164,7 +164,7 @@ function classifyEnter(facts: StepFacts): Act {
   const isSearch = role === 'searchbox' || inputType === 'search' || terms.search.test(words);
   const byField = fieldVerdict(words);
   const verdict = () => {
-    if (isSearch) return none('Enter in a search field');
+    if (isSearch && !money.pays.test(normalizeLabel(button))) return none('Enter in a search field');
     if (focusEditable) return byField ?? unclear('Enter in a multi-line field of unknown purpose');
     if (!inForm || (byField && facts.defaultSubmitName === undefined))
       return byField ?? none('Enter in a single-line field');
