@@ -62,7 +62,7 @@ export type DisplayBlock =
       {
         kind: 'bar' | 'line' | 'area' | 'donut' | 'scatter';
         /**
-         * Under each key of `y` a point holds a number, null, or a text that may mean two numbers; its other values are as
+         * Under each key of `y` a point holds a number, null, or a text that holds one unclearly; its other values are as
          * written.
          */
         data: JsonObject[];

@@ -51,6 +51,11 @@ export class AgentView {
     return (this.isOpen(page) ? this.hidden[hide](text, page[0] ?? '') : '') as ToldText;
   }
 
+  /** What stands in a field that the person lets the agent read. Empty for a page that is closed. */
+  allowed(text: string, page: PagePath): ToldText {
+    return (this.isOpen(page) ? text : '') as ToldText;
+  }
+
   /** Where a page is: of one that is closed, its site. */
   address(page: PagePath): ToldText {
     const [address = ''] = page;

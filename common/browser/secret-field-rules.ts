@@ -1,4 +1,5 @@
-import { cardDatePattern, secretFieldPattern } from '../secrets/secret-field-labels.ts';
+import { cardNumber, passesLuhn } from '../secrets/payment-numbers.ts';
+import { cardDatePattern, passwordWords, secretFieldPattern } from '../secrets/secret-field-labels.ts';
 import { escapeRegExp } from '../text/escape.ts';
 
 export interface SecretFieldRules {
@@ -7,6 +8,9 @@ export interface SecretFieldRules {
   cardDates: string;
   /** The same for the number or the code of a card. */
   cards: string;
+  /** The same for the digits of such a number, in which the last one is a check digit. */
+  cardNumbers: string;
+  passesLuhn: typeof passesLuhn;
   /** An `autocomplete` that says what else a field is for. */
   ordinary: string;
   /** The source of a pattern for hosts whose frames take payments: every field in one counts. */
@@ -27,10 +31,14 @@ const paymentDomains = [
   'checkout.com',
 ];
 
+const keyWords = '(?:api|secret|private|access|master)[ _-]?key|(?:api|auth|access)[ _-]?token|client[ _-]?secret';
+
 export const secretFieldRules: SecretFieldRules = {
-  labels: secretFieldPattern.source,
+  labels: [secretFieldPattern.source, passwordWords.source, keyWords].join('|'),
   cardDates: cardDatePattern.source,
   cards: 'cc-(?:number|csc)|card.?num|cv[cv]|kartennummer|kartenprüf',
+  cardNumbers: cardNumber.source,
+  passesLuhn,
   ordinary:
     '^(?:(?:.+-)?name|username|honorific-.+|organization.*|street-address|address-.+|postal-code|country|email|tel(?:-.+)?|url|bday(?:-.+)?|sex|language|transaction-.+)$',
   paymentHosts: `(?:^|\\.)(?:${paymentDomains.map(escapeRegExp).join('|')})$|^checkoutshopper-`,

@@ -51,6 +51,8 @@ export interface SideAnswer {
   closedSite?: string;
   /** That site is only a part of the tab's page. */
   closedFrame?: true;
+  /** It was not read, since its words call it secret: the person may allow that. */
+  closedField?: string;
   humanCheck?: true;
   /** How many steps ran to their end. */
   done?: number;

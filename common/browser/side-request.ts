@@ -85,6 +85,7 @@ export const sideActions = [
   'screenshot',
   'text',
   'texts',
+  'field',
   'console',
   'network',
   'eval',
@@ -106,6 +107,9 @@ export interface SideRequest {
   /** What is found is for a step; the agent doesn't read it. */
   forStep?: boolean;
   full?: boolean;
+  /** The field to read; `allowed`: the `closedField` that the person lets the agent read. */
+  ref?: string;
+  allowed?: string;
   expression?: string;
   pattern?: string;
   errorsOnly?: boolean;

@@ -1,4 +1,4 @@
-import { readNumber } from '../blocks/values/numbers.ts';
+import { isDigitCode, readNumber } from '../blocks/values/numbers.ts';
 import { firstChars } from '../text/cut-text.ts';
 
 /** What stands in a field. */
@@ -37,7 +37,7 @@ export function typesWhole({ type, isEmpty }: { type: string; isEmpty: boolean }
 /** The value as the field takes it, or why the agent has to write another. */
 export function wholeValue(type: string, written: string): { value: string } | { problem: string } {
   const value = written.trim();
-  const read = isNumeric(type) ? readNumber(value) : undefined;
+  const read = isNumeric(type) && !isDigitCode(value) ? readNumber(value) : undefined;
   if (typeof read === 'object') return { problem: `"${value}" may be ${read.unclear} – nothing was entered.` };
   return { value: read === undefined ? value : String(read) };
 }
@@ -64,8 +64,19 @@ export function notChosenText(
 /** Why a text that was filled in doesn't stand there; nothing when it does, in whatever form the page gives it. */
 export function notHeldText(type: string, written: string, { text, isFull }: HeldValue): string | undefined {
   const [given, now] = [written.trim(), text.trim()];
-  if (takesWhole(type)) return given === now ? undefined : `The page put ${JSON.stringify(now)} there instead.`;
+  if (takesWhole(type)) return given === now ? undefined : 'The page put something else there instead.';
   if (given && !now) return 'The page took the text out of the field again.';
+  if (writtenDate.test(given) && isRegrouped(given, now)) {
+    return `The page made ${JSON.stringify(now)} of this date: it is written there as the field shows it.`;
+  }
   const isCut = isFull && now.length < given.length && given.startsWith(now);
   return isCut ? `The field took only the first ${now.length} of ${given.length} characters.` : undefined;
+}
+
+const writtenDate = /^(?:\d{4}([./-])\d{1,2}\1\d{1,2}|\d{1,2}([./-])\d{1,2}\2\d{4})$/;
+
+/** "2027-03-12" in a field that puts its own marks between day, month and year comes to "20/27/0312". */
+function isRegrouped(given: string, now: string): boolean {
+  const [groups, others] = [given, now].map((text) => text.match(/\d+/g) ?? []);
+  return groups?.join('') === others?.join('') && groups?.join(' ') !== others?.join(' ');
 }

@@ -1,7 +1,9 @@
-import type { PagePart, SecretFieldParts } from './secret-fields.ts';
+import type { PagePart, Secrecy, SecretFieldParts } from './secret-fields.ts';
 
 export interface JudgedField {
   isSecret: boolean;
+  /** Only words say so: the person may let an agent read it. */
+  byWords?: boolean;
   /** What stands there, where nobody may read it anywhere. */
   value?: string;
 }
@@ -26,13 +28,13 @@ export type SecretKeeper = ReturnType<typeof secretKeeper>;
  * and whatever repeats what stood in one. Runs in a world that the page's own scripts neither see nor change.
  */
 export function secretKeeper(parts: SecretFieldParts, written: string) {
-  const { isPageField, isSecretField, mayBeSecret, pageRoots, pageParts, textsOf, rules } = parts;
+  const { isPageField, secrecyOf, mayBeSecret, pageRoots, pageParts, textsOf, rules } = parts;
   const mostRemembered = 50;
   const leastRemembered = 4;
   const longest = 2000;
   const longValue = 8;
   const mostValues = 256;
-  const were = new WeakSet<Element>();
+  const were = new WeakMap<Element, Secrecy>();
   /** To show one, a page changes its field, or puts another with the same name in its place. */
   const passwords = new Set<Element>();
   const stood = new Set<string>();
@@ -55,6 +57,10 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
       const own = one.getAttribute(name);
       return own && own === other.getAttribute(name);
     });
+  const tookPassword = (element: Element) =>
+    passwords.has(element) || [...passwords].some((one) => !one.isConnected && haveSameName(one, element));
+  const holdsPassword = (element: Element) =>
+    tookPassword(element) || [...passwords].some((one) => textOf(one) === textOf(element));
   /** A short value stands in many words. */
   const repeats = (text: string) =>
     [...stood].some((value) => (value.length < longValue ? text.trim() === value : text.includes(value)));
@@ -64,14 +70,17 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
     const value = textOf(element);
     if (element.matches('input[type=password]')) passwords.add(element);
     const hasEntered = isPageField(element) && [...entered].some((one) => value.includes(one));
-    if (hasEntered || were.has(element) || isSecretField(element, rules)) {
-      were.add(element);
+    const secrecy = hasEntered ? 'use' : secrecyOf(element, rules);
+    if (secrecy && were.get(element) !== 'use') were.set(element, secrecy);
+    if (were.has(element)) {
       keep(value);
-      return { isSecret: true, value };
+      return { isSecret: true, byWords: were.get(element) === 'words' && !holdsPassword(element), value };
     }
     // Of a whole text that somebody writes, only the very words are hidden.
     const shown = isPageField(element) ? [element.value, element.getAttribute('placeholder') ?? ''] : [];
-    return { isSecret: mayBeSecret(element, rules) || shown.some(repeats) };
+    const isRepeated = shown.some(repeats);
+    const byWords = !isRepeated && mayBeSecret(element, rules);
+    return { isSecret: isRepeated || byWords, byWords };
   };
   const seenFields = (top: ParentNode) => pageRoots(top).flatMap((root) => [...root.querySelectorAll(written)]);
   const fields = (top: ParentNode = document) => {
@@ -82,7 +91,7 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
   new MutationObserver((changes) => {
     for (const { target, oldValue } of changes) {
       if (oldValue?.toLowerCase() !== 'password') continue;
-      were.add(target as Element);
+      were.set(target as Element, 'use');
       passwords.add(target as Element);
     }
   }).observe(document, { subtree: true, attributeFilter: ['type'], attributeOldValue: true });
@@ -91,8 +100,7 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
   return {
     judge,
     /** The page may show by now what stands there. */
-    tookPassword: (element: Element) =>
-      passwords.has(element) || [...passwords].some((one) => !one.isConnected && haveSameName(one, element)),
+    tookPassword,
     /** Else nothing on the page can repeat a secret. */
     remembersAny: () => stood.size > 0,
     repeats,
@@ -105,7 +113,7 @@ export function secretKeeper(parts: SecretFieldParts, written: string) {
       const text = textOf(field);
       if (received.has(field) && text.length >= leastRemembered) entered.add(text);
       received.add(field);
-      were.add(field);
+      were.set(field, 'use');
     },
     /** How many fields scripts see here. */
     count: () => new Set([...seenFields(document), ...unseen]).size,

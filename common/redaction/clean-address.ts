@@ -21,7 +21,9 @@ export function cleanAddress(address: string): string | undefined {
   const url = tryParseUrl(address);
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
   const path = percentDecoded(url.pathname);
-  const segments = path.split('/');
+  // Some pages have their own paths behind the "#".
+  const route = /^#!?\//.test(url.hash) ? percentDecoded(url.hash).split(/[/?]/) : [];
+  const segments = [...path.split('/'), ...route];
   const word = segments.findIndex((segment) => signInWord.test(segment));
   const hasToken =
     pieces(url.search).some((piece) => piece.includes('=') && isSensitive(piece)) || holdsToken(url.hash);

@@ -96,6 +96,8 @@ test.each([
   ['/activate/hRkPqLmWzTbNcXvJ', false],
   [`/files/${body}${body}`, false],
   ['/login?code=8213', false],
+  ['/#/reset/aK9xQ2', false],
+  ['/app#/settings/reset-password', true],
   ['/shop?code=8213', '/shop'],
   ['/shop?password=red#top', '/shop'],
   ['/cb#state=x&access_token=red', '/cb'],

@@ -17,7 +17,7 @@ import {
 import { dayMs } from '../time/durations.ts';
 import { addFact } from './facts.ts';
 
-const undoableMs = dayMs;
+export const undoableMs = dayMs;
 const maxChanges = 10;
 /** Of one change, as JSON. They go along with the task to every page. */
 const maxChars = 8000;

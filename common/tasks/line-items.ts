@@ -26,6 +26,8 @@ export interface TimeChoice {
 
 export const slotMinutes = 30;
 
+const weekdayAlone = /^(?!today)\p{L}+(?:day|tag|woch)$/iu;
+
 /**
  * One item for each typed line, one more for a reminder that it asks for, and one for what somebody else is to find out. At
  * most one time phrase of the whole text gives its line a time.
@@ -54,8 +56,10 @@ function timedItems(
   zone: string | undefined,
 ): LineItem[] {
   const early = time.at === undefined || own?.allDay ? undefined : findEarlyReminder(line);
-  // "Book the 9:15 train" keeps its words, also when their time was picked.
-  const read = [...(own && !own.doubtful ? own.places : []), ...(early?.minutes ? [early] : [])];
+  // "Book the 9:15 train" keeps its words, also when their time was picked, and so does "Taco Tuesday".
+  const isNamed =
+    own?.allDay && weekdayAlone.test(own.text) && !/\s(?:on|by|am|bis)\s+$/i.test(line.slice(0, own.start));
+  const read = [...(own && !own.doubtful && !isNamed ? own.places : []), ...(early?.minutes ? [early] : [])];
   const title = (read.length > 0 && removeTimePhrase(line, ...read)) || line.trim();
   const item = { title, ...time };
   const remindAt = (time.at ?? 0) - (early?.minutes ?? 0) * minuteMs;

@@ -1,6 +1,6 @@
 import { dayMs, hourMs, minuteMs, secondMs } from './durations.ts';
 import { localDate, localInstant } from './local-time.ts';
-import { readTimes, type TimePhrase } from './phrases/read-times.ts';
+import { onlyTime, readTimes, type TimePhrase } from './phrases/read-times.ts';
 import { removeTimePhrase } from './phrases/remove-time-phrase.ts';
 
 const isoDuration = /^P(?!T?$)(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\d+)S)?)?$/i;
@@ -40,8 +40,9 @@ export function amountMs(amount = '', unit = ''): number {
  * what becomes of it here, and it can be written so that it needs no guess.
  */
 export function soleTimePhrase(text: string, now: number, zone: string): TimePhrase | undefined {
-  const { sure } = readTimes(text, now, zone, true);
-  return sure && sure.half !== 'guessed' && !removeTimePhrase(text, ...sure.places) ? sure : undefined;
+  // "8:30" is as on a clock of 24 hours there.
+  const phrase = onlyTime(readTimes(text, now, zone, true));
+  return phrase && phrase.half !== 'guessed' && !removeTimePhrase(text, ...phrase.places) ? phrase : undefined;
 }
 
 function readText(text: string, now: number, zone: string): number | undefined {

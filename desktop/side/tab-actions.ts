@@ -7,6 +7,7 @@ import { findOnPage, readAfterSteps, readAnew, readChanges } from './read-page.t
 import { signInText } from './reading/dialog-error.ts';
 import { evaluateExpression } from './reading/evaluate-expression.ts';
 import { pageText } from './reading/page-text.ts';
+import { readField } from './reading/read-field.ts';
 import { responseBody } from './reading/response-body.ts';
 import { shownTexts } from './reading/shown-texts.ts';
 import { takePicture } from './reading/take-picture.ts';
@@ -27,6 +28,7 @@ export const tabActions: Record<Exclude<SideAction, 'tabs' | 'open' | 'close'>, 
   screenshot: async (open, request) => ({ ok: true, ...tabFacts(open), ...(await takePicture(open, request)) }),
   text: withText(pageText),
   texts: withText(shownTexts),
+  field: async (open, request) => ({ ok: true, ...tabFacts(open), ...(await readField(open, request)) }),
   console: withText(async ({ tab, view }, request) => {
     await tab.refreshHidden();
     return tab.console.text(request, view);

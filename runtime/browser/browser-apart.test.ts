@@ -17,7 +17,7 @@ test('a turn for others neither reads the owner’s pages in the agent’s brows
   };
   const { at } = await webSites((_, { cookie }) => ({
     headers: { 'set-cookie': 'session=1; Max-Age=9999' },
-    body: `<title>Bank</title><h1>${cookie ? 'BALANCE 1234' : 'Please sign in'}</h1>`,
+    body: `<title>Bank</title><h1>${cookie ? 'BALANCE 1234' : 'Please sign in'}</h1> <label>PIN code <input value="4711"></label>`,
   }));
   const url = at('1');
   const owner = turnFor();
@@ -40,6 +40,8 @@ test('a turn for others neither reads the owner’s pages in the agent’s brows
     return (await read).text;
   };
   expect(await opened(mail)).toContain('Please sign in');
+  const [, ref] = /"PIN code".*?\[ref=(\w+)\]/.exec((await mail('browser.snapshot', {})).text) ?? [];
+  expect((await mail('browser.extract', { ref })).text).toContain('read for the owner alone');
   // Its next turn goes on there; one for somebody else begins anew.
   expect(await opened(turnFor('app:shop'))).toContain('BALANCE');
   expect(await opened(turnFor('app:shop', ann))).toContain('Please sign in');

@@ -129,6 +129,7 @@ export class BrowserManager {
     const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
     const mark = this.#reader.mark(session, page);
+    const address = page.url();
     takeHeldSite(session);
     const runAll = () =>
       runSteps(page, steps, {
@@ -153,7 +154,9 @@ export class BrowserManager {
     // What the page says while a person uses it is theirs.
     const news = this.takeovers.active(browserId) ? [] : [takeHeldSite(session), takeNews(session)];
     const text = toldLines([...news, review.changes.text]);
-    return { ...review, changes: { ...review.changes, text }, ...run, total: steps.length };
+    // It may quote what the page says of a field.
+    const failure = run.failure && { failure: session.hidden.redact(run.failure, address) };
+    return { ...review, changes: { ...review.changes, text }, ...run, ...failure, total: steps.length };
   }
 
   /** `mask`: what the agent reads of a text. Whatever that leaves out is black in the picture. */

@@ -78,12 +78,12 @@ export function withBlockWords(text: string, between = '\n'): string {
 }
 
 /** The values of a chart, as they were written, each row under the names of its series. */
-export function chartTable({ data, x, y }: BlockOf<'chart'>) {
+export function chartTable({ kind, data, x, y }: BlockOf<'chart'>) {
   const names = [y].flat();
   const rows = data.map((point) => ({ label: cellText(point[x]), values: names.map((name) => cellText(point[name])) }));
-  /** They may mean two numbers each. */
+  /** Drawn, each would be another number, or none. */
   const unclear = data
-    .flatMap((point) => names.map((name) => point[name]))
+    .flatMap((point) => [...names, ...(kind === 'scatter' ? [x] : [])].map((name) => point[name]))
     .filter((value) => typeof value === 'string');
   return { names, rows, unclear };
 }

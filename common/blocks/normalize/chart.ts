@@ -37,10 +37,12 @@ function numericKeys(points: JsonObject[]): string[] {
 
 function withNumbers(point: JsonObject, series: string[], numericX?: string, decimal?: DecimalMark): JsonObject {
   const copy = { ...point };
-  /** What may mean two numbers stays as it was written. */
+  /** What may mean two numbers, or says one in other words, as "1200 EUR", stays as it was written. */
   const read = (key: string) => {
-    const number = readNumber(point[key], decimal);
-    return typeof number === 'object' ? point[key] : number;
+    const written = point[key];
+    const number = readNumber(written, decimal);
+    if (typeof number === 'number') return number;
+    return typeof written === 'string' && /\p{Nd}/u.test(written) ? written : undefined;
   };
   for (const key of series) copy[key] = read(key) ?? null;
   const x = numericX && read(numericX);

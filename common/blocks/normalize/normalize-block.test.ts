@@ -77,7 +77,7 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     },
   ],
   [
-    '{type: "chart", kind: "line", data: [{day: "1 May", sold: "1,250"}, {day: "2 May", sold: 980}]}',
+    '{type: "chart", kind: "line", data: [{day: "1 May", sold: "1,250"}, {day: "2 May", sold: 980}, {day: "3 May", sold: "1200 EUR"}]}',
     {
       type: 'chart',
       kind: 'line',
@@ -86,6 +86,7 @@ test.each<[written: string, block: object, warnings?: string[]]>([
       data: [
         { day: '1 May', sold: '1,250' },
         { day: '2 May', sold: 980 },
+        { day: '3 May', sold: '1200 EUR' },
       ],
     },
   ],

@@ -36,6 +36,11 @@ export function readNumber(written: unknown, decimal?: DecimalMark): number | Un
   return read.isUnclear && read.decimal !== decimal ? other : value;
 }
 
+/** Of a postal code, a security code or an account: read as an amount, it would lose its first or last digits. */
+export function isDigitCode(written: string): boolean {
+  return /^\s*0\d/.test(written) || /\d{16}/.test(written.replace(/\D/g, ''));
+}
+
 /** What an agent is told of the first of these texts that may mean two numbers. */
 export function unclearProblem(texts: readonly string[]): string | undefined {
   for (const text of texts) {

@@ -12,7 +12,7 @@ interface EarlyReminder {
 }
 
 const raw = String.raw;
-const before = '(?:before(?:hand)?|earlier|in advance|ahead|vorher|davor|zuvor|fruher)(?![a-z])';
+const before = '(?:before(?:hand)?|earlier|in advance|ahead|vor(?:her)?|davor|zuvor|fruher)(?![a-z])';
 
 /** "Shortly", "in good time". In "remind me at 9 to call Ada before lunch" the last words are part of the matter. */
 const howEarly = raw`(?:\s+(?!(?:to|at|on|that|um|am|an|dass)\s)[^\s\d,;.:!?]+){0,4}?`;

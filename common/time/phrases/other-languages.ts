@@ -48,7 +48,8 @@ const calendar = once(() => {
     weekdays: new Words(),
     stems: new Words(),
     months: new Words(),
-    before: new Words(),
+    short: new Words(),
+    units: new Words(),
   };
   const dates = { timeZone: 'UTC', calendar: 'gregory', numberingSystem: 'latn' } as const;
   for (const language of [...languages, ...inflected]) {
@@ -56,10 +57,17 @@ const calendar = once(() => {
     for (const ahead of [0, 1, 2]) words.days.add(relative.format(ahead, 'day'), ahead);
     for (const unit of ['week', 'month'] as const) words.days.add(relative.format(1, unit));
 
+    for (const unit of ['day', 'week', 'month', 'year']) {
+      const amount = new Intl.NumberFormat(language, { style: 'unit', unit, unitDisplay: 'long' });
+      for (const count of [1, 2, 5]) words.units.add(amount.format(count).replace(/\P{L}+/gu, ''));
+    }
+
     const weekday = new Intl.DateTimeFormat(language, { ...dates, weekday: 'long' });
+    const short = new Intl.DateTimeFormat(language, { ...dates, weekday: 'short' });
     for (let number = 0; number < 7; number++) {
       // 1 February 2026 was a Sunday.
       const name = folded(weekday.format(Date.UTC(2026, 1, 1 + number)));
+      words.short.add(short.format(Date.UTC(2026, 1, 1 + number)).replace('.', ''));
       if (inflected.includes(language)) words.stems.add(name, number, name.replace(/(?<=.{5})[aeiyаеяηοα]$/u, ''));
       else if (name.length > 3) words.weekdays.add(name, number);
     }
@@ -68,7 +76,7 @@ const calendar = once(() => {
     for (let number = 1; number <= 12; number++) {
       const parts = date.formatToParts(Date.UTC(2026, number - 1, 3)).filter(({ type }) => type !== 'literal');
       const name = parts.find(({ type }) => type === 'month')?.value.replace(/^d(?:e |['’])/, '') ?? '';
-      if (/^\p{L}+$/u.test(name)) (parts[0]?.type === 'month' ? words.before : words.months).add(name, number);
+      if (/^\p{L}+$/u.test(name)) (parts[0]?.type === 'month' ? words.units : words.months).add(name, number);
     }
   }
   return words;
@@ -76,7 +84,7 @@ const calendar = once(() => {
 
 /** The rules for them, in the form of the others. */
 export function rulesForOtherLanguages(): [pattern: string, read: Read][] {
-  const { days, weekdays, stems, months, before } = calendar();
+  const { days, weekdays, stems, months, short, units } = calendar();
   const isUnspaced = (word: string) => new RegExp(unspaced, 'u').test(word);
   return [
     // demain, jutro; but not the Spanish "por la mañana"
@@ -86,16 +94,20 @@ export function rulesForOtherLanguages(): [pattern: string, read: Read][] {
     [
       raw`${start}(?:(?:le|el|il|em|den|dia)\s+)?(?<day>\d{1,2})(?:\.|er|o|a|°)?\s+(?:d[eio]\s+|d['’])?` +
         raw`(?<month>${months.pattern()})${end}(?:\s+(?:de\s+)?(?<year>\d{4})${end})?`,
-      readForeignDate(months),
+      readForeignDate,
     ],
-    // március 3.
-    [raw`${start}(?<month>${before.pattern()})\s+(?<day>\d{1,2})(?![\d:])`, readForeignDate(before)],
     [
       raw`(?<!\d)(?<month>\d{1,2})\s*(?:月|${folded('월')})\s*(?<day>\d{1,2})\s*(?:日|号|${folded('일')})`,
       (groups, reading) => ofSpelling('exact', readDate(groups, reading)),
     ],
     [`${start}(?<name>${weekdays.pattern()})${end}`, readForeignWeekday(weekdays)],
     [raw`${start}(?<name>${stems.pattern()})\p{L}{0,3}${end}`, readForeignWeekday(stems)],
+    // ven 15:30, za 3 dni, haftaya, március 3. 15:30
+    [
+      raw`${start}(?:${short.pattern((word) => word.length > 1)}\.?(?=\s+(?:\p{L}{1,3}\s+)?\d{1,2}[:h])|` +
+        raw`(?<=\d\s+)${units.pattern()}${end}|${units.pattern((word) => word.length > 4)}\p{L}{0,3}${end})`,
+      () => ({ kind: 'vague' }),
+    ],
   ];
 }
 
@@ -106,17 +118,15 @@ const readDay: Read = (_, reading, { start, end }) => {
   return word.value === undefined ? { kind: 'vague' } : { ...dayAhead(word.value, reading), foreign };
 };
 
-const readForeignDate =
-  (months: Words): Read =>
-  (groups, reading, place) => {
-    const { month = '' } = groups;
-    const word = months.get(month);
-    const at = reading.folded.indexOf(month, place.start);
-    const spelling = word && spellingOf(word, reading, at, at + month.length);
-    if (!spelling) return undefined;
-    if (word.value === undefined) return { kind: 'vague' };
-    return ofSpelling(spelling, readDate({ ...groups, month: String(word.value) }, reading));
-  };
+const readForeignDate: Read = (groups, reading, place) => {
+  const { month = '' } = groups;
+  const word = calendar().months.get(month);
+  const at = reading.folded.indexOf(month, place.start);
+  const spelling = word && spellingOf(word, reading, at, at + month.length);
+  if (!spelling) return undefined;
+  if (word.value === undefined) return { kind: 'vague' };
+  return ofSpelling(spelling, readDate({ ...groups, month: String(word.value) }, reading));
+};
 
 /** Never sure: it may come again, or be that of the week after: "chaque lundi", "w przyszły wtorek". */
 const readForeignWeekday =

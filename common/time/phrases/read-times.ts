@@ -36,12 +36,31 @@ export function readTimes(text: string, now: number, zone: string | undefined, d
   const phrases = phrasesOf(reading, tokens);
   const vague = tokens.some(({ kind }) => kind === 'vague');
   const [only, second] = phrases;
-  const isSure = only && !second && !only.doubtful && !only.vagueReminder && (daysCount || !only.allDay);
-  return isSure ? { sure: only, offered: [], vague } : { offered: phrases, vague };
+  const isSure =
+    only && !second && only.half !== 'either' && !only.doubtful && !only.vagueReminder && (daysCount || !only.allDay);
+  return { ...(isSure ? { sure: only, offered: [] } : { offered: phrases }), vague };
 }
 
+/** The one time that a text names plainly, though its hour may be before or after noon. */
+export function onlyTime({ sure, offered: [first, second] }: TimesRead): TimePhrase | undefined {
+  return sure ?? (first?.half === 'either' && !second && !first.doubtful && !first.vagueReminder ? first : undefined);
+}
+
+/** Each time that may be picked, with a text of its own: an hour that may be before or after noon is two. */
 export function timesNamed({ sure, offered }: TimesRead): TimePhrase[] {
-  return sure ? [sure] : offered;
+  if (sure) return [sure];
+  const times = offered.flatMap((phrase) =>
+    phrase.half === 'either' && phrase.otherHalf !== undefined
+      ? [phrase, { ...phrase, at: phrase.otherHalf, text: `${phrase.text} pm` }]
+      : phrase,
+  );
+  const seen = new Map<string, number>();
+  return times.map((phrase) => {
+    const key = phrase.text.toLowerCase();
+    const count = (seen.get(key) ?? 0) + 1;
+    seen.set(key, count);
+    return count > 1 ? { ...phrase, text: `${phrase.text} (${count})` } : phrase;
+  });
 }
 
 function phrasesOf(reading: Reading, tokens: Placed[]): TimePhrase[] {

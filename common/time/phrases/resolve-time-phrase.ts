@@ -1,9 +1,9 @@
 import { splitWords } from '../../text/fold-text.ts';
 import { addDays, localInstant } from '../local-time.ts';
-import { aroundOf, isDoubtful, type Said } from './doubts.ts';
+import { freeAfter, isDoubtful, isGerman, isOfOtherMatter, type Said } from './doubts.ts';
 import { hourEnding, hourLeads } from './other-languages.ts';
 import { hourAndMinutes } from './rules.ts';
-import { isDated, isForeign, type Place, type TokenGroup } from './token-groups.ts';
+import { aroundOf, isDated, isForeign, type Place, type TokenGroup } from './token-groups.ts';
 import {
   type ClockToken,
   type DayToken,
@@ -13,7 +13,9 @@ import {
   readSpan,
   type WeekdayToken,
 } from './tokens.ts';
-import { earlyMatters, eveningEvents, eveningMeals, eveningWords, partOfDayWords } from './words.ts';
+import { anyHour, earlyMatters, eveningMatter, eveningWords, partOfDayWords } from './words.ts';
+
+type Half = 'open' | 'guessed' | 'either';
 
 /** What a phrase means. */
 export interface Moment {
@@ -24,7 +26,13 @@ export interface Moment {
   allDay?: true;
   /** Relative to now, as "in 20 minutes". */
   fromNow?: true;
-  half?: Said['half'];
+  /**
+   * No word says on which side of noon its hour is: it may be on `either`, or was put where people mean it, which is after noon
+   * where it is `guessed`.
+   */
+  half?: Half;
+  /** The same hour on the other side of noon. */
+  otherHalf?: number;
   /** Its words may belong to something else, or lack a part that wasn't read. */
   doubtful?: true;
 }
@@ -35,15 +43,14 @@ const midnight = 24 * 60;
 const dawn = 5 * 60;
 /** The hours before it are those of the afternoon, when nothing else is said: "kids at 4". */
 const morning = 6 * 60;
-/** "Dinner at 9", but hardly "party at 10". */
+/** From here to noon, people mean the morning, "call Ann at 9", but where something happens in the evening, only from ten on. */
+const lateMorning = 9 * 60;
 const eveningEnd = 10 * 60;
 const early = /fruh|morgens|vormittag|nacht|night|morning|heute\s+morgen/;
 const midday = /(?<!vor|nach)mittag|(?<!\p{L})(?:midday|noon)(?!\p{L})/u;
-const earlyMatter = new RegExp(raw`(?<!\p{L})(?:${earlyMatters})(?!\p{L})`, 'u');
-const eveningMatter = new RegExp(
-  raw`(?<!\p{L})(?:(?:${eveningMeals})(?!\p{L})|(?:${eveningEvents})(?:\s+(?:on|am))?\s*•|(?<=•\s*)(?:${eveningEvents})(?!\p{L}))`,
-  'u',
-);
+const word = (words: string) => new RegExp(raw`(?<!\p{L})(?:${words})(?!\p{L})`, 'u');
+const [isEarlyMatter, isAtAnyHour] = [word(earlyMatters), word(anyHour)];
+const evening = new RegExp(eveningMatter, 'u');
 const partOfDay = new RegExp(
   raw`^\s+(?:(?:in\s+(?:the|der)|am|at)\s+)?(?:${partOfDayWords.join('|')})(?![\p{L}\p{N}])`,
   'u',
@@ -56,7 +63,6 @@ const foreignHour = new RegExp(
     raw`(?<hour>\d{1,2})(?:[:.](?<minute>\d\d)|(?<sign>[h時时点點])(?<after>[0-5]\d)?)?(?![\d:])`,
   'u',
 );
-const phraseEnd = /^(?:\s*(?:$|[,;:!?)\]–—-])|\.(?!\d))/;
 
 /** `limit` is where the next phrase begins. */
 export function resolveTimePhrase(
@@ -65,7 +71,10 @@ export function resolveTimePhrase(
   reading: Reading,
 ): (Moment & { places: Place[] }) | undefined {
   const [first] = group.tokens;
-  if (first?.kind === 'exact') return { places: group.places, at: first.at, fromNow: true };
+  if (first?.kind === 'exact') {
+    const moment = { places: group.places, at: first.at, fromNow: true } as const;
+    return isOfOtherMatter(group.places, reading) ? { ...moment, doubtful: true } : moment;
+  }
   const said = readGroup(group, limit, reading);
   const { places, words, day, clock } = said;
   if (!clock) {
@@ -74,13 +83,13 @@ export function resolveTimePhrase(
     return isDoubtful(said, reading) ? { ...moment, doubtful: true } : moment;
   }
   const { minutes, half } = onTheDial(clock, said, reading);
-  const at = afterMidnight(day, clock, words, reading) ?? instantAt(day, minutes, reading);
+  const instant = (minutes: number) => instantAt(day, minutes, reading);
   return {
     places,
-    at,
+    at: afterMidnight(day, clock, words, reading) ?? instant(minutes),
     ...(clock.lasts && { minutes: clock.lasts }),
-    ...(half && { half }),
-    ...(isDoubtful({ ...said, half }, reading) && { doubtful: true }),
+    ...(half && { half, otherHalf: instant(minutes < noon ? minutes + noon : minutes - noon) }),
+    ...(isDoubtful(said, reading) && { doubtful: true }),
   };
 }
 
@@ -102,9 +111,11 @@ function readGroup(group: TokenGroup, limit: number, { folded }: Reading): Said 
   return { group, places, words, day, clock: after?.clock ?? atNoon, mayCount: after?.mayCount };
 }
 
-/** "tomorrow morning", "at 8 in the evening" */
+/** "tomorrow morning"; what may follow an hour was read with it. */
 function toItsEnd(end: number, limit: number, folded: string, day: Said['day']): number {
-  const ending = day && isForeign(day) ? hourEnding : partOfDay;
+  const isAbroad = day && isForeign(day);
+  if (!isAbroad && /(?:\d|uhr)$/.test(folded.slice(end - 3, end))) return end;
+  const ending = isAbroad ? hourEnding : partOfDay;
   const length = ending.exec(folded.slice(end, end + 40))?.[0].length ?? 0;
   return end + length <= limit ? end + length : end;
 }
@@ -115,8 +126,9 @@ function hourAfter(day: DayToken | WeekdayToken, text: string, beyond: string) {
     const match = pattern.exec(text);
     if (!match?.groups) return undefined;
     const length = match[0].length;
-    const rest = text.slice(length) + beyond.slice(0, 3);
-    const mayCount = !match.groups.sign && !phraseEnd.test(rest);
+    const rest = text.slice(length) + beyond.slice(0, 9);
+    // "Sonntag 3. Advent"
+    const mayCount = !match.groups.sign && (!freeAfter.test(rest) || /^\.\s+\p{L}/u.test(rest));
     if (mayCount && !isShort(day) && !isForeign(day)) return undefined;
     const clock = reader(match.groups, rest.startsWith('.'));
     return clock && { clock, length, mayCount };
@@ -132,26 +144,37 @@ function isShort(day: DayToken | WeekdayToken): boolean {
 }
 
 /** Where on the day an hour is that people say of a dial, which has twelve. */
-function onTheDial(clock: ClockToken, { group, places, words, day }: Said, reading: Reading) {
-  const { minutes, open } = clock;
+function onTheDial(
+  { minutes, open, padded, evening: isEveningHour, lasts = 0 }: ClockToken,
+  { group, places, words, day }: Said,
+  { folded, today }: Reading,
+): { minutes: number; half?: Half } {
   if (!open) return { minutes };
   const isEvening =
-    [clock, ...group.tokens].some((token) => 'evening' in token && token.evening) ||
+    isEveningHour ||
+    group.tokens.some((token) => 'evening' in token && token.evening) ||
     splitWords(words).some((word) => eveningWords.includes(word));
   if (isEvening) return { minutes: minutes + noon };
-  if (early.test(words) || clock.padded) return { minutes };
+  if (early.test(words) || padded) return { minutes };
   if (midday.test(words)) return { minutes: minutes < morning ? minutes + noon : minutes };
 
-  const [before, after] = aroundOf(group, reading.folded);
-  const between = places.slice(1).map(({ start }, index) => reading.folded.slice(places[index]?.end, start));
-  const matter = [before, ...between, after].join('•');
+  const [before] = aroundOf(group, folded);
+  const [, after] = aroundOf(places.at(-1) ?? group, folded);
+  const between = places.slice(1).map(({ start }, index) => folded.slice(places[index]?.end, start));
+  const matter = [before, ...between, after].join(' ');
   // "heute um vier", said at ten, is no hour that has passed.
-  const isOver = day?.kind === 'day' && day.date === reading.today.date && minutes <= reading.today.minutes;
-  const isAfternoon = minutes < morning && !earlyMatter.test(matter);
-  const isDinner = minutes >= morning && minutes < eveningEnd && eveningMatter.test(matter);
-  return isOver || isAfternoon || isDinner
-    ? { minutes: minutes + noon, half: 'guessed' as const }
-    : { minutes, half: 'open' as const };
+  const isOver = day?.kind === 'day' && day.date === today.date && minutes <= today.minutes;
+  const [isInEvening] = evening.exec(matter) ?? [];
+  const isLate = minutes < eveningEnd && isInEvening && freeAfter.test(matter.slice(isInEvening.length));
+  if (isOver || isLate) return { minutes: minutes + noon, half: 'guessed' };
+  const isEarly = isEarlyMatter.test(matter);
+  // "Call Ann at 9", said in the afternoon, may well be tonight.
+  const isAhead = !day && today.minutes >= noon && today.minutes < minutes + noon;
+  if (isAhead && (isEarly || minutes >= morning)) return { minutes, half: 'either' };
+  if (isEarly || (minutes >= morning && isGerman(words) && /\d[:.]\d\d(?!\.)|uhr/.test(words))) return { minutes };
+  if (isAtAnyHour.test(matter)) return { minutes, half: 'either' };
+  if (minutes < morning && !(day && isForeign(day))) return { minutes: minutes + noon, half: 'guessed' };
+  return { minutes, half: minutes < lateMorning && minutes + lasts < noon ? 'either' : 'open' };
 }
 
 /**

@@ -31,36 +31,42 @@ const ordinal = '(?:st|nd|rd|th)';
 
 /** The German "am" means "on the" when a day follows it. */
 const germanAm = raw`am\s+(?:(?:${germanWeekday}${gluedPartOfDay}?|den|dem|ende|anfang|wochenende|morgen|${partOfDay}|\d)${end}|\d\d\.)`;
-const marker = raw`(?<marker>uhr\s+(?<late>[0-5]\d(?![\d.:])|funfzehn|dreissig|funfundvierzig)${end}|(?:uhr|o['’]?clock)${end}|(?!${germanAm})[ap]\.?m${end}\.?)`;
-const partOfDayAfter = raw`(?:\s+(?:(?:in\s+(?:the|der)|am|at)\s+)?(?<partOfDay>${partOfDay})${end})?`;
+const marker = raw`(?<marker>uhr\s+(?<late>[0-5]\d|funfzehn|dreissig|funfundvierzig)(?=\s*(?:$|[\n,;:.!?)](?!\d)))|(?:uhr|o['’]?clock)${end}(?!-\p{L})|(?!${germanAm})[ap]\.?m${end}\.?)`;
+/** "8 abends", "8 in the evening"; but "um 12 Mittag mit Max" is about a meal. */
+const partOfDayAfter =
+  raw`(?:\s+(?:(?:in\s+(?:the|der)|am|at)\s+)?(?<partOfDay>${partOfDay})${end}` +
+  raw`(?:(?<=s|fruh|(?:the|der|am|at)\s+\p{L}+)|(?=\s*(?:$|[\n,;:.!?)]|(?:on|am)\s))))?`;
 const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
 
 /** An hour with optional minutes, and no more digits. */
-export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:.]\d)`;
+export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:.,/]\d)`;
 
 const fullHour = raw`(?<hour>\d{1,2}(?![:.]?\d)|${anyOf(words.hourWords.keys())})`;
-/** "um 1 Jahr verlängern", "at 10 Downing Street" */
-const noCount =
-  raw`(?!\s*(?:[%€$°]|(?:${words.measures})${end})|` +
-  raw`\s+(?!(?:on|in|at|near|from|by|to|auf|an|bei|am)\s)(?:[\p{L}.'’-]+\s+){1,3}(?:${words.streets})${end})`;
 const nextWeek = raw`(?:(?:nae?chste|kommende)[nr]?\s+woche|next\s+week)`;
 const anyMonth = anyOf(words.months.keys());
+/** Beside them, an hour or a weekday alone isn't that of today or this week. */
 const vagueTimes = [
-  raw`(?:next|this|nae?chste[nrs]?|kommende[nrs]?|diese[nrs]?)\s+(?:week(?:end)?|month|year|woche(?:nende)?|monat|jahr)`,
-  raw`(?:am|at\s+the|on\s+the)\s+(?:wochenende|weekend)`,
-  raw`in\s+[\p{L}\d]+\s+(?:months?|years?|monate?n?|jahre?n?)`,
-  raw`(?:(?:in|im|early|mid|late|anfang|mitte|ende)\s+(?:${anyMonth})|(?:end|ende|anfang|mitte)\s+(?:of|des|der)\s+(?:the\s+)?\p{L}+)`,
-  raw`[\p{L}\d]+\s+(?:days?|weeks?|months?)\s+(?:from|after|before)\s+\p{L}+`,
-  raw`(?:last|second|third|letzte[nrs]?|zweite[nrs]?|dritte[nrs]?|ue?bernae?chste[nrs]?)\s+(?:woche\s+)?${weekday}`,
-  raw`weeks?\s+of\s+\p{L}+`,
+  raw`(?:weeks?|weekends?|months?|years?|wochen?(?:ende)?|monate?n?|jahre?n?|${anyMonth})`,
+  raw`\d{1,2}-\d{1,2}-\d{4}`,
   words.feastDays,
   raw`(?:${words.feasts})(?=,?\s+(?:(?:at|um|ab|gegen)\s+)?\d)`,
 ];
+const behindHour = /\d\s*(?:uhr|[ap]\.?m\.?)?,?\s+$/;
+const besideHour = new RegExp(
+  raw`^,?\s*(?:(?:at|um|ab|gegen|from|von)\s+)?(?:\d|(?:noon|midnight|hal[bf]|viertel|quarter|${[...words.hourWords.keys()].join('|')})${end})`,
+  'u',
+);
 const fromWord = '(?:von|from|between|zwischen)';
 const toWord = raw`(?:bis|to|[-–]|(?<=${start}${fromWord}\s[^\n]{1,12})(?:and|und))`;
 const atWord = '(?:um|gegen|ab|at|by)';
 
 const readClock: Read = (groups, { folded }, place) => readClockTime(groups, folded[place.end] === '.');
+
+/** Whoever writes "/9:30" means the clock of 24 hours. */
+const readSlashTime: Read = (groups) => {
+  const clock = readClockTime(groups, false);
+  return clock && { ...clock, open: clock.open && clock.minutes < 6 * 60 };
+};
 
 const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => ({
   kind: 'weekday',
@@ -70,21 +76,36 @@ const readWeekday: Read = ({ prefix, before, after, name = '', glued = '' }) => 
 });
 
 /**
- * "so" and "do" are everyday words too: weekdays have a capital, and no number to count: "Do 5 push-ups". "So gegen 4" is either.
+ * A short weekday is one beside an hour, and where nothing else is meant: "Mo 9:30", "1pm Thu", "by wed". Elsewhere it may be:
+ * "Fri dentist at 3pm". "Do homework" names no Thursday, and "Do 5 push-ups" hardly.
  */
-const readShortWeekday: Read = ({ name = '' }, { text, starts, folded }, place) => {
-  const rest = folded.slice(place.end);
-  if (/^(?:so|do)$/.test(name)) {
-    if (/^\p{Ll}/u.test(text.slice(starts[place.start])) || /^\s+\d+\s+(?!uhr)\p{L}/u.test(rest)) return undefined;
-    if (/^\s+\p{L}/u.test(rest)) return { kind: 'vague' };
+const readShortWeekday: Read = (groups, reading, place) => {
+  const { text, folded, starts, ends } = reading;
+  const { prefix, name = '' } = groups;
+  const before = folded.slice(Math.max(0, place.start - 10), place.start);
+  const after = folded.slice(place.end, place.end + 40);
+  if (prefix || /(?:^|\s)(?:on|by|until|till)\s+$/.test(before) || !(before + after).trim())
+    return readWeekday(groups, reading, place);
+  const isLower = /^\p{Ll}/u.test(text.slice(starts[place.start]));
+  const rest = text.slice(ends[place.end - 1]);
+  const isWord = /^(?:so|do)$/.test(name);
+  if (isWord && (isLower || /^\s+(?!(?:um|gegen|ab|von)\s)\p{Ll}/u.test(rest))) return undefined;
+  if (behindHour.test(before) && /^\s*(?:$|[\n,;])/.test(after)) return readWeekday(groups, reading, place);
+  if (besideHour.test(after) && !(isWord && /^\s+\d+\s+(?!uhr)\p{L}/u.test(after))) {
+    return {
+      kind: 'weekday',
+      weekday: words.shortWeekdays.get(name) ?? 0,
+      short: true,
+      doubtful: isWord && /^\s+\p{L}/u.test(rest),
+    };
   }
-  return { kind: 'weekday', weekday: words.shortWeekdays.get(name) ?? 0, short: true };
+  return isLower && !/^(?:tue|thu|fri)/.test(name) ? undefined : { kind: 'vague' };
 };
 
 /** A to-do has one day, so of several only the first is kept, as an offer. */
 const readSeveralDays: Read = ({ name = '' }) => {
   const weekday = words.weekdays.get(name);
-  return { kind: 'weekday', weekday: weekday ?? words.shortWeekdays.get(name) ?? 0, short: !weekday, several: true };
+  return { kind: 'weekday', weekday: weekday ?? words.shortWeekdays.get(name) ?? 0, short: !weekday, doubtful: true };
 };
 
 const readTwelve: Read = ({ noon }) => ({ kind: 'clock', minutes: (noon ? 12 : 24) * 60, open: false, evening: false });
@@ -92,7 +113,7 @@ const readTwelve: Read = ({ noon }) => ({ kind: 'clock', minutes: (noon ? 12 : 2
 /** Of two matches over the same text, the earlier rule wins. */
 const ruleTable: [pattern: string, read: Read][] = [
   // /15, /9:30
-  [raw`(?<!\S)/${hour}(?::(?<minute>\d\d))?(?!\S)`, readClock],
+  [raw`(?<!\S)/${hour}(?::(?<minute>\d\d))?(?!\S)`, readSlashTime],
   // in 20 minutes, in einer halben Stunde, in 1h 30m, in an hour and a half
   [
     raw`${start}in\s+(?:${number}\s*|(?<word>${anyOf(words.amountWords.keys())})\s+)?` +
@@ -117,20 +138,9 @@ const ruleTable: [pattern: string, read: Read][] = [
   // Mo-Fr, Monday and Thursday
   [`${start}${words.severalWeekdays}${end}`, readSeveralDays],
   // next month, am Wochenende, im Mai, Silvester um 20 Uhr: no day can be made of them
-  [raw`${start}(?:${vagueTimes.join('|')})(?!['’]|[\p{L}\p{N}])`, () => ({ kind: 'vague' })],
-  // next fri, by wed
-  [
-    raw`${start}(?:(?<prefix>next|this)\s+|(?<=${start}(?:on|by|until|till)\s+))` +
-      `(?<name>${anyOf(words.englishShortWeekdays.keys())})${end}`,
-    readWeekday,
-  ],
-  // Fri, and nothing else
-  [raw`^\s*(?<name>${anyOf(words.englishShortWeekdays.keys())})\s*$`, readWeekday],
-  // Mo 9:30, Fr, 3.5.
-  [
-    raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*(?:(?:at|um|ab|gegen)\s+)?\d)`,
-    readShortWeekday,
-  ],
+  [`${start}(?:${vagueTimes.join('|')})${end}`, () => ({ kind: 'vague' })],
+  // Mo 9:30, Fr, 3.5., next fri
+  [raw`${start}(?:(?<prefix>next|this)\s+)?(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?`, readShortWeekday],
   // 3.5., 3.5.2026
   [raw`${start}(?<!\.|version\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})\.(?<year>\d{4}|\d\d)?(?!\d|\.\d)`, readDate],
   // 14/3, 3/14; but neither "24/7" nor "1/2 cup", and what may be either is no day
@@ -156,8 +166,8 @@ const ruleTable: [pattern: string, read: Read][] = [
       raw`(?<=(?:^|\n)\s*on\s+)the\s+(?<first>\d{1,2})${ordinal}${end}`,
     ({ day, first }, reading) => readDayOfMonth({ day: day ?? first }, reading),
   ],
-  // 2026-05-03
-  [raw`(?<![\d.-])(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)(?!\d)`, readDate],
+  // 2026-05-03, 2026/05/03
+  [raw`(?<![\d./-])(?<year>\d{4})[-/](?<month>\d\d)[-/](?<day>\d\d)(?!\d)`, readDate],
   // 5. Mai 2026, 5th of May
   [raw`${start}(?<day>\d{1,2})(?:\.|${ordinal})?\s+(?:of\s+)?${month}(?:\s+(?<year>\d{4})${end})?`, readDate],
   // May 5, 2026
@@ -170,11 +180,8 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // 10:00-12:00, from 9 to 5
   [
-    raw`${start}(?<![:.,])(?:${fromWord}\s+)?${hour}:(?<minute>\d\d)\s*${toWord}\s*(?<endHour>\d{1,2}):(?<endMinute>\d\d)(?!\d|:\d)`,
-    readSpan,
-  ],
-  [
-    raw`${start}${fromWord}\s+${hour}(?::(?<minute>\d\d))?\s*${toWord}\s*(?<endHour>\d{1,2})(?::(?<endMinute>\d\d))?(?=\s*(?:$|[\n,;:!?)]|\.(?!\d)|(?:on|am|today|tomorrow|heute|morgen)\s*))`,
+    raw`${start}(?<![:.,])(?:${fromWord}\s+|(?=\d+:))${hour}(?::(?<minute>\d\d))?\s*${toWord}\s*` +
+      raw`(?<endHour>\d{1,2})(?::(?<endMinute>\d\d))?(?![\d.:]*\d|\.?\s+${anyMonth})`,
     readSpan,
   ],
   // noon, at midnight
@@ -192,7 +199,7 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // um 10, at 9.30 pm, @ 12; but "ab 5. Mai" is a date
   [
-    raw`${start}(?:(?:um|at|gegen|ab(?!\s+\d+\.\s+${anyMonth}${end}))\s+|@\s*)${hourAndMinutes}${noCount}${clockTail}${end}`,
+    raw`${start}(?:(?:um|(?:at\s+)?around|at|gegen|ab(?!\s+\d+\.\s+${anyMonth}${end}))\s+|@\s*)${hourAndMinutes}${clockTail}${end}`,
     readClock,
   ],
   // 15:30, also behind the T of an ISO date
@@ -201,10 +208,10 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?<![:.,])${hour}(?:(?<separator>\.)(?<minute>\d\d))?\s*${marker}${partOfDayAfter}`, readClock],
   // drei Uhr, at three o'clock
   [raw`${start}(?:(?:um|gegen|at)\s+)?${hourWord}\s+${marker}${partOfDayAfter}`, readClock],
-  // at three
-  [raw`${start}at\s+${hourWord}(?=\s*(?:$|[\n,;:.!?)]|(?:on|today|tomorrow)\s*))`, readClock],
   // um drei
-  [raw`${start}(?:um|gegen)\s+${hourWord}${end}${clockTail}`, readClock],
+  [raw`${start}(?:um|gegen|at)\s+${hourWord}${end}${clockTail}`, readClock],
+  // "The 15th", "am 15.", of something or of a month
+  [raw`${start}(?:\d{1,2}${ordinal}${end}|(?<=(?:am|den|zum)\s+)\d{1,2}\.(?!\d))`, () => ({ kind: 'vague' })],
 ];
 
 const rules = once(() =>

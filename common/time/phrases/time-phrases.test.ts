@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 import { asksForRepeat } from './is-repeated.ts';
-import { readTimes, timesNamed } from './read-times.ts';
+import { readTimes } from './read-times.ts';
 import { removeTimePhrase } from './remove-time-phrase.ts';
 
 const zone = 'Europe/Berlin';
-const timesIn = (text: string, now: number) => timesNamed(readTimes(text, now, zone));
+const timesIn = (text: string, now: number) => {
+  const { sure, offered } = readTimes(text, now, zone);
+  return sure ? [sure] : offered;
+};
 const monday = '2026-01-12T15:00+01:00';
 // The clocks go forward on 29 March and back on 25 October.
 const beforeSpring = '2026-03-28T15:00+01:00';

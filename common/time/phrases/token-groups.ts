@@ -12,6 +12,8 @@ export interface Place {
 export interface TokenGroup extends Place {
   tokens: Token[];
   places: Place[];
+  /** Its line names a time, too, of which no day can be made. */
+  besideVague?: boolean;
 }
 
 const maxGap = 30;
@@ -30,7 +32,14 @@ export function groupTokens(tokens: Placed[], folded: string): TokenGroup[] {
       groups.push({ ...place, tokens: [token], places: [place] });
     }
   }
-  return byLine(groups, folded).flatMap(joinApart(folded));
+  return byLine(groups, folded).flatMap((line) => {
+    const read = line.filter(({ tokens }) => tokens[0]?.kind !== 'vague');
+    const joined = joinApart(read, folded);
+    // "Mo drei Pakete um 9"
+    const isUnread = ({ tokens }: TokenGroup) => tokens.every((token) => token.kind === 'weekday' && token.short);
+    const unread = line.length - read.length + joined.filter(isUnread).length;
+    return joined.map((group) => ({ ...group, besideVague: unread > (isUnread(group) ? 1 : 0) }));
+  });
 }
 
 export function isDated(token: Token): boolean {
@@ -68,45 +77,28 @@ function byLine(groups: TokenGroup[], folded: string): TokenGroup[][] {
   return lines;
 }
 
-const freeBefore = /(?:^|[\n,;:.!?(–—-]\s*|(?<![\p{L}\p{N}])(?:am|on|by|bis|until|fur|for)\s+)$/u;
-const freeAfter = /^\s*(?:$|[\n,;:.!?)–—-]|(?:with|mit|bei|in|im|at|to|and|und|for|from|zu[mr]?|wegen|about)\s)/;
-const ledOrMarked = /^(?:um|at|gegen|ab)\s|uhr|o['’]?clock|[ap]\.?m\b/;
-
-/** The one day and the one hour of a line belong together, unless either is part of the matter: "Send the Friday report at 3pm". */
-function joinApart(folded: string) {
-  const stands = ({ start, end }: Place) =>
-    freeBefore.test(lineBefore(folded, start)) || freeAfter.test(folded.slice(end, end + maxGap));
-  return (line: TokenGroup[]): TokenGroup[] => {
-    const groups = line.filter(({ tokens }) => tokens[0]?.kind !== 'vague');
-    // "Next month at 9": an hour alone would be read as today's.
-    if (groups.length < line.length) return groups.filter((group) => !isClock(group));
-    const [first, second, third] = groups;
-    if (!first || !second || third) return groups;
-    const [day, clock] = isClock(first) ? [second, first] : [first, second];
-    if (!isClock(clock) || !isLooseDay(day) || !(isNear(day) || stands(day))) return groups;
-    // "Off from 5 May, work from 9"
-    const isNewMatter =
-      /[,;.!?]/.test(folded.slice(first.end, second.start)) && /\S/.test(lineBefore(folded, first.start));
-    if (isNewMatter) return groups;
-    if (!ledOrMarked.test(folded.slice(clock.start, clock.end)) && !stands(clock)) return groups;
-    const tokens = [...first.tokens, ...second.tokens];
-    return [{ tokens, start: first.start, end: second.end, places: [...first.places, ...second.places] }];
-  };
+/** The one day and the one hour of a line belong together: "Tomorrow dentist at 3pm". */
+function joinApart(line: TokenGroup[], folded: string): TokenGroup[] {
+  const [first, second, third] = line;
+  if (!first || !second || third || !second.tokens.every((token) => mayJoin(first.tokens, token))) return line;
+  // "Fr 3 Pakete um 9"
+  if ([...first.tokens, ...second.tokens].some((token) => token.kind === 'weekday' && token.short)) return line;
+  const between = folded.slice(first.end, second.start);
+  // "Off from 5 May, work from 9"
+  const isNewMatter = /[,;.!?]/.test(between) && /\S\s+\S/.test(aroundOf(first, folded)[0]);
+  if (isNewMatter || /\s(?:or|oder)\s/.test(between)) return line;
+  const tokens = [...first.tokens, ...second.tokens];
+  return [{ tokens, start: first.start, end: second.end, places: [...first.places, ...second.places] }];
 }
 
-function lineBefore(folded: string, start: number): string {
-  return folded.slice(folded.slice(0, start).lastIndexOf('\n') + 1, start);
-}
+const charsAround = 200;
 
-function isClock({ tokens }: TokenGroup): boolean {
-  return tokens.every(({ kind }) => kind === 'clock');
-}
-
-function isLooseDay({ tokens }: TokenGroup): boolean {
-  return tokens.every((token) => token.kind === 'day' || (token.kind === 'weekday' && !token.short));
-}
-
-/** "tomorrow", which is hardly ever part of a name. */
-function isNear({ tokens }: TokenGroup): boolean {
-  return tokens.every((token) => token.kind === 'day' && !token.dated);
+/** What stands before and behind a place in its line, as far as it can matter. */
+export function aroundOf({ start, end }: Place, folded: string): [before: string, after: string] {
+  const [before = ''] = folded
+    .slice(Math.max(0, start - charsAround), start)
+    .split('\n')
+    .slice(-1);
+  const [after = ''] = folded.slice(end, end + charsAround).split('\n');
+  return [before, after];
 }

@@ -39,8 +39,8 @@ export interface WeekdayToken {
   evening?: boolean;
   /** Abbreviated: it counts only together with a clock time or a date. */
   short?: boolean;
-  /** The first of several: "Mo-Fr". */
-  several?: true;
+  /** The first of several, "Mo-Fr", or perhaps another word: "So gegen 4". */
+  doubtful?: boolean;
   foreign?: Spelling;
 }
 

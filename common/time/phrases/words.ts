@@ -19,9 +19,15 @@ export const weekdays = counted([
   'samstag sonnabend saturday',
 ]);
 
-const germanShortWeekdays = counted(['so', 'mo', 'di', 'mi', 'do', 'fr', 'sa']);
-export const englishShortWeekdays = counted(['sun', 'mon', 'tue tues', 'wed', 'thu thur thurs', 'fri', 'sat']);
-export const shortWeekdays = new Map([...germanShortWeekdays, ...englishShortWeekdays]);
+export const shortWeekdays = counted([
+  'so sun',
+  'mo mon',
+  'di tue tues',
+  'mi wed',
+  'do thu thur thurs',
+  'fr fri',
+  'sa sat',
+]);
 
 const anyWeekday = [...weekdays.keys(), ...shortWeekdays.keys()].join('|');
 /** "Mo-Fr", "Monday and Thursday"; `name` is the first. */
@@ -92,23 +98,20 @@ export const unitsInMinutes = valued({
 
 export const unitsInDays = valued({ 'tagen tage tag days day d': 1, 'wochen woche weeks week': 7 });
 
-/** What a number may count instead of hours: "um 1 Jahr verlängern". */
-export const measures =
-  'tage?n?|days?|wochen?|weeks?|monate?n?|months?|jahre?n?|years?|stunden?|hours?|minuten?|minutes?|prozent|percent|euro|dollars?|grad|degrees|[cmk]?m|k?g|l';
-
 /** Days whose date is not looked up here. */
 export const feastDays =
   "(?:easter|christmas|new\\s+year['’]?s)\\s+(?:eve|day|\\p{L}+day)|(?:oster|pfingst|weihnachts)\\p{L}*tag|heiligabend|silvester|neujahr|karfreitag";
 export const feasts = 'easter|christmas|xmas|thanksgiving|halloween|birthday|geburtstag|ostern|pfingsten|weihnachten';
-export const streets = 'street|st|road|rd|avenue|ave|lane|drive|square|strasse|platz|allee';
 
-/** Who wakes or travels may well mean the hours before dawn: "wake me at 5". */
-export const earlyMatters =
-  'wake|alarm|get\\s+up|weck\\w*|aufstehen|aufwachen|flights?|fly|airport|trains?|ferry|flug\\w*|fliegen|abflug|abfahrt|zug|bahnhof|faehre|fahre';
-/** "Dinner at 7" */
-export const eveningMeals = 'dinner|supper|abend(?:essen|brot)';
-/** "Party Saturday at 8", but not "buy party supplies at 8". */
-export const eveningEvents = 'elternabend|party|concert|konzert|cinema|movies?|films?|kino|theat(?:er|re)|drinks';
+/** "Wake me at 5" */
+export const earlyMatters = 'wake|alarm|get\\s+up|weck\\w*|aufstehen|aufwachen|breakfast|fruhstuck\\w*';
+/** "Dinner at 7", "Elternabend um 8" */
+const evenings =
+  "(?:\\p{L}+['’]?s?\\s+)?(?:night|evening)|\\p{L}*abend(?:essen|brot)?|dinner|supper|party|concert|konzert|cinema|movies?|films?|kino|theat(?:er|re)|drinks";
+/** A line that begins with it is about nothing else: not "party supplies". */
+export const eveningMatter = `^\\s*(?:${evenings})(?!\\p{L})`;
+/** What happens before dawn as well as after noon, or in the morning as well as in the evening: "flight at 4". */
+export const anyHour = `${evenings}|flights?|fly|airport|trains?|bus|taxi|ferry|flug\\w*|fliegen|abflug|abfahrt|zug|bahnhof|faehre|fahre|bar|club|bed|sleep|bett|schlafen`;
 
 export const eveningWords = 'abend abends nachmittag nachmittags nacht nachts evening afternoon night'.split(' ');
 export const partOfDayWords = [

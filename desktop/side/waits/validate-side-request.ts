@@ -46,6 +46,8 @@ const readRest = (given: JsonObject) =>
     query: (value, label) => textOf(value, label, 1, 200),
     forStep: flagOf,
     full: flagOf,
+    ref: (value, label) => textOf(value, label, 1, 24),
+    allowed: (value, label) => textOf(value, label, 1, 400),
     expression: (value, label) => textOf(value, label, 1, 20_000),
     pattern: (value, label) => textOf(value, label, 0, 200) || undefined,
     errorsOnly: flagOf,
@@ -119,10 +121,11 @@ function readWeb(value: unknown): SideRequest['web'] {
   return { sites: read(sites, 'sites'), hosts: read(hosts, 'hosts') };
 }
 
-function checkNeeds({ action, url, tab, query, steps = [], expression, wait = {} }: SideRequest): void {
+function checkNeeds({ action, url, tab, query, ref, steps = [], expression, wait = {} }: SideRequest): void {
   if (action === 'open' && !url) refuse('open needs a url.');
   if (action === 'close' && !tab) refuse('close needs the tab to close.');
   if (action === 'find' && !query) refuse('find needs a query (words of the role, name or value).');
+  if (action === 'field' && !ref) refuse('field needs the ref of the field.');
   if (action === 'act' && steps.length === 0) refuse('act needs at least one step.');
   if (action === 'describe' && steps.length !== 1) refuse('describe needs exactly one step.');
   if (action === 'eval' && !expression) refuse('eval needs an expression.');

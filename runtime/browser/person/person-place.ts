@@ -62,6 +62,11 @@ export class PersonPlace implements BrowserPlace {
     };
   }
 
+  async field({ tab, ref, allowed }: Wish<'field'>) {
+    const answer = await this.#line.ask({ ...this.#in(tab), action: 'field', ref, ...given({ allowed }) });
+    return { ...this.#facts(answer), text: answer.text ?? told``, closedField: answer.closedField };
+  }
+
   find(query: string, tab?: string) {
     return this.#part({ ...this.#in(tab), action: 'find', query });
   }

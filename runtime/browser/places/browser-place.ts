@@ -19,6 +19,12 @@ export interface LogWish {
   limit?: number;
 }
 
+export interface FieldWish {
+  ref: string;
+  tab?: string;
+  allowed?: string;
+}
+
 export interface StepsCall {
   steps: readonly ToolStep[];
   tab?: string;
@@ -65,6 +71,8 @@ export interface BrowserPlace {
     fullPage?: boolean;
   }): Promise<PageFacts & { mime: string; dataBase64: string; note?: string }>;
   extract(wish: { tab?: string; css?: string; maxChars?: number }): Promise<PageText & { truncated: boolean }>;
+  /** `allowed`: the `closedField` that the person lets the agent read. */
+  field(wish: FieldWish): Promise<PageText & { closedField?: string }>;
   find(query: string, tab?: string): Promise<PageText & { matches?: number }>;
   console(wish: LogWish, tab?: string): Promise<PageText & { count?: number }>;
   network(wish: LogWish & { requestId?: string }, tab?: string): Promise<PageText>;

@@ -14,6 +14,7 @@ import { isSiteOpen } from '../person/pass-site.ts';
 import { noteSeen } from '../reading/as-read.ts';
 import { toldAddress } from '../reading/page-look.ts';
 import type { BatchResult, BrowserUse, PageState } from '../reading/page-state.ts';
+import { readFieldFor } from '../reading/read-field-value.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
 import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browser.ts';
 import { waitForPage } from '../waits/wait-for-page.ts';
@@ -59,6 +60,14 @@ export class OwnBrowser implements BrowserPlace {
   async extract({ tab: wanted, ...wish }: Wish<'extract'>) {
     const { snapshot, tab } = await this.#tab(wanted);
     return { ...(await this.#browsers.extract(this.#id, { tab, ...wish })), snapshot };
+  }
+
+  async field({ ref, allowed, ...wish }: Wish<'field'>) {
+    const { session, page, tab } = await this.#tab(wish.tab);
+    await this.#browsers.refreshHidden(session, page);
+    const view = session.viewOf(page);
+    const read = await readFieldFor(view, page, { ref, allowed }, this.#browsers.timeoutMs);
+    return { tab, url: toldAddress(page, view), title: told``, ...read };
   }
 
   async find(query: string, wanted?: string) {

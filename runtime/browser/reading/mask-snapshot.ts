@@ -1,8 +1,8 @@
+import { maskedField as mask } from '../../../common/browser/closed-field.ts';
 import { tryParseJson } from '../../../common/json.ts';
 import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
 import { escapeRegExp } from '../../../common/text/escape.ts';
 
-const mask = '•••• (password field)';
 const shortValue = 8;
 const leastInWords = 3;
 const mostInWords = 40;

@@ -5,6 +5,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import type { Services } from '../../services.ts';
 import { ownBrowser, webSites } from '../browser.test-support.ts';
+import { playedWindow } from '../person/played-window.test-support.ts';
 
 const password = 'correct-horse-7';
 const key = 'key-of-the-bank-4711';
@@ -166,8 +167,51 @@ test('an agent reads what a field is by its type and autocomplete; its words are
     `<label>Notizen <textarea>${phrase}</textarea></label>`,
     '<form><label>Card number <input value="4242424242424242"></label> <label>Valid until <input value="05/2032"></label></form>',
   ];
+  // The number tells by its check digit.
+  closed.push(`<form><label>Número de tarjeta <input value="5555 5555 5555 4444"></label>
+    <label>Caducidad <input value="07/31"></label> <label>Código <input maxlength="4" value="9172"></label></form>`);
   const { call } = await bankCustomer([...open, ...closed].join(' '));
   const { text } = await call('browser.snapshot', {});
   for (const value of ['110001', '04/2031', '2031-04-05', 'ann@x.test']) expect(text).toContain(value);
-  expect(text).not.toMatch(/closed-|wagen|4242|05.2032/);
+  expect(text).not.toMatch(/closed-|wagen|4242|05.2032|5555|07.31|9172/);
 }, 60_000);
+
+test.each(['own', 'chat'] as const)(
+  '%s: the person may let an agent read what only words call secret, once, and nothing else',
+  async (where) => {
+    const { at } = await webSites(
+      () => `<label>PIN code of the parcel <input value="parcel-4711"></label> <label>Street <input value="Elm Road"></label>
+        <label>Password <input id="typed" type="password" value="closed-1"></label> <button onclick="typed.type = 'text'">Show</button>
+        <label>Copy of the security code <input value="closed-1"></label>`,
+    );
+    const { services, mara, chat } = await testCompany();
+    onTestFinished(() => services.browsers.close());
+    services.settings.update({ security: { mode: 'trust' } });
+    const own = toolsOf(services, mara, { conversationId: chat([mara]) });
+    const call = where === 'chat' ? playedWindow(services).inChat(own) : own;
+    await call('browser.open', { url: at('1') });
+    const refOf = async (name: string) => {
+      const { text } = await call('browser.snapshot', {});
+      expect(text).not.toMatch(/parcel-4711|closed-1/);
+      return new RegExp(`"${name}".*?\\[ref=(\\w+)\\]`).exec(text)?.[1];
+    };
+    /** With the answer to the question that comes, if one does. */
+    const read = async (name: string, answer?: 'once' | 'decline') => {
+      const reading = call('browser.extract', { ref: await refOf(name) });
+      if (answer) {
+        await expect.poll(() => services.security.requests()[0]?.summary).toContain(`"${name}" on 127.0.0.1`);
+        services.security.answer(services.security.requests()[0]?.id ?? '', answer);
+      }
+      return (await reading).text;
+    };
+
+    expect(await read('Street')).toContain('Elm Road');
+    expect(await read('PIN code of the parcel', 'decline')).not.toContain('4711');
+    expect(await read('PIN code of the parcel', 'once')).toContain('parcel-4711');
+    expect(await read('PIN code of the parcel', 'decline')).not.toContain('4711');
+    for (const name of ['Password', 'Copy of the security code']) expect(await read(name)).toContain('••••');
+    await call('browser.act', { action: 'click', ref: await refOf('Show') });
+    expect(await read('Password')).toContain('••••');
+  },
+  90_000,
+);

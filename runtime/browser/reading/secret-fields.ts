@@ -5,7 +5,12 @@ import { maskedTexts } from '../../../common/browser/masked-texts.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
 import { secretFieldParts } from '../../../common/in-page/secret-fields.ts';
-import { type SecretFieldValues, secretKeeper, writtenFields } from '../../../common/in-page/secret-keeper.ts';
+import {
+  type JudgedField,
+  type SecretFieldValues,
+  secretKeeper,
+  writtenFields,
+} from '../../../common/in-page/secret-keeper.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import { addressOf, pathOf } from './frame-path.ts';
 
@@ -23,6 +28,11 @@ export function registerSecretFields(selectors: Selectors): Promise<void> {
 
 export async function isSecretFieldElement(element: ElementHandle): Promise<boolean> {
   return (await element.$(`${engine}=own`)) !== null;
+}
+
+export async function judgeField(element: ElementHandle): Promise<JudgedField> {
+  const report = await element.$(`${engine}=judged`);
+  return JSON.parse((await report?.textContent()) ?? '') as JudgedField;
 }
 
 /** The page may show by now what stands there. */

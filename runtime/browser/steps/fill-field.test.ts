@@ -14,6 +14,8 @@ const page = `<form action="/sent">
   <select id="hour"><option value="0">1</option><option value="1">2</option></select>
   <select id="town"><option value="IL">Springfield</option><option value="MA">Springfield</option></select>
   <input id="fixed" type="date" value="2001-01-01" onchange="this.value = '2001-01-01'">
+  <input id="day" placeholder="DD/MM/YYYY"
+    oninput="this.value = this.value.replace(/\\D/g, '').replace(/^(..)(..)(.*)/, '$1/$2/$3')">
   <button>Send</button></form>`;
 
 type Case = [action: 'fill' | 'type' | 'select', id: string, value: string, held: string, failure?: string];
@@ -34,6 +36,9 @@ const cases: Case[] = [
   ['type', 'number', '12.5', '12.5'],
   ['type', 'number', '3', '3'],
   ['type', 'number', '12.5', '12.5'],
+  ['fill', 'number', '01067', '01067'],
+  ['fill', 'number', '123456789012345678', '123456789012345678'],
+  ['type', 'number', '12.5', '12.5'],
   ['fill', 'number', '1,250', '12.5', '"1,250" may be 1250 or 1,25 – nothing was entered.'],
   ['fill', 'number', 'two', '12.5', 'did not take the value "two"'],
   ['fill', 'range', '35', '35'],
@@ -44,7 +49,9 @@ const cases: Case[] = [
   ['select', 'town', 'Springfield', 'IL', 'Several options match "Springfield": I choose one of "IL", "MA".'],
   ['select', 'town', 'MA', 'MA'],
   ['fill', 'town', 'MA', 'MA', 'use select'],
-  ['fill', 'fixed', '2027-03-12', '2001-01-01', 'The page put "2001-01-01" there instead.'],
+  ['fill', 'day', '12.03.2027', '12/03/2027'],
+  ['fill', 'day', '2027-03-12', '20/27/0312', 'The page made "20/27/0312" of this date'],
+  ['fill', 'fixed', '2027-03-12', '2001-01-01', 'something else there instead'],
 ];
 
 test.each(['en-US', 'de-DE', 'ar-EG'])(
@@ -85,4 +92,22 @@ test('a batch ends at the form that the browser keeps back', async () => {
   expect(hits.some((hit) => hit.includes('/sent'))).toBe(false);
   expect(await manager.batch(mara, { steps: [fill('Ann'), send], motion: 'instant' })).toMatchObject({ done: 2 });
   await expect.poll(() => hits.some((hit) => hit.includes('/sent'))).toBe(true);
+}, 60_000);
+
+/** Their buttons send by script, and the second quotes what stands in its field. */
+const scripted = `<form><textarea id="note" required></textarea> <button type="button" onclick="
+    sent = note.value; note.value = ''; note.focus(); this.form.checkValidity()">Post</button></form>
+  <form action="/sent"><input id="code" type="password" value="hunter2-horse"> <button onclick="
+    code.setCustomValidity('Too weak: ' + code.value)">Sign up</button></form>`;
+
+test('a text that the page has sent by itself counts as sent, and what keeps a form back tells no password', async () => {
+  const { manager } = agentBrowsers();
+  const { at } = await webSites(() => scripted);
+  await manager.open(mara, { url: at('1') });
+  const press = (name: string) => ({ action: 'click', target: { role: 'button', name } }) as const;
+  const note = { action: 'fill', target: { css: '#note' }, value: 'Hello' } as const;
+  expect(await manager.batch(mara, { steps: [note, press('Post')], motion: 'instant' })).toMatchObject({ done: 2 });
+  const { failure } = await manager.batch(mara, { steps: [press('Sign up')], motion: 'instant' });
+  expect(failure).toContain('The form was not sent – "password": Too weak: ');
+  expect(failure).not.toContain('horse');
 }, 60_000);

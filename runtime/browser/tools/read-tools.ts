@@ -1,11 +1,15 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { passGate } from '../../tools/pipeline/pass-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
-import type { ToolCallResult } from '../../tools/tool-result.ts';
-import { maskSetupKeys, pageResult, tabLine, tabReport, untrusted } from './tab-report.ts';
-import { inTab, ofBrowser, placeFields, readIn } from './tool-parts.ts';
+import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { maskSetupKeys, pageResult, placeLine, tabLine, tabReport, untrusted } from './tab-report.ts';
+import { inTab, ofBrowser, type PlaceChoice, placeFields, readIn } from './tool-parts.ts';
 
 const reading = { category: 'read', does: 'reads', ...ofBrowser, needs: inTab } as const;
 
@@ -44,11 +48,18 @@ export const screenshotTool = defineTool({
 
 export const extractTool = defineTool({
   name: 'browser.extract',
-  description: 'Returns the visible text of a page, or of a CSS selector in my own browser.',
-  fields: { ...placeFields, css: is.text(500).maybe(), maxChars: is.integer(500, 100_000).maybe() },
+  description:
+    'Returns the visible text of a page, or of a CSS selector in my own browser; with ref, what stands in that field. One that only its words call secret is read once the person allows it.',
+  fields: {
+    ...placeFields,
+    css: is.text(500).maybe(),
+    ref: is.text(24).maybe().about('A field, e.g. "e12".'),
+    maxChars: is.integer(500, 100_000).maybe(),
+  },
   ...reading,
   describe: () => reversibleEffect('Read text from the browser page'),
-  async run({ tab, where, ...wish }, context) {
+  async run({ tab, where, ref, ...wish }, context) {
+    if (ref !== undefined) return readField(context, { tab, where, ref });
     const read = await readIn(context, { tab, where }, (place) => place.extract({ tab, ...wish }));
     const lines = [
       tabLine(read),
@@ -74,3 +85,22 @@ export const findOnPageTool = defineTool({
     return pageResult(found, tabReport(context, found, text), { matches: found.matches });
   },
 });
+
+async function readField(context: ToolContext, { ref, ...place }: PlaceChoice & { ref: string }) {
+  const read = (allowed?: string) =>
+    readIn(context, place, (browser) => browser.field({ tab: place.tab, ref, ...(allowed && { allowed }) }));
+  const seen = await read();
+  if (seen.closedField) await approveField(context, seen.closedField);
+  const field = seen.closedField ? await read(seen.closedField) : seen;
+  if (field.closedField) return errorResult('The page changed that field meanwhile, so it was not read.');
+  return pageResult(field, [placeLine(field), untrusted, '---', field.text || '(empty)'].join('\n'));
+}
+
+/** Each time, in every mode. Throws the refusal. */
+async function approveField(context: ToolContext, field: string): Promise<void> {
+  if (colleagueView(context.services, context.runId)) {
+    throw new OstrelError('forbidden', `${field} may be secret, so it is read for the owner alone.`);
+  }
+  const effect = { summary: `Read what stands in the field ${field}, which may be secret` };
+  await passGate({ name: 'field', args: { field }, effect }, [{ capability: 'accounts', eachTime: true }], context);
+}

@@ -1,3 +1,4 @@
+import { maskedField } from '../../../common/browser/closed-field.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import { isSecretFieldLabel, maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -59,7 +60,7 @@ export function hidesValue({ role, name = '', aid = '' }: UiNode): boolean {
 
 function shownValue(node: UiNode, most: number): string | undefined {
   const { value, secret } = node;
-  if (secret) return '= •••• (password field)';
+  if (secret) return `= ${maskedField}`;
   if (value === undefined || value === '') return undefined;
   if (typeof value === 'number') return `= ${value}`;
   if (hidesValue(node)) return `= ${maskedFieldValue(value)}`;

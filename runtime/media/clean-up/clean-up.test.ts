@@ -209,7 +209,7 @@ test('a file of a deleted chat moves to the chat that still shows it, and goes w
   const { services, file, room, chat, say, ida } = await withFile();
   const other = chat([ida]);
   for (const id of [room, other]) say(id, '', { attachments: [attachmentOf(file)] });
-  expect(usesInWords(usesOf(services.db, file.id, services.paths))).toBe('2 messages');
+  expect(usesInWords(usesOf(services.db, file.id, services.paths, services.clock.now()))).toBe('2 messages');
   services.clock.advance(minuteMs);
   const afterRemoving = async (chatId: string) => {
     services.chats.remove(chatId);

@@ -173,7 +173,7 @@ export class FileReclaimer {
     const isLibraryMedia = media && !media.conversationId && (media.description || media.tags);
     if (isLibraryMedia) return 'used';
     if (busyWithFile(db, id)) return 'busy';
-    const use = whereUsed(db, id, folders);
+    const use = whereUsed(db, id, folders, clock.now());
     const isKept = rows.isKept(id);
     if (use && rows.isOrphaned(id) && (use.shown || !isKept)) {
       db.tx(() => {

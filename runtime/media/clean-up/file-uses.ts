@@ -8,21 +8,21 @@ import type { FileUse, TextFolders } from './use-kinds.ts';
 import { otherUses, useKinds } from './use-kinds.ts';
 
 /** The first use found. A line that only mentions the id counts. */
-export function whereUsed(db: Database, id: string, folders: TextFolders): FileUse | undefined {
+export function whereUsed(db: Database, id: string, folders: TextFolders, now: number): FileUse | undefined {
   const { using, mentioning } = linesWith(db, id, 1);
   const line = using[0] ?? mentioning[0];
   if (line) return { kind: 'message', conversationId: line.conversationId, shown: using.length > 0 };
-  const [first] = otherUses(db, id, folders);
+  const [first] = otherUses(db, id, folders, now);
   return first;
 }
 
-export function usesOf(db: Database, id: string, folders: TextFolders, limit = 100): FileUses {
+export function usesOf(db: Database, id: string, folders: TextFolders, now: number, limit = 100): FileUses {
   if (!isFileId(id)) return { messages: [], other: [] };
   const { using, mentioning } = linesWith(db, id, limit);
   return dropUndefined({
     messages: using.slice(0, limit),
     // What another PC's library has comes here again for that one alone.
-    other: [...otherUses(db, id, folders)].flatMap(({ kind }) => (kind === 'library' ? [] : kind)),
+    other: [...otherUses(db, id, folders, now)].flatMap(({ kind }) => (kind === 'library' ? [] : kind)),
     moreMessages: using.length > limit || undefined,
     mentions: mentioning.length || undefined,
     busy: busyWithFile(db, id) || undefined,

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { textOrUndefined } from '../../../common/columns.ts';
+import { undoableMs } from '../../../common/tasks/changes.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { hasOutputFile, outputFileId } from '../../storage/data-file/add-indexes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -50,7 +51,9 @@ export const useKinds: UseKind[] = [
   {
     kind: 'task',
     words: 'a task or to-do',
-    sql: `SELECT conversation_id FROM tasks WHERE ${holds('files', 'widget', 'result', 'notes', 'ledger')}`,
+    // What a change has taken out comes back with an undo.
+    sql: `SELECT conversation_id FROM tasks WHERE ${holds('files', 'widget', 'result', 'notes')}
+      OR instr(iif(updated_at > :now - ${undoableMs}, ledger, json_remove(ledger, '$.changes')), :id)`,
   },
   {
     kind: 'knowledge',
@@ -119,9 +122,9 @@ export const useKinds: UseKind[] = [
 ];
 
 /** One use of each kind that has one, sought only as far as they are asked for. */
-export function* otherUses(db: Database, id: string, folders: TextFolders): Generator<FileUse> {
+export function* otherUses(db: Database, id: string, folders: TextFolders, now: number): Generator<FileUse> {
   for (const { kind, sql, texts } of useKinds) {
-    const row = sql ? db.get(`${sql} LIMIT 1`, { id }) : undefined;
+    const row = sql ? db.get(`${sql} LIMIT 1`, { id, now }) : undefined;
     if (row) yield { kind, conversationId: textOrUndefined(row.conversation_id) };
     else if (texts && namedInTexts(texts(folders), id)) yield { kind };
   }

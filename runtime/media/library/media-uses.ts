@@ -55,9 +55,9 @@ export function deleteMedia(services: Services, fileId: string, messageIds: read
   if (!services.files.remove(fileId)) refuse('The file is being stored right now. Try again in a moment.', left);
 }
 
-function usesOfStored({ db, files, paths }: Services, fileId: string): FileUses {
+function usesOfStored({ db, files, paths, clock }: Services, fileId: string): FileUses {
   if (!files.get(fileId)) throw new OstrelError('not_found', 'This file does not exist.', { details: { fileId } });
-  return usesOf(db, fileId, paths);
+  return usesOf(db, fileId, paths, clock.now());
 }
 
 function refuse(text: string, uses: FileUses): never {

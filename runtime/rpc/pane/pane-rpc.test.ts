@@ -108,10 +108,10 @@ test('the window tells of its websites, twice if need be, and nobody else may', 
 
 test.each([
   ['https://ann:pw@example.com/a?page=2', 'https://example.com/a?page=2'],
-  ['https://example.com/reset-password/123', 'https://example.com/'],
+  ['https://example.com/reset-password/k3Jx9QpLw7', 'https://example.com/'],
   ['https://example.com/a#access_token=1', 'https://example.com/a'],
   ['https://example.com/a?id=5#code', 'https://example.com/a?id=5#code'],
-  ['https://example.com/a?id=5;sid=77', 'https://example.com/a'],
+  ['https://example.com/a?id=5;sid=k3Jx9QpLw7', 'https://example.com/a'],
   ['file:///etc/passwd', undefined],
 ])('a web tab that comes back with %s keeps %s', async (sent, kept) => {
   const { remote, set, stored } = await withTabs();

@@ -7,12 +7,18 @@ import { isOpenTask, openStatuses } from '../../../common/tasks/task-state.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { foldText } from '../../../common/text/fold-text.ts';
 import { quoted } from '../../../common/text/wording.ts';
-import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { localDate } from '../../../common/time/local-time.ts';
 import { hourLeads } from '../../../common/time/phrases/other-languages.ts';
-import { readTimes, type TimePhrase, type TimesRead, timesNamed } from '../../../common/time/phrases/read-times.ts';
+import {
+  onlyTime,
+  readTimes,
+  type TimePhrase,
+  type TimesRead,
+  timesNamed,
+} from '../../../common/time/phrases/read-times.ts';
 import { removeTimePhrase } from '../../../common/time/phrases/remove-time-phrase.ts';
-import { partOfDayWords, unitsInDays, unitsInMinutes } from '../../../common/time/phrases/words.ts';
+import { partOfDayWords } from '../../../common/time/phrases/words.ts';
 import { lineMark } from '../../org/agent-texts/lines/line-header.ts';
 import { taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
@@ -34,12 +40,8 @@ const someTime = new RegExp(
     raw`(?<!\p{L})(?!a\s)(?:${[...hourLeads].join('|')})[\s-]*\d|\d\s*[h時时點点]`,
   'u',
 );
-/** What may make another time of the one that was read: "an hour before 3pm". */
-const otherTime = new RegExp(
-  raw`\d|(?<!\p{L})(?:${[...unitsInMinutes.keys(), ...unitsInDays.keys()].join('|')}|` +
-    raw`before|after|earlier|vor|nach|vorher|nachher|fruher)(?!\p{L})`,
-  'u',
-);
+/** "3pm, or rather 5", "a day before the dentist at 3pm" */
+const otherTime = /\d|(?<!\p{L})(?:before|after|earlier|vor|nach|vorher|nachher|fruher)(?!\p{L})/u;
 
 interface Placing {
   owner: string;
@@ -77,11 +79,14 @@ export function personTimeCheck(context: ToolContext, placing: Placing): Shown<M
       'A time on their list comes from their words or their assistant; my suggestion goes into the notes.',
     );
   }
-  const phrases = named.flatMap(({ times }) => timesNamed(times));
-  const match = phrases.find((phrase) => isAt(phrase, at));
+  const phrases = named.flatMap(({ times: { sure, offered } }) => (sure ? [sure] : offered));
+  const match = phrases.find((phrase) => isAt(phrase, at) && phrase.half !== 'either');
   if (!match && named.every((timed) => contradicts(timed, at, services.clock.now(), zone))) {
     const meaning = ({ at, allDay }: TimePhrase) => (allDay ? `${wording.day(at)} (the day)` : wording.time(at));
-    const theirs = phrases.map((phrase) => `"${phrase.text}" = ${meaning(phrase)}`).join(', ');
+    const theirs = named
+      .flatMap(({ times }) => timesNamed(times))
+      .map((phrase) => `"${phrase.text}" = ${meaning(phrase)}`)
+      .join(', ');
     throwBadRequest(
       `Their words name ${theirs}, not ${wording.time(at)}. I take theirs, or ask them which they mean; my suggestion goes into the notes.`,
     );
@@ -126,14 +131,15 @@ function isAt(phrase: TimePhrase, at: number): boolean {
 }
 
 /** Whether a line names one time and nothing else, and that can't be the one given. */
-function contradicts({ line, times: { sure, vague } }: TimedLine, at: number, now: number, zone: string): boolean {
-  if (!sure || vague) return false;
-  const away = Math.abs(sure.at - at);
-  const isOtherHalf = sure.half !== undefined && Math.abs(away - 12 * hourMs) <= minuteMs;
-  const isOnTheDay = sure.allDay && localDate(sure.at, zone) === localDate(at, zone);
-  const isSinceThen = sure.fromNow && away <= now - line.createdAt + minuteMs;
+function contradicts({ line, times }: TimedLine, at: number, now: number, zone: string): boolean {
+  const only = onlyTime(times);
+  if (!only || times.vague) return false;
+  const away = Math.abs(only.at - at);
+  const isOtherHalf = only.otherHalf !== undefined && Math.abs(only.otherHalf - at) <= minuteMs;
+  const isOnTheDay = only.allDay && localDate(only.at, zone) === localDate(at, zone);
+  const isSinceThen = only.fromNow && away <= now - line.createdAt + minuteMs;
   if (isOtherHalf || isOnTheDay || isSinceThen) return false;
-  const rest = foldText(removeTimePhrase(line.body, ...sure.places));
+  const rest = foldText(removeTimePhrase(line.body, ...only.places));
   return !someTime.test(rest) && !otherTime.test(rest);
 }
 

@@ -66,6 +66,8 @@ test("an agent's own reading of a person's line counts, unless the line plainly 
     ['Riunione alle 10', '2026-03-03T10:00', 'read'],
     ['Zahnarzt am Freitag', '2026-03-06T10:00', 'read'],
     ['Call Ann an hour before 3pm', '2026-03-02T14:00', 'read'],
+    ['Remind me a day before the dentist on Friday at 3pm', '2026-03-05T15:00', 'read'],
+    ['School play Friday at 6', '2026-03-05T18:00', /name "Friday at 6" = Fri 6 Mar 06:00, "Friday at 6 pm"/],
     ['Dentist tomorrow at 3pm', '2026-03-03T17:00', /name "tomorrow at 3pm" = Tue 3 Mar 15:00, not Tue 3 Mar 17:00/],
     ['Zahnarzt am Freitag', '2026-03-05T10:00', /name "Freitag"/],
     ['Good morning, please note the dentist', '2026-03-03T15:00', /comes from their words/],

@@ -17,7 +17,7 @@ import { updateTask } from '../actions/change-task.ts';
 import { mayChange } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { taskTimeText } from '../task-texts.ts';
-import { phraseText, timesToChoose, withDropped } from '../time-choice.ts';
+import { phraseKey, phraseText, timesToChoose, withDropped } from '../time-choice.ts';
 import { useFirstFocus } from '../use-first-focus.ts';
 
 export function TimeChip({ task }: { task: Task }) {
@@ -74,7 +74,7 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
         {phrases.map((phrase) =>
           phrase === chosen ? (
             <RemovableChip
-              key={phrase.start}
+              key={phraseKey(phrase)}
               tone="info"
               removeLabel="Not this time"
               onRemove={() => setChoice(withDropped(choice, phrase))}
@@ -82,7 +82,7 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
               {phraseText(phrase)}
             </RemovableChip>
           ) : (
-            <Chip key={phrase.start} title="Set this time" onClick={() => set(phrase)}>
+            <Chip key={phraseKey(phrase)} title="Set this time" onClick={() => set(phrase)}>
               {phraseText(phrase)}
             </Chip>
           ),

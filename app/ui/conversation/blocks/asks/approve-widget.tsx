@@ -48,6 +48,6 @@ function NoteInput(input: TextInputProps) {
 function shownAmount(amount: Money | string): string {
   const { value, currency = '' } = typeof amount === 'string' ? {} : amount;
   // The browser would take "POUNDS" for a currency called POU.
-  const format = { style: 'currency', currency, maximumFractionDigits: 8 } as const;
+  const format = { style: 'currency', currency, maximumFractionDigits: 20 } as const;
   return (/^[a-z]{3}$/i.test(currency) && value?.toLocaleString('en-US', format)) || amountText(amount);
 }

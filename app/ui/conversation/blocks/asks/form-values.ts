@@ -1,6 +1,6 @@
 import type { FormField } from '../../../../../common/blocks/block.ts';
 import { cellText } from '../../../../../common/blocks/values/loose-values.ts';
-import { readNumber } from '../../../../../common/blocks/values/numbers.ts';
+import { isDigitCode, readNumber } from '../../../../../common/blocks/values/numbers.ts';
 
 export type FormValue = string | boolean;
 
@@ -35,6 +35,7 @@ export function formFieldAnswer(field: FormField, value: FormValue): FormValue |
   const text = value.trim();
   if (field.kind !== 'number') return text;
   if (!text) return null;
+  if (isDigitCode(text)) return text;
   const read = readNumber(text);
   // Left as the agent wrote it: only the agent knows what its text means.
   if (typeof read !== 'number') return typeof field.value === 'number' ? field.value : text;

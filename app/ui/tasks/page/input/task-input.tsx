@@ -121,7 +121,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
         {phrases.map((phrase) =>
           phrase === chosen ? (
             <RemovableChip
-              key={phrase.start}
+              key={phraseKey(phrase)}
               icon="bell"
               tone="info"
               removeLabel="Remove the time"
@@ -131,7 +131,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             </RemovableChip>
           ) : (
             <Chip
-              key={phrase.start}
+              key={phraseKey(phrase)}
               title="Use this time"
               onClick={() => (choice.value = { ...choice.value, picked: phraseKey(phrase) })}
             >
@@ -170,7 +170,10 @@ function WhoGetsIt({ line, phrases }: { line: TaskLine; phrases: readonly TimePh
 
 /** The text again, behind the field, with a ground under its times. */
 function markPhrases(text: string, phrases: readonly TimePhrase[], chosen?: TimePhrase): ComponentChildren {
-  const places = phrases.flatMap((phrase) => phrase.places.map((place) => ({ ...place, used: phrase === chosen })));
+  // An hour that may be before or after noon is two phrases at one place.
+  const places = phrases
+    .filter(({ start }, index) => start !== phrases[index - 1]?.start)
+    .flatMap((phrase) => phrase.places.map((place) => ({ ...place, used: phrase.start === chosen?.start })));
   const marked = places.map(({ start, end, used }, index) => [
     text.slice(places[index - 1]?.end ?? 0, start),
     <mark key={start} class={classes(used && 'used')}>
