@@ -32,7 +32,7 @@ export interface ElementFacts {
   options?: { value: string; label: string }[];
   /** In a form, a dialog, or a composer without either. */
   inForm: boolean;
-  /** A card can be entered on the page, in fields of its own or in a payment service's frame. */
+  /** A card is or can be entered on the page, in fields of its own or in a payment service's frame. */
   takesCard: boolean;
   /** It takes several lines of text. */
   focusEditable: boolean;
@@ -48,6 +48,10 @@ export interface ElementFacts {
   pageFields?: FilledField[];
   /** What a person reads on the whole page, but for its footer and for fields of several lines. */
   page?: string;
+  /** Short lines and names of pictures with a number in them, wherever they stand: many a saved card is a button. */
+  numbers?: string[];
+  /** In which the page says that it is written: "de-AT". */
+  language?: string;
   /** It shows or hides a part of the page. */
   folds?: true;
   /** The address that a link leads to. */

@@ -43,7 +43,9 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
   const takesCard = (part: Document | ShadowRoot): boolean => {
     // Shops load frames that nobody sees on every page, and keep forms for later.
     const isSeen = (one: Element) => one.checkVisibility() && one.getBoundingClientRect().width > 2;
-    if ([...part.querySelectorAll(cardField)].some(isSeen)) return true;
+    // What was entered counts on, wherever the page puts its field away.
+    const holdsCard = (one: Element) => isSeen(one) || (one instanceof HTMLInputElement && /\d{4}/.test(one.value));
+    if ([...part.querySelectorAll(cardField)].some(holdsCard)) return true;
     const card =
       /(?:credit|debit)? ?card (?:number|payment|details)|payment (?:details|input|form)|security code|cvc|kartennummer/i;
     const hasFrame = [...part.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some((frame) => {
@@ -109,6 +111,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     [...element.options].slice(0, 500).map(({ value, label }) => ({ value, label: clip(label, 200) }));
 
   const effects = parts.readEffects(element, form, parts);
+  const language = element.closest('[lang]')?.getAttribute('lang');
   const name = clip(nameOf(element), 200);
   // "Show password" may put another field in the place of the one that hid it.
   const names = [name, ...['id', 'name', 'autocomplete'].map((one) => element.getAttribute(one))].join(' ');
@@ -145,6 +148,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     ...(submit && { defaultSubmitName: clip(nameOf(submit), 200) }),
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
     fields,
+    ...(language && { language }),
     ...(!writes && { pageFields: fieldsIn(document.body) }),
     ...(takesPassword && { takesPassword: true }),
     ...effects,

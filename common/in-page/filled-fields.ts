@@ -77,12 +77,13 @@ export function filledFields(
     const isInput = field.matches('input, select, textarea');
     const isText = isEditable(field) || field.matches('textarea, [role=textbox]') || editorIn(field) !== undefined;
     const takesText = isText && !field.matches('input, select');
+    const isSearch = field.closest('[role=search], search') !== null;
     if ((!isInput && !takesText) || field.matches(unsaid)) return [];
     if (!isInput && isEditable(field) && isEditable(field.parentElement)) return [];
     const value = standsIn(field).trim().slice(0, mostLetters);
     const label = (nameOf(field) || field.getAttribute('name') || '').replace(/\s+/g, ' ').trim().slice(0, 100);
     const isLine = field instanceof HTMLInputElement && field.type === 'text' && !/search|such/i.test(label);
-    const isLong = takesText || (isLine && new RegExp(rules.message, 'u').test(label.toLowerCase()));
+    const isLong = !isSearch && (takesText || (isLine && new RegExp(rules.message, 'u').test(label.toLowerCase())));
     const isFile = field.matches('[type=file]');
     if (value && isLong && isApart(field)) return [];
     return value ? [{ label, value, ...(isLong && { long: true }), ...(isFile && { file: true }) }] : [];

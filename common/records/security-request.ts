@@ -243,8 +243,7 @@ export function requestReach(
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     needsOf(request).some(({ file }) => file) && 'What the file holds now may be lost.',
     needsOf(request).some(({ tool }) => tool) &&
-      'The app does not say what it costs. After "This costs nothing" no agent asks that again, until you take it back in Settings › Security.',
-    unpaid && 'In Secure mode no agent spends money: what can cost some does not run.',
+      `The app does not say what it costs. After "This costs nothing" no agent asks that again${unpaid ? ', and after "It can cost money" it stays closed in Secure mode' : ''}, until you take it back in Settings › Security.`,
     series && seriesText(request) && `"Allow once" covers ${seriesText(request)} too, until ${end}.`,
     ownTab &&
       `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,

@@ -179,8 +179,8 @@ export async function approveStep(
     runId,
     signal,
   });
-  // What is closed to the agent, the person may press themselves.
-  if (pays && (answer.ok || level === 'closed' || facts.isPaidThere)) notePaid(context, facts, verdict);
+  // What the agent may not press, the person may press themselves.
+  if (pays) notePaid(context, facts, verdict);
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
   if (pays) noteCheckout(services.security, runId, facts);
   return answer.yes;

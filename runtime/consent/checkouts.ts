@@ -2,8 +2,7 @@ import { priceRules } from '../../common/browser/price-words.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import { siteOf } from '../net/sites.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
-import { normalizeLabel, terms } from './label-words.ts';
-import { money } from './money-words.ts';
+import { money, normalizeLabel, terms } from './label-words.ts';
 import { pageWords, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { amountField, paymentSight } from './way-to-pay.ts';
 

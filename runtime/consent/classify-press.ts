@@ -1,8 +1,7 @@
 // What a press does, by the words and the place of what is pressed.
-import { normalizeLabel, pricePattern, terms } from './label-words.ts';
-import { isLeavingLabel, isPlainLabel, money } from './money-words.ts';
+import { isLeavingLabel, isPlainLabel, money, normalizeLabel, pricePattern, terms } from './label-words.ts';
 import { hasFiles, hasText, isSocial, mayCost, none, type StepFacts, type StepVerdict, unclear } from './step-facts.ts';
-import { isDue, paymentSight } from './way-to-pay.ts';
+import { isDue, isPaidByLink, paymentSight } from './way-to-pay.ts';
 
 export const frameRole = 'iframe';
 /** What a click chooses there goes out by a button, where there is one. */
@@ -53,10 +52,22 @@ export function classifyPress(facts: StepFacts): StepVerdict {
   const leadsOn = terms.navigate.test(label);
   const isHarmless = role === 'link' || terms.edit.test(label) || (label && isLeavingLabel(name));
   // Windows and phones say what can be pressed; any part of a page may be a button.
-  const isPlain = leadsOn || folds || (role === '' && where !== undefined);
-  // In whatever language it sends: no list has all the words for that.
+  const isPlain =
+    leadsOn || folds || (role === '' && where !== undefined) || (isUnderstood(facts) && !isHandedIn(facts));
+  // In whatever other language it sends: no list has all the words for that.
   if (goesOut && !isHarmless && (careful || !isPlain)) return says('unclear', goesOut);
   return says('none', leadsOn ? ' navigates, saves or signs in' : ': no send, post or pay words');
+}
+
+/** The lists hold the words of this language: what sends there would be among them, as against "Translate" or "Run". */
+function isUnderstood({ name = '', language = '' }: StepFacts): boolean {
+  return /^(?:en|de)(?![a-z])/i.test(language) && /\p{sc=Latin}/u.test(name);
+}
+
+/** The text goes out with a form, or to an address. */
+function isHandedIn({ inputType, defaultSubmitName, fields = [] }: StepFacts): boolean {
+  const isSubmit = inputType === 'submit' && defaultSubmitName !== undefined;
+  return isSubmit || fields.some(({ value, long }) => !long && value.includes('@'));
 }
 
 /** Whether the press may pay where there is a way to: nearly anything may be the button for that. */
@@ -67,10 +78,12 @@ export function mayPayThere(facts: StepFacts): boolean {
     if (role === 'combobox' || (places.test(role) && (!claimsRole || role === 'scrollbar'))) return false;
     if (choices.test(role)) return !isSent(facts) || words.some((one) => isCommand(normalizeLabel(one)));
   }
+  const isShown = paymentSight(facts) === 'shown';
   // A link mostly leads on, but some pages pay at an address, above all once they were paid.
-  const leadsOn = role === 'link' && !claimsRole && !isPaidThere;
+  const isLink = role === 'link' && !claimsRole;
+  const leadsOn = isLink && !isPaidThere && !(isShown && isPaidByLink(facts));
   const isPaying = words.some((one) => money.ends.test(normalizeLabel(one)));
-  const isFree = paymentSight(facts) === 'shown' && isDue(facts) ? isLeavingLabel : isPlainLabel;
+  const isFree = isShown && isDue(facts) && !isLink ? isLeavingLabel : isPlainLabel;
   return !words.every(isFree) && (isPaying || !(folds || leadsOn));
 }
 

@@ -11,8 +11,7 @@ import {
   mayPayThere,
   unmasked,
 } from './classify-press.ts';
-import { normalizeLabel, pricePattern, terms } from './label-words.ts';
-import { isPlainLabel, money } from './money-words.ts';
+import { isPlainLabel, money, normalizeLabel, pricePattern, terms } from './label-words.ts';
 import {
   type CommitCapability,
   hasFiles,
@@ -165,14 +164,15 @@ function classifyEnter(facts: StepFacts): Act {
   const isSearch = role === 'searchbox' || inputType === 'search' || terms.search.test(words);
   const byField = fieldVerdict(words);
   const verdict = () => {
-    if (isSearch) return none('Enter in a search field');
+    if (isSearch && !money.pays.test(normalizeLabel(button))) return none('Enter in a search field');
     if (focusEditable) return byField ?? unclear('Enter in a multi-line field of unknown purpose');
     if (!inForm || (byField && facts.defaultSubmitName === undefined))
       return byField ?? none('Enter in a single-line field');
     const sent = classifyPress({ ...facts, role: 'button', inputType: 'submit', name: button });
     return { ...sent, reason: `Enter submits the form: ${sent.reason}` };
   };
-  return withPay(verdict(), role !== 'searchbox' && !focusEditable && !(inForm && isPlainLabel(button)));
+  const isOnlySearch = role === 'searchbox' && !button;
+  return withPay(verdict(), !isOnlySearch && !focusEditable && !(inForm && isPlainLabel(button)));
 }
 
 /** Most drop-downs are fields of a form that a button sends; some do at once what they say. Keys choose any of it. */

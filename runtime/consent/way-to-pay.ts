@@ -5,8 +5,7 @@ import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { isPaymentNumber } from '../../common/secrets/payment-numbers.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
-import { normalizeLabel, terms } from './label-words.ts';
-import { isPlainLabel, money } from './money-words.ts';
+import { isPlainLabel, money, normalizeLabel, terms } from './label-words.ts';
 import { isOwnFrame, pageWords, type StepFacts, shownFields } from './step-facts.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 
@@ -26,15 +25,16 @@ const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3
 const accountField = /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;
 export const amountField = /(?<!\p{L})(?:betrag|amount|summe|sum|preis|price|gebot|bid)(?!\p{L})/iu;
 const apps = [
-  'paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|blik|bizum|swish|vipps|mobilepay|pix|satispay',
+  'paypal|klarna|apple ?pay|g(?:oogle)? ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|blik|bizum|swish|vipps|mobilepay|pix|satispay',
   'alipay|wechat pay|支付宝|微信支付',
 ].join('|');
 const services = [
   `${apps}|${brands}|sofort\\p{L}*|sepa\\p{L}*|lastschrift|direct debit|rechnung|invoice|vorkasse|bank transfer|überweisung`,
   '(?:credit|debit) card|kredit(?:karte)?|gift card|gutschein|wallet|guthaben',
 ].join('|');
-/** On a button, it is the one that is picked. */
+/** On a button, it is the one that is picked; beside other words, where there is a bill. */
 const wallet = new RegExp(`^(?:${apps})$`, 'u');
+const namesWallet = new RegExp(`(?<!\\p{L})(?:${apps})(?!\\p{L})`, 'u');
 const service = new RegExp(`(?<!\\p{L})(?:${services})(?!\\p{L})`, 'iu');
 /** One that was picked, as against a row of logos: "Payment method: PayPal", "付款方式: 支付宝", "PayPal dana@home.example". */
 const picked = new RegExp(
@@ -70,16 +70,20 @@ const mostInCommand = 4;
 type PaymentSight = 'shown' | 'hidden' | 'loading' | 'unread' | 'absent';
 
 export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
-  const { page, frames = [], title, nearbyText, url, isPaidThere } = facts;
+  const { page, frames = [], title, nearbyText, url, isPaidThere, name = '', numbers = [], role } = facts;
   if (facts.takesCard || frames.some(({ takesCard }) => takesCard)) return 'shown';
   if (page === undefined) return 'absent';
-  if (wallet.test(normalizeLabel(facts.name ?? ''))) return 'shown';
+  const label = normalizeLabel(name);
+  if (wallet.test(label)) return 'shown';
   const isLetter = isOfLetter(facts);
   const said = isLetter ? '' : wordsFor(facts);
   if (knowsWay(said, facts.code) || shownFields(facts).some(isWay)) return 'shown';
   if (isLetter) return 'absent';
+  if (numbers.some((line) => isCard(line, facts.code === undefined || price.test(said)))) return 'shown';
+  if (namesWallet.test(label) && billed.test(said)) return 'shown';
   const hasAmount = showsAmount(facts, said);
-  if (handsIn(facts) ? hasAmount || isPaidThere : hasAmount && isPaidThere) return 'hidden';
+  // A link mostly goes on in the shop.
+  if (isPaidThere ? hasAmount || role !== 'link' : hasAmount && handsIn(facts)) return 'hidden';
   if (frames.every(({ text }) => text !== null)) return 'absent';
   const path = tryParseUrl(url ?? '')?.pathname.replace(/[/_]/g, ' ');
   return billed.test(said) || checkout.test([title, nearbyText, path].join(' ')) ? 'loading' : 'unread';
@@ -88,6 +92,11 @@ export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
 export function showsAmount(facts: Partial<StepFacts>, said = wordsFor(facts)): boolean {
   const fields = shownFields(facts).filter(({ long }) => !long);
   return price.test(said) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
+}
+
+/** A total is still to be paid, and no button there could do it. */
+export function isPaidByLink(facts: Partial<StepFacts>): boolean {
+  return facts.buttons?.every(isPlainLabel) === true && isDue(facts) && billed.test(wordsFor(facts));
 }
 
 /** An amount is still to be paid. */
@@ -107,8 +116,12 @@ function wordsFor(facts: Partial<StepFacts>): string {
 
 /** A site could charge it without being told more. */
 function knowsWay(text: string, code?: StepFacts['code']): boolean {
-  if (savedCard.test(text) || picked.test(text) || isAccountPaid(text)) return true;
-  return masked.test(text) && (code === undefined || price.test(text));
+  return isCard(text, code === undefined || price.test(text)) || picked.test(text) || isAccountPaid(text);
+}
+
+/** `isBilled`: dots before digits are no telephone's, to which a code went. */
+function isCard(text: string, isBilled: boolean): boolean {
+  return savedCard.test(text) || (isBilled && masked.test(text));
 }
 
 /** It is typed or chosen there. */

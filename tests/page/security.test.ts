@@ -122,7 +122,7 @@ test('the mode and the money switch change only after the question', async () =>
   await button(mode, 'Edit').waitFor();
   await page.getByText('Closed in Secure mode').waitFor();
   const { chatId } = await firstChat(runtime);
-  expect(await storedBodies(runtime, chatId)).toEqual([
+  expect(await storedBodies(runtime, chatId, 'agent')).toEqual([
     expect.stringContaining('switched this company to Secure mode'),
   ]);
 });
@@ -241,7 +241,7 @@ test.each([desktopWindow, phoneScreen])(
     const mcpServers = { Notes: { command: process.execPath, args } };
     writeFileSync(join(runtime.data, 'connectors', 'mcp.json'), JSON.stringify({ mcpServers }));
     await expect.poll(() => runtime.call('apps.list')).toMatchObject([{ name: 'Notes', status: 'ok', tools: 5 }]);
-    await runtime.call('settings.update', { security: { mode: 'trust', money: 'ask' } });
+    await runtime.call('settings.update', { security: { mode: 'secure', message: 'yes' } });
     const write = (text: string) => {
       const body = `[[tool:app.notes.echo ${JSON.stringify({ text })}]]`;
       return runtime.call('messages.send', { conversationId: chatId, body });
@@ -263,6 +263,13 @@ test.each([desktopWindow, phoneScreen])(
     await button(page, 'Take back: "echo" of Notes').click();
     await page.getByText('Nothing yet.').waitFor();
     await write('Eggs');
-    await page.locator('.request-row', { hasText: 'echo' }).waitFor();
+    await button(page, 'It can cost money').click();
+    await page.getByText('It can cost money, so Secure mode keeps it closed').waitFor();
+    await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+    await write('Salt');
+    await expect
+      .poll(() => storedBodies(runtime, chatId, 'agent'))
+      .toContainEqual(expect.stringContaining('Spending money is closed'));
+    expect(await runtime.call('security.requests')).toEqual([]);
   },
 );

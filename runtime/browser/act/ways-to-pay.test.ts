@@ -17,11 +17,18 @@ const pages: Record<string, string> = {
   '/framed-fields': `<h1>Payment</h1> <p>Seven days free</p> ${frame('/fields')} <button ${order}>Start</button>`,
   '/wallet': `<p>Shoes 45.00 €</p> <iframe title="PayPal button" src="/logo"></iframe> <button ${order}>Size 42</button>`,
   '/hidden': `<p>Shoes 45.00 €</p> <div hidden><input autocomplete="cc-number"></div> <button ${order}>Size 42</button>`,
+  '/put-away': `<p>Total 45.00 €</p> <label>Card number <input autocomplete="cc-number" oninput="hidden = true"></label>
+    <button ${order}>Looks good</button>`,
+  '/card-button': `<p>Total 45.00 €</p> <button>Visa •••• 4242</button> <button ${order}>Looks good</button>`,
+  '/link':
+    '<p>Visa •••• 4242, total 45.00 €</p> <a href="/terms">Read our terms</a> <a href="/ordered">Get my tickets</a>',
+  '/voucher': `<p>Visa •••• 4242, total 45.00 €</p> <form action="/ordered"><input type="search"> <button>Pay now</button></form>`,
   '/card': 'Visa •••• 4242',
   '/fields': '<input autocomplete="cc-number">',
   '/logo': 'PayPal',
   '/shop': `<p>Visa •••• 4242, total 45.00 €</p> <button onclick="location.href = '/thanks'">Pay now</button>`,
-  '/thanks': '<p>Insurance 4.99 €</p> <a href="/ordered">Yes, add it</a> <a href="/thanks">Show my order</a>',
+  '/thanks': `<p>Insurance 4.99 €</p> <a href="/ordered">Yes, add it</a> <a href="/thanks">Show my order</a>
+    <button>Gift wrap, too</button>`,
 };
 
 /** What became of a press: it went through unasked, waited for a yes, or was refused. */
@@ -70,6 +77,14 @@ test.each<['trust' | 'secure', surely: Outcome]>([
     expect(await press('/arabic', 'ادفع الآن')).toBe('asked');
     expect(await press('/framed-card', 'Looks good')).toBe('asked');
     expect(await press('/framed-fields', 'Start')).toBe('asked');
+    await call('browser.open', { url: at('1', '/put-away') });
+    await call('browser.act', { action: 'fill', label: 'Card number', value: '4242424242424242' });
+    expect(await press('', 'Looks good')).toBe('asked');
+    expect(await press('/card-button', 'Looks good')).toBe('asked');
+    expect(await press('/link', 'Read our terms', 'link')).toBe('free');
+    expect(await press('/link', 'Get my tickets', 'link')).toBe('asked');
+    await call('browser.open', { url: at('1', '/voucher') });
+    expect(await does('browser.act', { action: 'press', key: 'Enter', role: 'searchbox' })).toBe(surely);
     expect(await press('/wallet', 'Size 42')).toBe('free');
     expect(await press('/hidden', 'Size 42')).toBe('free');
 
@@ -82,6 +97,7 @@ test.each<['trust' | 'secure', surely: Outcome]>([
     expect(await does('browser.open', { url: at('1', '/ordered') })).toBe('refused');
     expect(questions).toHaveLength(1);
     answer = 'once';
+    expect(await press('', 'Gift wrap, too')).toBe('asked');
     expect(await press('', 'Yes, add it', 'link')).toBe('asked');
     expect(await press('/thanks', 'Show my order', 'link')).toBe('free');
   },

@@ -129,6 +129,7 @@ function plainSentence(text: string): string {
 function whyAsked(pc: string, { bySecure, ...request }: SecurityRequest): string {
   if (request.step?.eachTime) return 'Tamsel asks you about this each time.';
   if (request.place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
+  if (request.unpaid) return 'In Secure mode no agent spends money.';
   const { agentName, forPeople } = request;
   if (forPeople && !bySecure)
     return `${agentName} works on what ${forPeople} said, so Tamsel asks you first, in every mode.`;

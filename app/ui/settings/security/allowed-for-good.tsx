@@ -11,14 +11,14 @@ import { ListState } from '../list-state.tsx';
 
 const grantList = liveList({ method: 'security.grants', reread: ['task.upserted', 'person.upserted'] });
 
-/** What "Always" has opened beside the switches above. */
+/** What "Always" has opened beside the switches above, and what apps' tools were said to cost. */
 export function AllowedForGood() {
   const { data: grants, error, loading, reload } = useList(grantList);
   if (error || !canCall('security.grants')) return null;
   return (
     <SettingsGroup
-      title="Always allowed"
-      hint='What you answered with "Always" for a login, a connected app or other people, and the tools that cost nothing. Once it is taken back, you are asked again.'
+      title="Kept answers"
+      hint='What you answered with "Always" for a login, a connected app or other people, and whether a tool costs money. Once it is taken back, you are asked again.'
     >
       <ListState loading={loading} empty={grants.length === 0}>
         Nothing yet.
