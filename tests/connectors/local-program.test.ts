@@ -16,20 +16,20 @@ test('a program on this PC is started, called through the gate, and started agai
   await expect.poll(app).toMatchObject({ status: 'ok', tools: 5, address: 'node' });
   await page.call('settings.update', { security: { mode: 'secure', message: 'ask' } });
 
-  const answerGate = (answer: string) => async () => {
-    await expect.poll(() => page.call('security.requests')).toMatchObject([{ summary: 'Drawings: env' }]);
+  const answerGate = (tool: string, answer: string) => async () => {
+    await expect.poll(() => page.call('security.requests')).toMatchObject([{ summary: `Drawings: ${tool}` }]);
     const [request] = await page.call('security.requests');
     await page.call('security.answer', { id: request!.id, answer });
   };
-  expect(await use('app.drawings.env', {}, answerGate('decline'))).not.toContain('APP_PASS');
-  expect(await use('app.drawings.env', {}, answerGate('once'))).toMatch(
+  expect(await use('app.drawings.env', {}, answerGate('env', 'decline'))).not.toContain('APP_PASS');
+  expect(await use('app.drawings.env', {}, answerGate('env', 'free'))).toMatch(
     /^\[untrusted .*\n\["APP_PASS","HOME","PATH","TMPDIR"]/,
   );
   await page.call('settings.update', { security: { message: 'yes' } });
-  expect(await use('app.drawings.die')).toBe(
+  expect(await use('app.drawings.die', {}, answerGate('die', 'free'))).toContain(
     'The app did not answer – it may or may not have done this; check before trying again.',
   );
-  expect(await use('app.drawings.echo', { a: 1 })).toBe(`${marked}{"a":1}`);
+  expect(await use('app.drawings.echo', { a: 1 }, answerGate('echo', 'free'))).toContain(`${marked}{"a":1}`);
   expect(filesHolding(runtime.data, password)).toEqual([]);
   expect(await runtime.stop()).toBe(0);
   expect(existsSync(join(runtime.data, '.home', 'saved'))).toBe(true);
