@@ -162,6 +162,9 @@ test('what a click presses and where keys go decides, not what the agent names',
     [{ action: 'press', key: 'Space', css: '#tick' }, 'press Space "Pay now" would pay'],
     [{ action: 'press', key: 'Shift+Enter', css: '#tick' }, 'press Shift+Enter "Pay now" would pay'],
     [{ action: 'type', value: 'a b', css: '#tick' }, 'type "Pay now" would pay'],
+    // To the driver a blank and a line break are keys, and press the button.
+    [{ action: 'press', key: 'a+ +b', css: '#tick' }, '"Pay now" may pay'],
+    [{ action: 'press', key: 'a+\n+b', css: '#tick' }, '"Pay now" may pay'],
     [{ action: 'press', key: 'Tab+Enter', css: '#pictured' }, 'may press something'],
     [{ action: 'click', css: '#turning', motion: 'instant' }, 'click "Buy now" would pay'],
   ] as const;
@@ -171,8 +174,6 @@ test('what a click presses and where keys go decides, not what the agent names',
     services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
     expect((await refused).isError).toBe(true);
   }
-  // To the driver a blank and a line break are keys, and press the button.
-  for (const key of ['a+ +b', 'a+\n+b']) await call('browser.act', { action: 'press', key, css: '#tick' });
   expect(hits.filter((hit) => hit.endsWith('/sent'))).toEqual([]);
   expect((await call('browser.act', { action: 'check', css: '#terms' })).text).toContain('"Agreed"');
 
