@@ -122,7 +122,7 @@ test('the mode and the money switch change only after the question', async () =>
   await button(mode, 'Edit').waitFor();
   await page.getByText('Closed in Secure mode').waitFor();
   const { chatId } = await firstChat(runtime);
-  expect(await storedBodies(runtime, chatId, 'agent')).toEqual([
+  expect(await storedBodies(runtime, chatId)).toEqual([
     expect.stringContaining('switched this company to Secure mode'),
   ]);
 });
