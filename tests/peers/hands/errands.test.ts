@@ -148,7 +148,7 @@ test('an agent pays in no dialog unasked, and sees no password that a program re
     const pressed = call(`computer.${tool}`, args);
     await expect.poll(() => services.security.requests()).toHaveLength(1);
     const [request] = services.security.requests();
-    expect(request?.summary).toMatch(/would pay or order – .*Total 45\.00 €/);
+    expect(request?.summary).toMatch(/may pay or order – .*Total 45\.00 €/);
     services.security.answer(request?.id ?? '', 'decline');
     expect((await pressed).isError).toBe(true);
   }
