@@ -141,7 +141,7 @@ export function eventDataForColleague(
 }
 
 /** To somebody who has left it, a chat is gone, and so is a task that was taken back from them, with its quest. */
-export function leftFrame(
+export function leftChatFrame(
   { chats }: Services,
   { personId }: ColleagueScope,
   event: string,

@@ -11,7 +11,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import {
   eventDataForColleague,
   eventVisibleToColleague,
-  leftFrame,
+  leftChatFrame,
   rightsFingerprint,
 } from '../../../rpc/callers/colleague-events.ts';
 import { mayHear } from '../../../security/others-chats.ts';
@@ -129,7 +129,7 @@ export class EventForwarder {
     const { event, data } = frame;
     return eventVisibleToColleague(this.services, scope, topic, event, data)
       ? withData(frame, eventDataForColleague(this.services, scope, event, data))
-      : leftFrame(this.services, scope, event, data);
+      : leftChatFrame(this.services, scope, event, data);
   }
 }
 
