@@ -1,0 +1,52 @@
+// A name is what people and agents say, and not the thing: two things may share one. So a name becomes an id once, when it is
+// said, and the id is kept; where several fit, whoever said it is asked.
+import { nameKey } from './text/name-text.ts';
+
+/** What was meant by a name. */
+export type Meant<Thing> =
+  { is: 'one'; thing: Thing } | { is: 'several'; things: [Thing, Thing, ...Thing[]] } | { is: 'none' };
+
+/** An id names its thing, whatever others are called. */
+export function meantBy<Thing extends { id: string }>(
+  said: string,
+  things: readonly Thing[],
+  nameOf: (thing: Thing) => string,
+): Meant<Thing> {
+  const wanted = said.trim();
+  const byId = things.find(({ id }) => id === wanted);
+  if (byId) return { is: 'one', thing: byId };
+  const key = keyOf(wanted);
+  const [first, second, ...others] = key ? things.filter((thing) => keyOf(nameOf(thing)) === key) : [];
+  if (!first) return { is: 'none' };
+  return second ? { is: 'several', things: [first, second, ...others] } : { is: 'one', thing: first };
+}
+
+/** What people know of a thing beside its name, such as its account, date, folder or people. */
+export type Trait<Thing> = (thing: Thing) => string | undefined;
+
+/**
+ * What to call each of these where they stand together: its name, and among namesakes the first of the traits by which all of
+ * them differ, else all traits.
+ */
+export function toldApart<Thing>(
+  things: readonly Thing[],
+  nameOf: (thing: Thing) => string,
+  traits: readonly Trait<Thing>[],
+): string[] {
+  const groups = new Map<string, Thing[]>();
+  for (const thing of things) {
+    const key = keyOf(nameOf(thing));
+    groups.set(key, [...(groups.get(key) ?? []), thing]);
+  }
+  return things.map((thing) => {
+    const alike = groups.get(keyOf(nameOf(thing))) ?? [];
+    if (alike.length < 2) return nameOf(thing);
+    const telling = traits.find((trait) => new Set(alike.map(trait)).size === alike.length);
+    const said = (telling ? [telling] : traits).flatMap((trait) => trait(thing) || []);
+    return [nameOf(thing), ...said].join(' · ');
+  });
+}
+
+function keyOf(name: string): string {
+  return nameKey(name) || name.trim();
+}
