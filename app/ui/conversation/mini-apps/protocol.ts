@@ -1,5 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { utf8Bytes } from '../../../../common/blocks/limits.ts';
+import { uiLimits, utf8Bytes } from '../../../../common/blocks/limits.ts';
 import type { AppAttrs } from '../../../../common/blocks/message/app-attrs.ts';
 import { clamp } from '../../../../common/clamp.ts';
 import type { JsonObject } from '../../../../common/json.ts';
@@ -19,9 +19,14 @@ export interface FrameRequest {
 
 export type DisplayMode = 'inline' | 'fullscreen';
 
-export const miniAppLimitValues = { messageBytes: 65_536, messagesPerSecond: 5, actionsPerMinute: 30 };
+export const miniAppLimitValues = {
+  messageBytes: uiLimits.appMessageBytes,
+  messagesPerSecond: 5,
+  actionsPerMinute: 30,
+};
 
 const actionTools: unknown[] = ['ot_event', 'ot_complete', 'ot_upload', 'ot_record'];
+const wordTools: unknown[] = ['ot_event', 'ot_complete', 'ot_state_set'];
 
 /** A message that repeats one list within itself is small to send and endless to write out, so the count gives up early. */
 export function appMessageSize(data: unknown): number {
@@ -61,6 +66,11 @@ export function isAppAction({ method, params }: FrameRequest): boolean {
   );
 }
 
+/** What the person wrote in the app may be among it. */
+export function carriesWords({ method, params }: FrameRequest): boolean {
+  return method === 'ui/message' || (method === 'tools/call' && wordTools.includes(params.name));
+}
+
 export function frameHeightOf(reported: unknown): number | undefined {
   const height = typeof reported === 'string' || typeof reported === 'number' ? Number(reported) : 0;
   return Number.isFinite(height) && height > 0 ? clamp(Math.ceil(height), 24, 4000) : undefined;
@@ -74,7 +84,7 @@ export function appMessageText({ content }: JsonObject): string {
           .flat()
           .map((part) => asText(asObject(part).text))
           .join('\n');
-  return text.trim().slice(0, 4000);
+  return text.trim();
 }
 
 export function toolResult(structuredContent: JsonObject): JsonObject {

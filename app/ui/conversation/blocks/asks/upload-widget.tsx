@@ -1,5 +1,6 @@
 import { useRef, useState } from 'preact/hooks';
 import { objectList } from '../../../../../common/blocks/values/loose-values.ts';
+import { maxAnswerFiles } from '../../../../../common/chats/line-limits.ts';
 import { isFileId } from '../../../../../common/ids.ts';
 import { asText } from '../../../../../common/json.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
@@ -49,11 +50,14 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
   const [over, setOver] = useState(false);
   const queue = useRef(Promise.resolve());
   const chooser = useRef<HTMLInputElement>(null);
+  const surplus = files.length - maxAnswerFiles;
 
   function take(given: File[]): void {
     const passing = given.filter((file) => acceptsFile(file, accept));
     if (passing.length < given.length)
       showToast({ title: 'Some files were skipped', body: `Only ${accept.join(', ')}`, tone: 'error' });
+    if (!multiple && passing.length > 1)
+      showToast({ title: 'One file is asked for', body: `Taken: ${passing[0]?.name}`, tone: 'error' });
     for (const file of multiple ? passing : passing.slice(0, 1)) {
       const key = ++uploadItemKey;
       setRunning((rows) => [...rows, { key, name: file.name, share: 0 }]);
@@ -129,12 +133,17 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
           <Spinner size={14} />
         </div>
       ))}
+      {surplus > 0 && (
+        <small role="alert" class="toned tone-error">
+          An answer can carry {maxAnswerFiles} files. Remove {surplus} to send it.
+        </small>
+      )}
       <div>
         <Button
           large
           variant="primary"
           busy={busy}
-          disabled={running.length > 0 || files.length === 0}
+          disabled={running.length > 0 || files.length === 0 || surplus > 0}
           onClick={() => send(files)}
         >
           Send
