@@ -61,7 +61,7 @@ export function TextAreaInput({ onChange, class: extra, rows = 3, maxChars, ...r
 function surplusOf(text: string, maxChars?: number) {
   const problem = tooLongText(text, maxChars);
   return {
-    surplus: <TooLong problem={problem} />,
+    surplus: <Surplus problem={problem} />,
     control: {
       ref: (field: HTMLInputElement | HTMLTextAreaElement | null) => field?.setCustomValidity(problem),
       ...(problem && { 'aria-invalid': true }),
@@ -69,7 +69,8 @@ function surplusOf(text: string, maxChars?: number) {
   };
 }
 
-export function TooLong({ problem }: { problem: string }) {
+/** What is more than its place takes. */
+export function Surplus({ problem }: { problem: string }) {
   return problem ? (
     <small role="alert" class="toned tone-error">
       {problem}

@@ -4,8 +4,10 @@ import { maxAnswerFiles } from '../../../../../common/chats/line-limits.ts';
 import { isFileId } from '../../../../../common/ids.ts';
 import { asText } from '../../../../../common/json.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
+import { tooManyFiles } from '../../../../../common/text/too-long.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
+import { Surplus } from '../../../controls/fields/text-field.tsx';
 import { Icon } from '../../../controls/icon.tsx';
 import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
@@ -50,7 +52,7 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
   const [over, setOver] = useState(false);
   const queue = useRef(Promise.resolve());
   const chooser = useRef<HTMLInputElement>(null);
-  const surplus = files.length - maxAnswerFiles;
+  const surplus = tooManyFiles('An answer', files.length, maxAnswerFiles);
 
   function take(given: File[]): void {
     const passing = given.filter((file) => acceptsFile(file, accept));
@@ -133,17 +135,13 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
           <Spinner size={14} />
         </div>
       ))}
-      {surplus > 0 && (
-        <small role="alert" class="toned tone-error">
-          An answer can carry {maxAnswerFiles} files. Remove {surplus} to send it.
-        </small>
-      )}
+      <Surplus problem={surplus} />
       <div>
         <Button
           large
           variant="primary"
           busy={busy}
-          disabled={running.length > 0 || files.length === 0 || surplus > 0}
+          disabled={running.length > 0 || files.length === 0 || surplus !== ''}
           onClick={() => send(files)}
         >
           Send

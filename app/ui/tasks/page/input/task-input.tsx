@@ -1,9 +1,10 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { maxAttachments } from '../../../../../common/chats/line-limits.ts';
 import { isOthersWords } from '../../../../../common/dictation/others-words.ts';
 import { lineItems } from '../../../../../common/tasks/line-items.ts';
 import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
-import { tooLongText } from '../../../../../common/text/too-long.ts';
+import { tooLongText, tooManyFiles } from '../../../../../common/text/too-long.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { findEarlyReminder } from '../../../../../common/time/phrases/early-reminder.ts';
 import type { TimePhrase } from '../../../../../common/time/phrases/read-times.ts';
@@ -11,7 +12,7 @@ import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { classes } from '../../../controls/classes.ts';
-import { TooLong } from '../../../controls/fields/text-field.tsx';
+import { Surplus } from '../../../controls/fields/text-field.tsx';
 import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
@@ -146,7 +147,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             </Chip>
           ),
         )}
-        <TooLong problem={tooLong} />
+        <Surplus problem={tooLong || tooManyFiles('A task', files.value.length, maxAttachments)} />
         <small>{comesOnce(line) ? comesOnceText : taskInputHint(text.value, phrases, mine.value, chosen)}</small>
       </div>
     </div>
