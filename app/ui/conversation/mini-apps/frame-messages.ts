@@ -17,14 +17,15 @@ import type { AppBlock, DisplayMode, FrameRequest } from './protocol.ts';
 import {
   appMessageSize,
   appMessageText,
-  carriesWords,
   frameHeightOf,
   isAppAction,
   isAppResponse,
   MiniAppLimits,
   miniAppLimitValues,
   readFrameRequest,
+  refusedFile,
   toolError,
+  wayOfWords,
 } from './protocol.ts';
 import { watchFrame } from './watch-frame.ts';
 
@@ -65,6 +66,8 @@ export function handleFrameMessages(
   let initialized = false;
   let completing = false;
   let resizing = 0;
+  /** The way by which something was lost last. */
+  let lostBy: string | undefined;
 
   async function receive(data: unknown): Promise<void> {
     const { id } = asObject(data);
@@ -73,8 +76,13 @@ export function handleFrameMessages(
     const size = appMessageSize(data);
     const log = (result: AppCallResult) => logAppMessage(key, data, size, result);
     const request = readFrameRequest(data);
-    // An app need not tell of a refusal.
-    const lost = (note?: string) => void (request && carriesWords(request) && hooks.current.onLost(note));
+    /** An app need not tell of a refusal. Without a note, this way is open again. */
+    const lost = (note?: string) => {
+      const way = request && wayOfWords(request);
+      if (!way || (!note && lostBy !== undefined && lostBy !== way)) return;
+      lostBy = note && way;
+      hooks.current.onLost(note);
+    };
     if (size > miniAppLimitValues.messageBytes) {
       log('too-large');
       lost(tooLargeText);
@@ -99,7 +107,7 @@ export function handleFrameMessages(
     try {
       const result = await handle(request);
       finishLogEntry(entry, result.isError ? 'error' : 'ok');
-      lost();
+      lost(refusedFile(request, result));
       answer({ result });
     } catch (error) {
       finishLogEntry(entry, 'error');

@@ -26,7 +26,7 @@ export const miniAppLimitValues = {
 };
 
 const actionTools: unknown[] = ['ot_event', 'ot_complete', 'ot_upload', 'ot_record'];
-const wordTools: unknown[] = ['ot_event', 'ot_complete', 'ot_state_set'];
+const wordTools = ['ot_event', 'ot_complete', 'ot_state_set', 'ot_upload'];
 
 /** A message that repeats one list within itself is small to send and endless to write out, so the count gives up early. */
 export function appMessageSize(data: unknown): number {
@@ -66,9 +66,16 @@ export function isAppAction({ method, params }: FrameRequest): boolean {
   );
 }
 
-/** What the person wrote in the app may be among it. */
-export function carriesWords({ method, params }: FrameRequest): boolean {
-  return method === 'ui/message' || (method === 'tools/call' && wordTools.includes(params.name));
+/** By which way an app passes on what the person wrote or gave in it; nothing for all else that it sends. */
+export function wayOfWords({ method, params: { name } }: FrameRequest): string | undefined {
+  if (method === 'ui/message') return method;
+  return method === 'tools/call' ? wordTools.find((tool) => tool === name) : undefined;
+}
+
+/** Why a file that the person gave to the app was not taken. */
+export function refusedFile({ params }: FrameRequest, { isError, content }: JsonObject): string | undefined {
+  if (!isError || params.name !== 'ot_upload') return undefined;
+  return `A file from this mini-app was not taken: ${asText(asObject([content].flat()[0]).text)}`;
 }
 
 export function frameHeightOf(reported: unknown): number | undefined {
