@@ -1,9 +1,7 @@
 import { useState } from 'preact/hooks';
-import { tooLongText } from '../../../../common/text/too-long.ts';
 import { TextInput, type TextInputProps } from './text-field.tsx';
 
-interface SettingsInputProps
-  extends Pick<TextInputProps, 'value' | 'type' | 'class' | 'placeholder' | 'maxChars' | 'disabled'> {
+interface SettingsInputProps extends Pick<TextInputProps, 'value' | 'type' | 'class' | 'placeholder' | 'disabled'> {
   label: string;
   onCommit(value: string): unknown;
 }
@@ -14,7 +12,6 @@ export function SettingsInput({ value, label, onCommit, ...input }: SettingsInpu
 
   /** What was refused gives way to what holds. */
   async function commit(): Promise<void> {
-    if (typed !== undefined && tooLongText(typed, input.maxChars)) return;
     if (typed !== undefined && typed !== value) await onCommit(typed);
     setTyped((now) => (now === typed ? undefined : now));
   }

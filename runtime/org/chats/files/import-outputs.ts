@@ -49,7 +49,8 @@ export async function importOutputs(
   };
   if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
   const thread = runId ? threadOfTurn(services, { runId }) : mainThread;
-  const missing = lacking.length > 0 ? [`My last message went out without some of its files. ${lacking.join(' ')}`] : [];
+  const missing =
+    lacking.length > 0 ? [`My last message went out without some of its files. ${lacking.join(' ')}`] : [];
   if (!isRepeat) addRepairNotes(services, agentId, thread, [...(rewritten?.notes ?? []), ...missing]);
   return imported;
 }
