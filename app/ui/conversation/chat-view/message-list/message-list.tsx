@@ -22,7 +22,6 @@ import {
 } from '../../../data/lines/lines-store.ts';
 import { LineWindow } from './line-window.ts';
 import { awaitsBlocks } from './message-row/body/message-parts.ts';
-import { NewBelowPill } from './new-below-pill.tsx';
 import { ScrollKeeper } from './scroll-keeper.ts';
 import { Timeline } from './timeline.tsx';
 import { isUnreadLine, unreadDivider } from './unread-divider.ts';
@@ -32,6 +31,7 @@ import { useOlderLines } from './use-older-lines.ts';
 const maxFills = 15;
 
 const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
+const LazyPill = lazyView(async () => (await import('./new-below-pill.tsx')).NewBelowPill);
 const keyCode = new Lazy(() => import('./row-focus.ts'));
 const requestCode = new Lazy(() => import('../../../tasks/requests/chat-requests.tsx'));
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
@@ -161,7 +161,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
       <span ref={exit} tabIndex={-1} />
       {lines.length === 0 && !loading && !inRoom && <LazyIntro conversationId={conversationId} />}
       {(fetching || (loading && lines.length === 0)) && <Spinner size={16} />}
-      <NewBelowPill count={newBelow} onClick={goToNewest} />
+      <LazyPill count={newBelow} onClick={goToNewest} />
     </div>
   );
 }
