@@ -1,0 +1,26 @@
+import { toldApart } from '../../common/named.ts';
+import { describeSchedule } from '../../common/schedules/describe-schedule.ts';
+import { quoted } from '../../common/text/wording.ts';
+import { calendarEntryName } from '../calendar/entry-name.ts';
+import { entryName } from '../security/secrets/entry-names.ts';
+import type { Services } from '../services.ts';
+
+export type OwnersThings = Pick<
+  Services,
+  'settings' | 'secrets' | 'calendar' | 'calendarSources' | 'accounts' | 'apps' | 'scheduler'
+>;
+
+/** What the owner calls something that is theirs alone: never for a turn that others read. */
+export function ownersThingName(services: OwnersThings, id: string): string | undefined {
+  const name = entryName(services.secrets, id) ?? services.calendarSources.nameOf(id) ?? accountOrApp(services, id);
+  if (name) return quoted(name.replaceAll('"', "'"), 120);
+  const note = services.scheduler.get(id);
+  return note ? `${quoted(note.title, 80)} (${describeSchedule(note.spec)})` : calendarEntryName(services, id);
+}
+
+function accountOrApp({ accounts, apps }: OwnersThings, id: string): string | undefined {
+  if (!accounts.get(id)) return apps.list().find((app) => app.id === id)?.name;
+  const all = accounts.list();
+  const names = toldApart(all, ({ label }) => label, [({ email }) => email, ({ provider }) => provider]);
+  return names[all.findIndex((account) => account.id === id)];
+}
