@@ -92,7 +92,9 @@ test('a question names what is there by its name, and nobody is asked about what
     services.tools.register({ ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
     const about = ids[aboutOthers[tool.name] ?? 'id'];
     const calls = argumentsFor(tool, { ...ids, id: about });
-    for (const args of calls) {
+    const actions = tool.inputSchema.properties?.action?.enum ?? [];
+    const whole = Object.assign({}, ...calls);
+    for (const args of [...calls, ...actions.map((action) => ({ ...whole, action }))]) {
       const words = (await askedBy(tool.name, args))?.split(/[^\w.:-]+/) ?? [];
       if (Object.values(ids).some((id) => words.includes(id))) unnamed.push(`${tool.name}: ${words.join(' ')}`);
     }
