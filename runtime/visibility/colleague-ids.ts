@@ -3,6 +3,7 @@
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { isMailSource, type Origin } from '../../common/origin.ts';
+import { letterId } from '../connectors/mail/mailbox/mail-id.ts';
 
 export const scriptId = 'script';
 
@@ -30,10 +31,10 @@ export function sendersOf({ source, mailProvenance, mailScope }: Origin): string
   return senders.length > 0 ? senders : [source];
 }
 
-/** The letter by which somebody is known. */
+/** The letter by which somebody is known, as agents name it. */
 export function letterOf(id: string): string | undefined {
-  const [, counted, uid] = (isMailSender(id) && /#(\d+)-(\d+)$/.exec(id)) || [];
-  return uid && `INBOX/${counted}/${uid}`;
+  const [, mailbox = '', counted, uid] = (isMailSender(id) && /^\w+:(.+)#(\d+)-(\d+)$/.exec(id)) || [];
+  return uid && letterId(mailbox, `INBOX/${counted}/${uid}`);
 }
 
 /** Those for whom something is allowed for good: nobody knows one mail's sender from another's. */
