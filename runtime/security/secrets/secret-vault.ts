@@ -22,6 +22,7 @@ import { type SaveSecretRequest, saveSecret } from './vault/save-secret.ts';
 import { groupInfo, secretInfo } from './vault/secret-info.ts';
 import { type GroupRow, type ListedSecret, type SecretRow, SecretStore } from './vault/secret-store.ts';
 import { registerValue } from './vault/secret-values.ts';
+import { type NewValue, storedAs } from './vault/stored-as.ts';
 import { type SecretUser, useSecret } from './vault/use-secret.ts';
 
 interface VaultOptions {
@@ -143,6 +144,11 @@ export class SecretVault {
   /** The ids of the secrets with exactly this value. It decrypts all of them. */
   holding(value: string): Promise<string[]> {
     return holding(this, value);
+  }
+
+  /** The stored secrets that are the same thing as this one, and not only of equal value. */
+  storedAs(wanted: NewValue): Promise<SecretRow[]> {
+    return storedAs(this, wanted);
   }
 
   loginPrints(): Promise<LoginPrints> {
