@@ -26,7 +26,11 @@ const mayAsk = `
   computer.ui_tree:automationId computer.act:automationId phone.files:path telegram.connect:externalChatId`;
 
 /** What their argument "id" names, where that is no to-do. */
-const aboutOthers: Record<string, 'group' | 'entry'> = { 'secrets.delete': 'group', 'calendar.meeting': 'entry' };
+const aboutOthers: Record<string, 'group' | 'entry'> = {
+  'secrets.delete': 'group',
+  'secrets.export': 'group',
+  'calendar.meeting': 'entry',
+};
 
 /** By the arguments that name them. */
 async function ownersThings(services: Services, agentId: string) {
@@ -94,7 +98,7 @@ test('a question names what is there by its name, and nobody is asked about what
     const calls = argumentsFor(tool, { ...ids, id: about });
     const actions = tool.inputSchema.properties?.action?.enum ?? [];
     const whole = Object.assign({}, ...calls);
-    for (const args of [...calls, ...actions.map((action) => ({ ...whole, action }))]) {
+    for (const args of [...calls, whole, ...actions.map((action) => ({ ...whole, action }))]) {
       const words = (await askedBy(tool.name, args))?.split(/[^\w.:-]+/) ?? [];
       if (Object.values(ids).some((id) => words.includes(id))) unnamed.push(`${tool.name}: ${words.join(' ')}`);
     }

@@ -28,9 +28,9 @@ export const deleteSecretsTool = defineTool({
       ? refusedUnknown(context, ids)
       : 'Name the entries: ids, a route, or all: true.',
   describe({ ids, route }) {
-    const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';
+    const unnamed = route?.trim() ? `all secrets of route ${firstChars(route, 40)}` : 'every secret';
     const named = ids?.length && (ids.length > maxNamed ? countOf(ids.length, 'secret') : listText(ids));
-    const summary = `Delete ${named || unnamed} from the secrets`;
+    const summary = `Delete from Secrets: ${named || unnamed}`;
     return { summary, reversible: false, external: false };
   },
   run({ ids = [], route }, { services }) {
