@@ -6,6 +6,7 @@ import { requestQuestion } from '../../common/records/security-request.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
+import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { argumentsFor } from '../../tests/support/tool-arguments.ts';
@@ -61,7 +62,16 @@ async function ownersThings(services: Services, agentId: string) {
     ...times,
   });
   const calendar = 'src_work';
-  return { group: group.id, account: account?.id ?? '', cancel: note.id, sourceid: calendar, calendar, entry: 'cev_1' };
+  const serial = services.pcs.store.upsert(testDevice('phone-1', { name: 'Pixel', kind: 'phone', pairedAt: 1 })).id;
+  return {
+    serial,
+    group: group.id,
+    account: account?.id ?? '',
+    cancel: note.id,
+    sourceid: calendar,
+    calendar,
+    entry: 'cev_1',
+  };
 }
 
 test('a question names what is there by its name, and nobody is asked about what is not', {
