@@ -17,7 +17,9 @@ import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { checkChangeableMessage } from '../capture/secrets-from-message.ts';
 import { entryName } from '../entry-names.ts';
 import { replaceWholeValue } from '../masking/whole-value.ts';
+import { isPaymentSecret } from '../secret-refusal.ts';
 import { freeSecretId } from '../vault/new-secret-id.ts';
+import type { GroupRow, SecretRow } from '../vault/secret-store.ts';
 import { isSame } from '../vault/stored-as.ts';
 import { hideValue } from '../vault/without-values.ts';
 import { secretFields } from './secret-fields.ts';
@@ -66,7 +68,7 @@ export const saveSecretTool = defineTool({
     );
   },
   async run(given, context) {
-    const args = secretIdOf(given.value) ? { ...given, value: await passwordAgain(given, context) } : given;
+    const args = secretIdOf(given.value) ? await passwordAgain(given, context) : given;
     return context.services.secrets.captures.run(async () => {
       const { valueId, answer } = (await alreadyStored(args, context)) ?? (await store(args, context));
       return dropUndefined({ ok: true, ...answer, message: showHandleInMessage(args, valueId, context) });
@@ -79,7 +81,7 @@ function storedHandle({ services, runId }: ToolContext, args: SaveArgs): string 
   const id = secretIdOf(args.value);
   if (!id) return undefined;
   const found = colleagueView(services, runId) ? undefined : services.secrets.find(id);
-  if (found?.row.kind !== 'password') return 'Give the value itself, not a handle.';
+  if (!found || !isPlainPassword(found)) return 'Give the value itself, not a handle.';
   if (isSame(services.secrets, found.row, newValue(args)))
     return `That is stored already, as ${entryName(services.secrets, id)}: I use its handle. For another site or account, source and username say which, and it gets an entry of its own.`;
   const isOpen = siteSources(found.row.source, found.group?.source).length === 0;
@@ -87,10 +89,17 @@ function storedHandle({ services, runId }: ToolContext, args: SaveArgs): string 
 }
 
 /** The person is asked where another site would get it. */
-async function passwordAgain({ value, source = '' }: SaveArgs, context: ToolRun): Promise<string> {
-  const site = siteHost(source);
-  const { fill } = await useSecrets(context, [value], site ? { site, by: 'Secrets' } : undefined);
-  return fill(value.trim());
+async function passwordAgain(args: SaveArgs, context: ToolRun): Promise<SaveArgs> {
+  const site = siteHost(args.source ?? '');
+  const { fill } = await useSecrets(context, [args.value], site ? { site, by: 'Secrets' } : undefined);
+  // The new entry belongs to the very site that was asked about.
+  return { ...args, value: fill(args.value.trim()), source: site ?? args.source };
+}
+
+/** Payment data stays where it is. */
+function isPlainPassword({ row, group }: { row: SecretRow; group?: GroupRow }): boolean {
+  const { kind, route } = row;
+  return kind === 'password' && !isPaymentSecret({ kind, groupKind: group?.kind, route: group ? group.route : route });
 }
 
 function newValue({ name: label, kind, source, username }: SaveArgs) {
