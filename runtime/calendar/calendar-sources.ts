@@ -14,6 +14,7 @@ import { addCaldavAccount, type CaldavAccount, changeCaldavPassword } from './ca
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
 import { calendarsToChoose, chooseCalendar } from './caldav/choose-calendar.ts';
 import type { CalendarProvider } from './calendar-provider.ts';
+import { calendarEntryName } from './entry-name.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
@@ -135,6 +136,10 @@ export class CalendarSources {
     const room = ({ ownerId }: CalendarSource) => (isRoomId(ownerId) ? ownerId.replace(/^room:/, '') : undefined);
     const names = toldApart(all, ({ label }) => label, [room, ({ kind }) => kindLabel(kind), connectedOn]);
     return names[all.findIndex((source) => source.id === id)];
+  }
+
+  entryNameOf(id: string): string | undefined {
+    return calendarEntryName(this.services, id);
   }
 
   async addIcs({ url, label, room }: { url: string; label?: string; room?: string }, by: string) {

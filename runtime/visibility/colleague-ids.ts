@@ -1,9 +1,9 @@
 // Everybody but the owner counts as a colleague of whom a turn may be: also who is not of the company, a mailbox, which
 // stands for those who write to it, and a script, which names nobody.
 import { isExternalId } from '../../common/chats/external-ids.ts';
+import { letterId } from '../../common/connectors/letter-id.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { isMailSource, type Origin } from '../../common/origin.ts';
-import { letterId } from '../connectors/mail/mailbox/mail-id.ts';
 
 export const scriptId = 'script';
 

@@ -2,25 +2,20 @@ import { toldApart } from '../../common/named.ts';
 import type { Device } from '../../common/records/device.ts';
 import { describeSchedule } from '../../common/schedules/describe-schedule.ts';
 import { quoted } from '../../common/text/wording.ts';
-import { calendarEntryName } from '../calendar/entry-name.ts';
-import { entryName } from '../security/secrets/entry-names.ts';
 import type { Services } from '../services.ts';
 
-export type OwnersThings = Pick<
-  Services,
-  'settings' | 'secrets' | 'calendar' | 'calendarSources' | 'accounts' | 'apps' | 'scheduler' | 'pcs'
->;
+export type OwnersThings = Pick<Services, 'secrets' | 'calendarSources' | 'accounts' | 'apps' | 'scheduler' | 'pcs'>;
 
 /** What the owner calls something that is theirs alone: never for a turn that others read. */
 export function ownersThingName(services: OwnersThings, id: string): string | undefined {
   const name =
-    entryName(services.secrets, id) ??
+    services.secrets.nameOf(id) ??
     services.calendarSources.nameOf(id) ??
     accountOrApp(services, id) ??
     deviceName(services, id);
   if (name) return quoted(name.replaceAll('"', "'"), 120);
   const note = services.scheduler.get(id);
-  return note ? `${quoted(note.title, 80)} (${describeSchedule(note.spec)})` : calendarEntryName(services, id);
+  return note ? `${quoted(note.title, 80)} (${describeSchedule(note.spec)})` : services.calendarSources.entryNameOf(id);
 }
 
 function deviceName({ pcs }: OwnersThings, id: string): string | undefined {

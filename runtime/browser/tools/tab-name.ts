@@ -1,4 +1,3 @@
-import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { keptWebsites } from '../../pane/window-websites.ts';
@@ -11,8 +10,4 @@ export function tabName(context: ToolContext, tab: string): string {
   const website = keptWebsites(sideTabs.layout() ?? {}).find(({ id }) => id === tab);
   const url = tryParseUrl(website?.url ?? browsers.lastSeen(browserOfTurn(context.services, context), tab)?.url ?? '');
   return url ? cutText(`${url.host}${url.pathname}`.replace(/\/$/, ''), 80) : tab;
-}
-
-export function withTabNames(context: ToolContext, args: JsonObject): JsonObject {
-  return typeof args.tab === 'string' ? { ...args, tab: tabName(context, args.tab) } : args;
 }

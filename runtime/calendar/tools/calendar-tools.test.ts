@@ -11,6 +11,7 @@ import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany, type TestCompany } from '../../../tests/support/test-company.ts';
 import type { ToolCaller } from '../../tools/tool-context.ts';
 import type { CalendarSources } from '../calendar-sources.ts';
+import { calendarEntryName } from '../entry-name.ts';
 
 const startAt = Date.parse('2026-03-03T10:00:00+01:00');
 /** The entry of `open`, as the agent names it. */
@@ -46,6 +47,7 @@ async function open(
     list: () => connected,
     listWithRooms: () => connected,
     whyNot: () => undefined,
+    entryNameOf: (id) => calendarEntryName(company.services, id),
     nameOf: (id) => connected.find((one) => one.id === id)?.label,
     meetings: {
       writer: () => (connected[0] ? { source: connected[0] } : { reason: 'No calendar can take appointments yet.' }),

@@ -1,3 +1,4 @@
+import { letterId } from '../../../common/connectors/letter-id.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
@@ -19,7 +20,6 @@ import type { Addressee } from '../../tools/tool-effect.ts';
 import { usualPathArgs } from '../../tools/usual-path-args.ts';
 import { letterOf } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { letterId } from '../mail/mailbox/mail-id.ts';
 import { mayBeCircle } from '../mail/rules/exchanges.ts';
 import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
 import { addresseesIn, lettersWith } from './addressees.ts';

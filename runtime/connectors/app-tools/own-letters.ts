@@ -1,8 +1,8 @@
+import { letterId } from '../../../common/connectors/letter-id.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isMailSender, letterOf } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { letterId } from '../mail/mailbox/mail-id.ts';
 
 /**
  * Whether the letter is one that the turn is about; any may be where nobody knows which these are. Where the turn has moved

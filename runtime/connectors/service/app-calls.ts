@@ -1,9 +1,9 @@
+import { letterId, mailboxOfLetter } from '../../../common/connectors/letter-id.ts';
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { ConnectorChanged } from '../app-tools/app-tool-host.ts';
-import { letterId, mailboxOfLetter } from '../mail/mailbox/mail-id.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';

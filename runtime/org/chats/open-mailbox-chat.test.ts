@@ -150,7 +150,13 @@ test.each([
   services.wakes.wake({ agentId: mara, reason: 'event', note: 'New mail', wokenBy: wordsFor([`${mailbox}#7-1`]) });
   await (await turn()).end(`<chat to="${own}">Tom asks what you drink.</chat>`);
   say(mailChats()[0]!.id, said);
-  const letter = { to: 'Tom <tom@x.example>', only: 'tom@x.example', letter: 'post:INBOX/7/1', text: dictated, ...more };
+  const letter = {
+    to: 'Tom <tom@x.example>',
+    only: 'tom@x.example',
+    letter: 'post:INBOX/7/1',
+    text: dictated,
+    ...more,
+  };
   expect(await asks((await turn()).call('app.post.reply', letter))).toBe(isAsked);
 });
 

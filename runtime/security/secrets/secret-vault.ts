@@ -7,6 +7,7 @@ import type { Database } from '../../storage/database.ts';
 import { isIssuedToken } from '../../storage/devices/token-rows.ts';
 import type { Yes } from '../gate/yes.ts';
 import { CaptureQueue } from './capture/capture-queue.ts';
+import { entryName } from './entry-names.ts';
 import { maskAppTokens, withoutUnfinishedToken } from './masking/app-tokens.ts';
 import { Redactor } from './masking/redactor.ts';
 import { type RuntimeValueSources, RuntimeValues } from './masking/runtime-values.ts';
@@ -101,6 +102,11 @@ export class SecretVault {
 
   info(row: ListedSecret, group?: GroupRow): SecretInfo {
     return secretInfo(row, group, this.#unreadable.has(row.id));
+  }
+
+  /** What the person calls a secret, a group or one field of it. */
+  nameOf(id: string): string | undefined {
+    return entryName(this, id);
   }
 
   save(request: SaveSecretRequest): Promise<SecretInfo> {

@@ -4,7 +4,6 @@ import type { JsonObject } from '../../../common/json.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { withTabNames } from '../../browser/tools/tab-name.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/first-letters.ts';
 import { noteMailedLinks } from '../../security/gate/known-links.ts';
 import { refusedToOthers } from '../../security/gate/others-steps.ts';
@@ -80,7 +79,8 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const found = await tool.lookUp?.(args, context);
     // What it touches may have a name by now.
     const effect = found ? describeStep(tool, args, context) : expected;
-    const named = inNames(services, undefined, withTabNames(context, journal.args ?? args), effect.resource);
+    const shown = services.personBrowser.withTabNames(context, journal.args ?? args);
+    const named = inNames(services, undefined, shown, effect.resource);
     // The turn reads this too, when it is refused.
     const summary = inNames(services, context.runId, args, effect.resource).text(effect.summary);
     const said = effect.given ?? named.secrets(unsaidArguments(tool, named.args, summary));

@@ -8,7 +8,6 @@ import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { pathFrom } from '../../../machine/files/real-path.ts';
 import { othersNeeds } from '../../security/gate/others-steps.ts';
 import { addressNeeds } from '../../security/gate/owners-turn.ts';
-import { entryName } from '../../security/secrets/entry-names.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -61,7 +60,7 @@ function openFiles({ gate, asFiles }: ToolNeeds, args: JsonObject, asked: readon
 }
 
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
-  const names = [...new Set(handles)].map((id) => entryName(secrets, id) ?? id);
+  const names = [...new Set(handles)].map((id) => secrets.nameOf(id) ?? id);
   return brief(`It uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`, 500);
 }
 

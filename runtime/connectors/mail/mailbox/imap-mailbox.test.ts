@@ -177,7 +177,9 @@ test('ids and dates', () => {
   const place = { folder: 'Projects/2026', uidValidity: 1234, uid: 56 };
   expect(parseMailId('Projects/2026/1234/56')).toEqual(place);
   expect(parseMailId('post:Projects/2026/1234/56')).toEqual({ mailbox: 'post', ...place });
-  expect(() => parseMailId('INBOX/abc/5')).toThrow('That is not a message id from search (mailbox:folder/uidvalidity/uid).');
+  expect(() => parseMailId('INBOX/abc/5')).toThrow(
+    'That is not a message id from search (mailbox:folder/uidvalidity/uid).',
+  );
   expect(['2026-10-05', '2026-10-29T23:00:00Z', 'soon'].map(searchDate)).toEqual([
     '5-Oct-2026',
     '29-Oct-2026',

@@ -1,3 +1,4 @@
+import { letterId } from '../../../../common/connectors/letter-id.ts';
 import { Held } from '../../../../common/held.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
@@ -21,7 +22,7 @@ import {
   wishedFolder,
   withRole,
 } from './mail-folders.ts';
-import { codeNumber, letterId, mailId, parseMailId, responseCode } from './mail-id.ts';
+import { codeNumber, mailId, parseMailId, responseCode } from './mail-id.ts';
 
 interface MailboxSessionOptions {
   sockets?: MailSockets;

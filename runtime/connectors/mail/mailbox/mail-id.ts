@@ -1,3 +1,4 @@
+import { mailboxOfLetter } from '../../../../common/connectors/letter-id.ts';
 import type { CommandResult } from '../imap/imap-command.ts';
 import { MailError } from './mail-error.ts';
 
@@ -13,15 +14,6 @@ interface MailIdParts {
 /** The UIDVALIDITY tells whether the folder still counts the same way. */
 export function mailId(folder: string, uidValidity: number | string, uid: number | string): string {
   return `${folder}/${uidValidity}/${uid}`;
-}
-
-/** How agents name a message: two mailboxes may number theirs alike. */
-export function letterId(mailbox: string, id: string): string {
-  return mailboxOfLetter(id) === undefined ? `${mailbox}:${id}` : id;
-}
-
-export function mailboxOfLetter(id: string): string | undefined {
-  return /^([a-z][a-z0-9-]{0,23}):./.exec(id)?.[1];
 }
 
 export function parseMailId(id: string): MailIdParts {

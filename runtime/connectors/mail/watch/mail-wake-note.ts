@@ -1,9 +1,9 @@
+import { letterId } from '../../../../common/connectors/letter-id.ts';
 import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import type { NewMailInfo } from '../mail-target.ts';
-import { letterId } from '../mailbox/mail-id.ts';
 
 /** What a wake needs to know of a mailbox's connector. */
 export interface WatchedMailbox {

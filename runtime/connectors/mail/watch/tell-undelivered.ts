@@ -1,3 +1,4 @@
+import { letterId } from '../../../../common/connectors/letter-id.ts';
 import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import type { Origin } from '../../../../common/origin.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
@@ -7,7 +8,6 @@ import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
 import { senderOf } from '../letter-senders.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
-import { letterId } from '../mailbox/mail-id.ts';
 import { isMadeHere } from '../mime/build-message.ts';
 import type { WatchedMailbox } from './mail-wake-note.ts';
 

@@ -3,7 +3,6 @@ import { quoted } from '../../../../common/text/wording.ts';
 import { webHost } from '../../../net/sites.ts';
 import type { ToolRun } from '../../../tools/tool-context.ts';
 import { stepFingerprint } from '../../step-fingerprint.ts';
-import { entryName } from '../entry-names.ts';
 import { foreignLogin } from '../foreign-site.ts';
 
 const unknownText =
@@ -33,7 +32,7 @@ export async function approveReceiver(
     agentId: agent.id,
     agentName: agent.name,
     capability: 'accounts',
-    summary: `${by}${site}: would give ${site} the ${found.group?.kind === 'login' ? 'login' : 'secret'} ${quoted(entryName(services.secrets, id) ?? login.label, 120)}, ${whose}`,
+    summary: `${by}${site}: would give ${site} the ${found.group?.kind === 'login' ? 'login' : 'secret'} ${quoted(services.secrets.nameOf(id) ?? login.label, 120)}, ${whose}`,
     fingerprint: stepFingerprint('browser.login', { id, site }),
     login,
     chatId,

@@ -15,7 +15,6 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { checkChangeableMessage } from '../capture/secrets-from-message.ts';
-import { entryName } from '../entry-names.ts';
 import { replaceWholeValue } from '../masking/whole-value.ts';
 import { isPaymentSecret } from '../secret-refusal.ts';
 import { freeSecretId } from '../vault/new-secret-id.ts';
@@ -83,7 +82,7 @@ function storedHandle({ services, runId }: ToolContext, args: SaveArgs): string 
   const found = colleagueView(services, runId) ? undefined : services.secrets.find(id);
   if (!found || !isPlainPassword(found)) return 'Give the value itself, not a handle.';
   if (isSame(services.secrets, found.row, newValue(args)))
-    return `That is stored already, as ${entryName(services.secrets, id)}: I use its handle. For another site or account, source and username say which, and it gets an entry of its own.`;
+    return `That is stored already, as ${services.secrets.nameOf(id)}: I use its handle. For another site or account, source and username say which, and it gets an entry of its own.`;
   const isOpen = siteSources(found.row.source, found.group?.source).length === 0;
   return isOpen || siteHost(args.source ?? '') ? undefined : 'Give source: the site that this password is for, too.';
 }
@@ -110,13 +109,13 @@ async function alreadyStored(args: SaveArgs, { services: { secrets } }: ToolCont
   const [row, ...others] = await secrets.storedAs({ ...newValue(args), value: args.value });
   if (!row) return undefined;
   if (others.length > 0) {
-    const names = [row, ...others].map(({ id }) => `${entryName(secrets, id)} (${secretHandle(id)})`);
+    const names = [row, ...others].map(({ id }) => `${secrets.nameOf(id)} (${secretHandle(id)})`);
     throwBadRequest(
       `Several accounts have that password: ${listText(names)}. I use the handle of the one that is meant, or name it with username.`,
     );
   }
   const { id } = row;
-  const name = entryName(secrets, id);
+  const name = secrets.nameOf(id);
   const note = 'That value is already stored; nothing new was saved. Use this handle.';
   return { valueId: id, answer: { id, handle: secretHandle(id), name, note } };
 }

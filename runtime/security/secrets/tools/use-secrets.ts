@@ -4,7 +4,6 @@ import { readObject } from '../../../../common/fields/params.ts';
 import { secretHandle, secretHandleIds } from '../../../../common/secrets/secret-handles.ts';
 import { quoted } from '../../../../common/text/wording.ts';
 import type { ToolContext, ToolRun } from '../../../tools/tool-context.ts';
-import { entryName } from '../entry-names.ts';
 import { maskSecrets } from '../masking/mask-secrets.ts';
 import { approveReceiver } from './approve-receiver.ts';
 
@@ -58,7 +57,7 @@ export function withSecretNames(
   texts: readonly string[],
   how: string,
 ): string {
-  const names = secretHandleIds(texts.join('\n')).map((id) => quoted(entryName(services.secrets, id) ?? id, 120));
+  const names = secretHandleIds(texts.join('\n')).map((id) => quoted(services.secrets.nameOf(id) ?? id, 120));
   if (names.length === 0) return summary;
   return `${summary} (with the stored ${names.length > 1 ? 'secrets' : 'secret'} ${names.join(', ')} ${how})`;
 }
