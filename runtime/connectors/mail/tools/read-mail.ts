@@ -1,7 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { flagList } from '../imap/response-values.ts';
-import { mailId } from '../mailbox/mail-id.ts';
 import { mailDateIso } from '../mime/display.ts';
 import type { MailAttachment } from '../mime/walk-parts.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
@@ -49,7 +48,7 @@ export const readMail: MailTool = async (context, args) => {
   ];
   const { folder, uidValidity, uid } = message;
   const record = {
-    id: mailId(folder.name, uidValidity, uid),
+    id: context.mailbox.idOf(folder.name, uidValidity, uid),
     from,
     to,
     cc,
