@@ -5,6 +5,7 @@ import { asText } from '../../../../../common/json.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
+import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
@@ -12,7 +13,6 @@ import { Spinner } from '../../../controls/spinner.tsx';
 import { uploadInPieces } from '../../../data/files/upload-file.ts';
 import { ControlLabel } from '../control-label.tsx';
 import type { WidgetProps } from './widget.ts';
-import { useDraftState } from './widget.ts';
 
 type Uploaded = { id: string; name: string; size: number };
 
