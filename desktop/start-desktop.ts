@@ -176,7 +176,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       show: () => void show(),
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
-    onBadge: (count) => tray.setBadge(count),
+    onBadge: (badge) => tray.setBadge(badge),
     capture: services.screens && pictures,
     wantAgentWindow: shell.wantAgentWindow,
     websites: websites?.operations,

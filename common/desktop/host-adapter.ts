@@ -21,6 +21,13 @@ export interface HostNotice extends NoticePlace {
   tag?: string;
 }
 
+/** What the app's icon and the tray say. */
+export interface Badge {
+  count: number;
+  /** What becomes of the person's next reminder when they quit. */
+  atQuit?: string;
+}
+
 export interface AppFacts {
   version: string;
   packaged: boolean;
@@ -98,8 +105,7 @@ export interface HostAdapter {
 
   /** Asks the desktop to wait longer for this start. */
   extendBoot?(reason: string): Promise<void>;
-  /** The number on the app's icon and in the tray. */
-  setBadge?(badge: { count: number }): Promise<unknown>;
+  setBadge?(badge: Badge): Promise<unknown>;
   memory?: HostMemory;
   media?: HostMedia;
   /** A picture of one screen, or of all together. `maxEdge` holds for all together only. */

@@ -43,6 +43,7 @@ export function Dialog({ open, onClose, title, label, width, class: extra, child
   const [footer, setFooter] = useState<HTMLElement | null>(null);
   const latestLeave = useLatest(leave);
   const written = useRef(new Set<HTMLTextAreaElement>());
+  const asking = useRef(false);
   const pressedInside = useRef(false);
 
   useLayoutEffect(dimTitleBarForDialogs, []);
@@ -54,10 +55,19 @@ export function Dialog({ open, onClose, title, label, width, class: extra, child
   }, [open]);
 
   async function leave(): Promise<void> {
-    const words = [...written.current].filter((field) => field.isConnected && field.value.trim());
-    // Escape has closed it by now.
-    if (words.length > 0 && !dialog.current?.open) dialog.current?.showModal();
-    if (words.length === 0 || (await confirmDialog(discardQuestion))) onClose();
+    if (asking.current) return;
+    if (![...written.current].some((field) => field.isConnected && field.value.trim())) return onClose();
+    stay();
+    asking.current = true;
+    const isGivenUp = await confirmDialog(discardQuestion);
+    asking.current = false;
+    if (isGivenUp) onClose();
+    else stay();
+  }
+
+  /** Escape closes a dialog before it asks, and sometimes the one below as well. */
+  function stay(): void {
+    if (!dialog.current?.open) dialog.current?.showModal();
   }
 
   return (
