@@ -177,6 +177,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
     onBadge: (badge) => tray.setBadge(badge),
+    onDue: (due) => bubble.setDue(due),
     capture: services.screens && pictures,
     wantAgentWindow: shell.wantAgentWindow,
     websites: websites?.operations,
@@ -272,6 +273,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       bubble.setShade(shade);
     },
     onFocus() {
+      bubble.setDue(undefined);
       void updates.service.focused();
       start.housekeeping?.focused();
     },

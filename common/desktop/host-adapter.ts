@@ -19,6 +19,8 @@ export interface HostNotice extends NoticePlace {
   silent?: boolean;
   /** The newest of a tag replaces the others. It says nothing of what a click opens. */
   tag?: string;
+  /** A reminder's time has come: the bubble says so too. */
+  due?: true;
 }
 
 /** What the app's icon and the tray say. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { openAgentPages } from './agent-pages.ts';
 import { openPage, pressKeys } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
+import { mouse } from './hands.ts';
 
 const words = 'Not a name, but a whole sentence.';
 
@@ -19,7 +20,7 @@ test.each([
 
   const again = async () => {
     await dialog.waitFor({ state: 'hidden' });
-    await button(opener).click();
+    await mouse.press(button(opener));
     await says();
   };
   await page.mouse.click(5, 400);
@@ -30,7 +31,7 @@ test.each([
   await again();
   await button('Cancel').click();
   await dialog.waitFor({ state: 'hidden' });
-  await button(opener).click();
+  await mouse.press(button(opener));
   expect(await text().inputValue()).toBe('');
 });
 

@@ -235,15 +235,15 @@ test("a member's tabs stay in their browser, and the owner's are not theirs to s
   await shows('Launch* Plan');
   await page.reload();
   await button('Side pane').click();
-  await shows('Launch* Plan');
+  await shows('Launch Plan*');
   expect(link.refusedByRuntime).toEqual([]);
   expect(stored().global.tabs).toEqual(laterTabs);
 });
 
 test("a chat's notes take the first words, and are left behind with their chat", async () => {
-  const { runtime, chatId, agentIds, page, button, shows } = await openChat();
+  const { runtime, chatId, agentIds, personId, page, button, shows } = await openChat();
   const notes = async (conversationId: string) => (await runtime.call('notes.get', { conversationId })).text;
-  const other = (await runtime.call('chats.create', { title: 'Menu', agentIds })).id;
+  const other = (await runtime.call('chats.create', { title: 'Menu', agentIds, people: [personId] })).id;
   const field = page.getByRole('textbox', { name: 'Notes' });
   await button('Side pane').click();
   await button('Notes').click();

@@ -25,6 +25,8 @@ export interface OperationParts {
   window: NoticeWindow;
   /** Beside the system's badge, for the tray and the window's title. */
   onBadge(badge: Badge): void;
+  /** A reminder's time has come. */
+  onDue?(due: { title: string; taskId?: string }): void;
   capture?: {
     screenshot(wanted: { target: JsonObject; format: 'jpeg' | 'png'; maxEdge?: number }): Promise<unknown>;
     displays(): Promise<unknown>;
@@ -144,12 +146,13 @@ function storageOperations({ services }: OperationParts): Record<string, Work> {
 }
 
 function personOperations(parts: OperationParts): Record<string, Work | undefined> {
-  const { services, window, onBadge, clock, timers } = parts;
+  const { services, window, onBadge, onDue, clock, timers } = parts;
   const notices = new HostNotices({ services, window, clock, timers });
   return {
     notify: async (args) => {
-      const { title, body = '', tag, silent } = args;
+      const { title, body = '', tag, silent, due, taskId } = args;
       const notice = { title: shortText(title, 120), body: shortText(body, 400), silent: silent === true };
+      if (due === true) onDue?.({ title: notice.title, ...(typeof taskId === 'string' && { taskId }) });
       return notices.show(notice, typeof tag === 'string' ? firstChars(tag, 120) : undefined, args);
     },
     openExternal: async ({ url }) => {

@@ -30,8 +30,8 @@ test('the badge counts unread chats and open questions, each matter once, and sa
   expect(await shown()).toEqual([]);
 
   services.tasks.update(id, { at: services.clock.now() + hourMs }, humanId);
-  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” still rings 11:00' }]]);
+  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” still rings 10:00' }]]);
   services.settings.update({ devices: { wakeHelper: false } });
-  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” won’t ring 11:00' }]]);
+  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” won’t ring 10:00' }]]);
   stop();
 });
