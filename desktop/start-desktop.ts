@@ -56,6 +56,8 @@ export interface DesktopStart {
   /** Without showing the window. */
   background: boolean;
   env: NodeJS.ProcessEnv;
+  /** The person's folder for what they save. */
+  downloads?: string;
   /** What starts this company again. */
   again: AppStart;
   /** The system's languages, the preferred one first. */
@@ -135,6 +137,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     shell,
     services,
     data: paths.data,
+    downloads: start.downloads,
     link,
     settings,
     channel,
