@@ -2,6 +2,7 @@ import { useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import { skillSlug } from '../../../../common/records/skill.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
+import { maxSkillPurpose } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -62,8 +63,8 @@ function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): vo
 
   return (
     <div class="stack">
-      <TextField label="Name" autofocus maxLength={64} {...name.field} />
-      <TextArea label="What it is for and when to read it" maxLength={1024} {...description.field} />
+      <TextField label="Name" autofocus {...name.field} />
+      <TextArea label="What it is for and when to read it" maxChars={maxSkillPurpose} {...description.field} />
       <DialogActions message={lacking || error} tone={lacking ? 'default' : 'error'}>
         <Button large onClick={end}>
           Cancel

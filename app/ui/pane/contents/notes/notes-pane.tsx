@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import type { ParamsOf } from '../../../../../common/methods/methods.ts';
 import type { ChatNotes } from '../../../../../common/records/chat-notes.ts';
 import { maxNotesLength } from '../../../../../common/records/chat-notes.ts';
+import { tooLongText } from '../../../../../common/text/too-long.ts';
 import { classes } from '../../../controls/classes.ts';
 import { listen } from '../../../controls/listen.ts';
 import { toastError } from '../../../controls/notices/toasts.ts';
@@ -73,14 +74,13 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
   // Kept beside every chat, they would be taken for those of the chat on screen.
   const chat = chatsById.get(conversationId);
   const elsewhere = conversationId !== currentChatId.value && `“${chat ? chatTitle(chat) : 'another chat'}”`;
-  const isFull = notes.text.value.length >= maxNotesLength;
+  const tooLong = tooLongText(notes.text.value, maxNotesLength);
   return (
     <>
       <PaneEditor
         aria-label="Notes"
         placeholder={elsewhere ? `Notes for everyone in ${elsewhere}` : 'Notes for everyone in this chat'}
         spellcheck
-        maxLength={maxNotesLength}
         readOnly={!canCall('notes.save')}
         text={notes.text}
         takesFocus={takesFocus}
@@ -89,11 +89,10 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
         onBlur={() => notes.flush()}
         onKeyDown={onSaveKey(() => notes.flush())}
       />
-      <footer class={classes((state.error || isFull) && 'failed')}>
+      <footer class={classes((state.error || tooLong) && 'failed')}>
         <small role="status">
           {elsewhere && `Notes of ${elsewhere} · `}
-          {notesStatusText(state)}
-          {isFull && ` · Notes hold at most ${maxNotesLength.toLocaleString()} characters.`}
+          {tooLong ? `Not saved: ${tooLong}` : notesStatusText(state)}
         </small>
       </footer>
     </>
