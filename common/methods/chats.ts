@@ -3,7 +3,7 @@ import { is } from '../fields/is.ts';
 import type { ChatSummary, Conversation, Member } from '../records/conversation.ts';
 import { chatSettingsField } from './chat-settings-field.ts';
 import { bodyField } from './line-fields.ts';
-import { longList, method } from './method.ts';
+import { longList, method, skip } from './method.ts';
 
 const id = is.id;
 
@@ -64,6 +64,7 @@ export const chatMethods = {
       text: is.text(200).bounded(),
       conversationId: id.maybe(),
       limit: is.integer(1, 100).bounded().maybe(),
+      skip,
     },
   ),
   'chats.export': method<ChatExport>().takesOnly(
