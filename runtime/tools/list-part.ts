@@ -21,6 +21,10 @@ export function shownPart<Item>(
   max: number,
 ): { items: Item[]; rest?: string } {
   const { items, more } = listPart(found, max);
-  const next = { ...args, skip: (args.skip ?? 0) + items.length };
-  return more ? { items, rest: `There are more: ${tool} ${JSON.stringify(next)}` } : { items };
+  return more ? { items, rest: restLine({ tool, args }, items.length) } : { items };
+}
+
+/** For a list that goes on behind so many. */
+export function restLine({ tool, args }: ListCall, read: number): string {
+  return `There are more: ${tool} ${JSON.stringify({ ...args, skip: (args.skip ?? 0) + read })}`;
 }

@@ -21,7 +21,7 @@ import { type ListCall, shownPart, skipField } from '../../tools/list-part.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
-import { type Part, seenPart } from '../../visibility/seen-part.ts';
+import { seenPart } from '../../visibility/seen-part.ts';
 import { type OpenWork, similarOpenWork } from '../similar/similar-open-work.ts';
 import { openRoots } from '../store/open-roots.ts';
 import { looseTodos, ownQuestIds } from '../store/own-work.ts';
@@ -89,18 +89,22 @@ interface List {
 }
 
 /** What the reader sees of the tasks behind those that the agent has read. */
-function tasksIn({ context: { reader }, call }: List, max: number, read: (part: Part) => Task[]) {
-  const found = seenPart(read, (task) => reader.task(task), { skip: call.args.skip, limit: max + 1 });
+function tasksIn({ context: { services, reader }, call }: List, max: number, filter: TaskFilter) {
+  const found = seenPart(
+    (part) => services.tasks.repo.list({ ...filter, includeSteps: true, ...part }),
+    (task) => reader.task(task),
+    { skip: call.args.skip, limit: max + 1 },
+  );
   return shownPart(call, found, max);
 }
 
 /** One line for each task: a quest's own line would tell of all that is in it. */
 function seenWork(list: List, filter: TaskFilter): string {
-  const { services, reader } = list.context;
   const wording = { ...list.wording, whoseWords: () => '' };
-  const read = (part: Part) => services.tasks.repo.list({ ...filter, includeSteps: true, ...part });
-  const { items, rest } = tasksIn(list, maxOpen, read);
-  return asLines([...items.map((task) => taskLine(task, wording)), rest]) || `Nothing there. ${reader.why}.`;
+  const { items, rest } = tasksIn(list, maxOpen, filter);
+  return (
+    asLines([...items.map((task) => taskLine(task, wording)), rest]) || `Nothing there. ${list.context.reader.why}.`
+  );
 }
 
 function givenAway({ context, wording, call }: List): string {
@@ -128,9 +132,8 @@ function foundWork({ context, wording, call }: List, heldBy: string | undefined,
 
 function endedWork(list: List, heldBy: string | undefined, search: string): string {
   const { wording } = list;
-  const { tasks, clock } = list.context.services;
-  const filter = { heldBy, search, completedSince: clock.now() - endedDays * dayMs, includeSteps: true };
-  const { items, rest } = tasksIn(list, maxEnded, (part) => tasks.repo.list({ ...filter, ...part }));
+  const completedSince = list.context.services.clock.now() - endedDays * dayMs;
+  const { items, rest } = tasksIn(list, maxEnded, { heldBy, search, completedSince });
   const lines = items.map((task) => {
     const line = joined(' – ', [taskLine(task, wording, false), brief(task.result?.summary ?? '', 160)]);
     return dotted([line, taskAgeText(task, wording)]);
@@ -152,11 +155,15 @@ function openWork({ context, wording, call }: List, heldBy: string | undefined):
 }
 
 /** The agent's own to-dos behind those that "My quests" shows. */
-function otherWork(list: List): string {
-  const { services, agent } = list.context;
-  const read = ({ limit, skip }: Part) => looseTodos(services.db, agent.id, limit, skip).first;
-  const { items, rest } = tasksIn(list, maxOther, read);
-  return asLines([...items.map((todo) => taskLine(todo, list.wording)), rest]) || 'Nothing more of mine.';
+function otherWork({ context, wording, call }: List): string {
+  const { services, agent, reader } = context;
+  const found = seenPart(
+    ({ limit, skip }) => looseTodos(services.db, agent.id, limit, skip).first,
+    (task) => reader.task(task),
+    { skip: call.args.skip, limit: maxOther + 1 },
+  );
+  const { items, rest } = shownPart(call, found, maxOther);
+  return asLines([...items.map((todo) => taskLine(todo, wording)), rest]) || 'Nothing more of mine.';
 }
 
 function workLines({ services }: ToolContext, wording: TaskWords, work: readonly Shown<TaskView>[]): string {

@@ -6,6 +6,7 @@ import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
+import { MoreButton } from '../../controls/more-button.tsx';
 import { useNow } from '../../controls/use-now.ts';
 import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
@@ -18,10 +19,12 @@ import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts'
 import { recentByDay } from '../recent/calls-by-day.ts';
 import {
   callsSeenAt,
+  hasOlderCalls,
   markCallsSeen,
   recentCallList,
   recentCallsNote,
   reloadRecentCalls,
+  showOlderCalls,
 } from '../recent/recent-calls.ts';
 import { CallSheet } from '../sheet/call-sheet.tsx';
 import { liveCalls } from '../state/call-store.ts';
@@ -86,6 +89,7 @@ export function CallsPage() {
           </ul>
         </section>
       ))}
+      {hasOlderCalls.value && <MoreButton onClick={showOlderCalls} />}
       {uncalled.length > 0 && (
         <section aria-label="Not called yet">
           <ListHeading>Not called yet</ListHeading>

@@ -1,9 +1,10 @@
 import type { CallArguments, Method, Result } from '../../../../common/methods/methods.ts';
-import type { TaskView } from '../../../../common/records/task.ts';
+import type { AssigneeKind, TaskView } from '../../../../common/records/task.ts';
 import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { isAllowed } from '../../foundation/link/session.ts';
+import { allOf } from './list-parts.ts';
 
 const tasksAtOnce = 1000;
 
@@ -24,16 +25,9 @@ export async function loadInitialData(finishedSince: number) {
     rpc.call('agents.list', { includeArchived: true }),
     listIfOffered('people.list'),
     listIfOffered('agents.activity'),
-    listIfOffered('todos.list', { limit: 200 }),
+    allOf((part) => listIfOffered('todos.list', part), 200),
     openTasks(),
-    finishedSince > 0
-      ? listIfOffered('tasks.list', {
-          status: closedStatuses,
-          completedSince: finishedSince,
-          includeSteps: true,
-          limit: 500,
-        })
-      : [],
+    finishedSince > 0 ? finishedTasks({ from: finishedSince }) : [],
     rpc.call('ui.state'),
   ]);
   return {
@@ -68,6 +62,18 @@ export async function loadOlderTasks({ open }: InitialData): Promise<TaskView[]>
 function openTasks(last?: TaskView): Promise<TaskView[]> {
   const olderThan = last && { createdAt: last.createdAt, id: last.id };
   return listIfOffered('tasks.list', { status: openStatuses, newest: true, olderThan, limit: tasksAtOnce });
+}
+
+interface Finished {
+  from: number;
+  to?: number;
+  by?: AssigneeKind;
+}
+
+/** What has ended since a time, and before another. */
+export function finishedTasks({ from: completedSince, to: completedBefore, by: assigneeKind }: Finished) {
+  const filter = { status: closedStatuses, completedSince, completedBefore, assigneeKind, includeSteps: true };
+  return allOf((part) => listIfOffered('tasks.list', { ...filter, ...part }), 500);
 }
 
 /** What this connection may not read counts as empty. */
