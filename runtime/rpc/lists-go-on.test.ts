@@ -40,6 +40,7 @@ test('every list of a method can be read to its end', async () => {
         status: 'done',
         started_at: now + n,
       });
+      insertRows(services.db, 'spend', { id: `sp_${n}`, agent_id: mara, amount: n, currency: 'EUR', kind: 'tokens' });
       insertRows(services.db, 'split_groups', {
         id: `spg_${n}`,
         agent_id: mara,
@@ -78,6 +79,7 @@ test('every list of a method can be read to its end', async () => {
       [{ text: 'photo' }, amounts.media],
     ],
     'people.audit': [[{ id: ann }, many.length]],
+    'spend.list': [[{ limit: 50 }, many.length]],
     'splits.list': [[{ agentId: mara }, many.length]],
     'tasks.list': [
       [{}, work],

@@ -5,8 +5,6 @@ import type { FillChoice } from '../../../common/records/secret.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import type { Handler } from '../registrar.ts';
 
-const maxChoices = 500;
-
 export const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { services }) => {
   const pageSite = registrableDomain(url);
   return services.secrets
@@ -16,8 +14,7 @@ export const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { servic
       const suggested = (pageSite && registrableDomain(site ?? '') === pageSite) || undefined;
       return dropUndefined({ id, label, site, suggested });
     })
-    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label))
-    .slice(0, maxChoices);
+    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label));
 };
 
 /** The one method that answers with stored values, so only the desktop app's own connection may call it. */

@@ -21,7 +21,7 @@ export function useChatVideos(conversationId: string, fileId?: string): { videos
       try {
         const [listed, named] = await Promise.all([
           allOf((part) => rpc.call('media.list', { ...part, conversationId, kind: 'video' }), 200),
-          fileId ? rpc.call('media.list', { fileIds: [fileId], limit: 1 }).catch(() => []) : [],
+          fileId ? rpc.call('media.list', { fileIds: [fileId] }).catch(() => []) : [],
         ]);
         if (mine === turn) setState({ videos: latestOfEach([...named, ...listed, ...announced]) });
       } catch (error) {
