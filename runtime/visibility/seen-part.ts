@@ -1,11 +1,8 @@
+import type { Part } from '../../common/list-part.ts';
+
 const readAtOnce = 200;
 /** Nothing else goes on meanwhile. */
 const mostHidden = 2000;
-
-export interface Part {
-  skip?: number;
-  limit: number;
-}
 
 /**
  * A part of a list of which its reader may see only some: `skip` counts what they saw. A list that was cut first and

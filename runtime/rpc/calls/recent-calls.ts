@@ -2,6 +2,7 @@ import { callNames } from '../../../common/calls/call-participants.ts';
 import { callStateAt } from '../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import type { Part } from '../../../common/list-part.ts';
 import type { RecentCall } from '../../../common/methods/calls.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -10,7 +11,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { isOthersChat } from '../../calls/log/call-chat.ts';
 import { callPersonId } from '../../calls/log/person-id.ts';
 import type { Services } from '../../services.ts';
-import { type Part, seenPart } from '../../visibility/seen-part.ts';
+import { seenPart } from '../../visibility/seen-part.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -1,8 +1,9 @@
 import type { SearchHit } from '../../../common/chats/method-answers.ts';
+import type { Part } from '../../../common/list-part.ts';
 import { callingAgentId, isScript } from '../../../common/rpc.ts';
 import { type ChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
-import { type Part, seenPart } from '../../visibility/seen-part.ts';
+import { seenPart } from '../../visibility/seen-part.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 

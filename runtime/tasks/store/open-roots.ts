@@ -1,7 +1,7 @@
 import { orNull } from '../../../common/columns.ts';
+import type { Part } from '../../../common/list-part.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import type { Database } from '../../storage/database.ts';
-import type { Part } from '../../visibility/seen-part.ts';
 import { isOpen, timelessLast } from './task-filter.ts';
 
 const holds = (task: string) =>

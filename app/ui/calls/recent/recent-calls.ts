@@ -2,7 +2,6 @@ import { computed, effect, signal } from '@preact/signals';
 import { callStateAt } from '../../../../common/calls/call-state.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { missedCallsTag } from '../../../../common/notices.ts';
-import { firstOf } from '../../data/load/list-parts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { callErrorText } from '../state/call-errors.ts';
@@ -12,8 +11,6 @@ const seenKey = 'ot.callsSeenAt';
 
 /** The newest first; none before they were read. */
 export const recentCallList = signal<readonly RecentCall[] | undefined>(undefined);
-/** There are older calls than these. */
-export const hasOlderCalls = signal(false);
 /** Why they could not be read. */
 export const recentCallsNote = signal<string | undefined>(undefined);
 /** What was missed before this moment is known to the person. */
@@ -25,9 +22,6 @@ export const unseenMissedCount = computed(
 
 let loading: Promise<void> | undefined;
 let again = false;
-const callsAtOnce = 100;
-/** With one more, which tells of older ones, they come at once. */
-let count = callsAtOnce - 1;
 
 /** However often it is asked during a load, one more follows. */
 export async function reloadRecentCalls(): Promise<void> {
@@ -36,20 +30,11 @@ export async function reloadRecentCalls(): Promise<void> {
   await loading;
 }
 
-export function showOlderCalls(): void {
-  count += callsAtOnce;
-  void reloadRecentCalls();
-}
-
 async function load(): Promise<void> {
   do {
     again = false;
     try {
-      const read = (part: { limit: number; skip?: number }) =>
-        rpc.call('calls.recent', part).then(({ calls }) => calls);
-      const { items, more } = await firstOf(read, count, callsAtOnce);
-      recentCallList.value = items;
-      hasOlderCalls.value = more;
+      recentCallList.value = (await rpc.call('calls.recent', { limit: 100 })).calls;
       recentCallsNote.value = undefined;
     } catch (error) {
       recentCallList.value ??= [];

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'preact/hooks';
-import { type ListPart, listPart } from '../../../../common/list-part.ts';
+import { type ListPart, listPart, type Part } from '../../../../common/list-part.ts';
 import { runOrNotify } from '../notices/toasts.ts';
 import { useAnswerAtRest } from './use-answer-at-rest.ts';
 
@@ -14,7 +14,7 @@ interface ListAtRest<Item> {
 export function useListAtRest<Question, Item>(
   question: Question | undefined,
   atOnce: number,
-  read: (question: Question, part: { limit: number; skip?: number }) => Promise<Item[]>,
+  read: (question: Question, part: Part) => Promise<Item[]>,
   idOf: (item: Item) => string,
 ): ListAtRest<Item> {
   const first = useAnswerAtRest(question, async (asked) => listPart(await read(asked, { limit: atOnce + 1 }), atOnce));

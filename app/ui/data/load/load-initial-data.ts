@@ -1,10 +1,10 @@
-import type { CallArguments, Method, Result } from '../../../../common/methods/methods.ts';
-import type { AssigneeKind, TaskView } from '../../../../common/records/task.ts';
+import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
+import type { TaskView } from '../../../../common/records/task.ts';
 import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { isAllowed } from '../../foundation/link/session.ts';
-import { allOf } from './list-parts.ts';
+import { allOf } from './all-of.ts';
 
 const tasksAtOnce = 1000;
 
@@ -27,7 +27,7 @@ export async function loadInitialData(finishedSince: number) {
     listIfOffered('agents.activity'),
     allOf((part) => listIfOffered('todos.list', part), 200),
     openTasks(),
-    finishedSince > 0 ? finishedTasks({ from: finishedSince }) : [],
+    finishedSince > 0 ? finishedTasks({ completedSince: finishedSince }) : [],
     rpc.call('ui.state'),
   ]);
   return {
@@ -64,16 +64,12 @@ function openTasks(last?: TaskView): Promise<TaskView[]> {
   return listIfOffered('tasks.list', { status: openStatuses, newest: true, olderThan, limit: tasksAtOnce });
 }
 
-interface Finished {
-  from: number;
-  to?: number;
-  by?: AssigneeKind;
-}
-
-/** What has ended since a time, and before another. */
-export function finishedTasks({ from: completedSince, to: completedBefore, by: assigneeKind }: Finished) {
-  const filter = { status: closedStatuses, completedSince, completedBefore, assigneeKind, includeSteps: true };
-  return allOf((part) => listIfOffered('tasks.list', { ...filter, ...part }), 500);
+/** What has ended since a time. */
+export function finishedTasks(
+  filter: Pick<Sent<'tasks.list'>, 'completedSince' | 'completedBefore' | 'assigneeKind'>,
+): Promise<TaskView[]> {
+  const whole = { ...filter, status: closedStatuses, includeSteps: true };
+  return allOf((part) => listIfOffered('tasks.list', { ...whole, ...part }), 500);
 }
 
 /** What this connection may not read counts as empty. */

@@ -1,3 +1,4 @@
+import type { Part } from '../../../../common/list-part.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { matchesQuery } from '../../../../common/text/search-text.ts';
 import { useListAtRest } from '../../controls/hooks/use-list-at-rest.ts';
@@ -16,8 +17,7 @@ import type { PaletteEntry } from './rank-entries.ts';
 export function useFoundNotes(query: string | undefined): FoundEntries {
   const mayOpen = canCall('knowledge.search') && canCall('files.readPath');
   const text = query && mayOpen ? query.slice(0, 200) : undefined;
-  const search = (asked: string, part: { limit: number; skip?: number }) =>
-    rpc.call('knowledge.search', { text: asked, ...part });
+  const search = (asked: string, part: Part) => rpc.call('knowledge.search', { text: asked, ...part });
   const { items, error, showMore } = useListAtRest(text, foundAtOnce, search, ({ id }) => id);
   const spaces = spaceList.use(items?.some(({ scope }) => scope === 'space') ?? false);
   const entries = (items ?? []).map((note): PaletteEntry => {

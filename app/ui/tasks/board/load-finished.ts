@@ -22,6 +22,7 @@ export function useLatelyFinished(): void {
 export function useFinished({ from, to }: Partial<TimeRange> = {}, by?: AssigneeKind): void {
   const ready = liveDataShown.value && canCall('tasks.list');
   useEffect(() => {
-    if (ready && from !== undefined) finishedTasks({ from, to, by }).then(putTasks, () => {});
+    if (ready && from !== undefined)
+      finishedTasks({ completedSince: from, completedBefore: to, assigneeKind: by }).then(putTasks, () => {});
   }, [from, to, by, ready]);
 }

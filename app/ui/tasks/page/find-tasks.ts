@@ -1,3 +1,4 @@
+import type { Part } from '../../../../common/list-part.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { holdsWords } from '../../../../common/text/holds-words.ts';
 import { useListAtRest } from '../../controls/hooks/use-list-at-rest.ts';
@@ -23,7 +24,7 @@ export function useFoundTasks(query: string | undefined): FoundTasks {
   return { tasks, waiting: question !== undefined && !items && !error, showMore };
 }
 
-async function searchRuntime(query: string, part: { limit: number; skip?: number }): Promise<string[]> {
+async function searchRuntime(query: string, part: Part): Promise<string[]> {
   const tasks = await rpc.call('tasks.list', { search: query.slice(0, 200), includeSteps: true, ...part });
   putTasks(tasks);
   return tasks.map(({ id }) => id);

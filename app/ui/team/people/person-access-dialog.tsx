@@ -15,7 +15,7 @@ import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
 import { deviceList } from '../../data/devices.ts';
-import { firstOf } from '../../data/load/list-parts.ts';
+import { firstOf } from '../../data/load/first-of.ts';
 import { pcsOfColleague } from '../../data/whose-pcs.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';

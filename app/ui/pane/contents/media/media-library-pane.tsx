@@ -8,7 +8,7 @@ import { ListRow } from '../../../controls/layout/list-row.tsx';
 import { together } from '../../../controls/listen.ts';
 import { MoreButton } from '../../../controls/more-button.tsx';
 import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
-import { firstOf } from '../../../data/load/list-parts.ts';
+import { firstOf } from '../../../data/load/first-of.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { usePaneSpace } from '../../pane-space.ts';
 import { openPane } from '../../tabs/open-pane.ts';

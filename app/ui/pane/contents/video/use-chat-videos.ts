@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
 import type { MediaEntry } from '../../../../../common/records/media-entry.ts';
 import { together } from '../../../controls/listen.ts';
-import { allOf } from '../../../data/load/list-parts.ts';
+import { allOf } from '../../../data/load/all-of.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { useChatTopic } from '../use-chat-topic.ts';
 
