@@ -2,7 +2,7 @@ import { useEffect } from 'preact/hooks';
 import type { AssigneeKind } from '../../../../common/records/task.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
-import { finishedTasks } from '../../data/load/load-initial-data.ts';
+import { finishedTasks } from '../../data/load/all-tasks.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { putTasks, setFinishedSince } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
