@@ -54,6 +54,17 @@ test('what a list has no room for at first comes when the person wants it', asyn
   await page.keyboard.type('zebra');
   await shown('.message-hit', amounts.hits);
 
+  // In the palette a row stands for the button, and keeps it open.
+  await page.keyboard.press('Control+k');
+  await page.getByRole('combobox', { name: 'Search commands' }).fill('zebra');
+  const found = page.getByRole('option', { name: /The zebra/ });
+  for (const count of [20, 40]) {
+    await expect.poll(() => found.count()).toBe(count);
+    await page.getByRole('option', { name: 'Show more' }).last().click();
+  }
+  await expect.poll(() => found.count()).toBe(amounts.hits);
+  await page.keyboard.press('Escape');
+
   await button('Side pane').click();
   await button('Media').click();
   await page.keyboard.press('Escape');
