@@ -20,11 +20,14 @@ export function taskCardView({ services, agent, reader }: ToolContext, task: Sho
   const wording = taskWords(services, agent.id, zone);
   const quest = task.parentId ? reader.task(services.tasks.get(task.parentId)) : undefined;
   const root = quest ?? task;
-  const linesOf = (roomId: string) =>
-    messageLines(
-      lineContext(services, agent.id, reader),
-      reader.linesOfRoom(services.chats.messages(roomId, { limit: threadLength })),
-    ).lines;
+  const linesOf = (roomId: string) => {
+    const found = reader.linesOfRoom(services.chats.messages(roomId, { limit: threadLength + 1 }));
+    const { lines } = messageLines(lineContext(services, agent.id, reader), found.slice(-threadLength));
+    const before = found.length > threadLength && found.at(-threadLength)?.seq;
+    const who = services.chats.isMember(roomId, agent.id) ? '' : 'whoever is in it reads them with ';
+    const older = `(There are older lines: ${who}chat.read {"chatId": "${roomId}", "beforeSeq": ${before}})`;
+    return before ? [older, ...lines] : lines;
+  };
   const thread = linesOf(root.id);
   const threadName = quest ? `Thread of its quest ${quest.id}` : 'Thread';
   const howToWrite = `(<chat to="${task.id}"> writes there)`;

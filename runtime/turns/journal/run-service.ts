@@ -38,8 +38,8 @@ export class RunService {
   }
 
   /** The same without the runs of split parts. */
-  listTopLevel(agentId: string, limit: number): Run[] {
-    return this.#runs.listByAgent(agentId, limit, { topLevel: true });
+  listTopLevel(agentId: string, limit: number, skip?: number): Run[] {
+    return this.#runs.listByAgent(agentId, limit, { topLevel: true, skip });
   }
 
   /** By part of a split: its runs, the oldest first. */

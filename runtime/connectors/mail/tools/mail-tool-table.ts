@@ -52,6 +52,7 @@ export const mailTools: McpTool[] = [
       before: text('Before this date (YYYY-MM-DD).'),
       folder: text('Folder name or "sent", "drafts", "trash", "spam", "archive" (default INBOX).'),
       limit: { type: 'integer', minimum: 1, maximum: 50, description: 'How many (default 20, at most 50).' },
+      skip: { type: 'integer', minimum: 0, description: 'Reads on: how many of the newest I have read.' },
     },
   ),
   tool(

@@ -103,7 +103,8 @@ test('the newest hits are shown with the person’s times, and a stranger’s su
 1. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
    id: post:INBOX/7/120
 2. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
-   id: post:INBOX/7/119`,
+   id: post:INBOX/7/119
+There are more: the same search with skip 50`,
     undefined,
   ]);
   expect(imap.commands.at(-1)?.split(' ')[2]?.split(',')).toHaveLength(50);

@@ -164,7 +164,7 @@ test('my quests: five other to-dos, and of the work given away the three stuck l
     '## My quests',
     'Other:',
     ...[1, 2, 3, 4, 5].map((n) => `- o${n} · open since Mon 2 Mar · o${n} · from Dana · ☑ 0/1 · Next: Start`),
-    '(+2 more – tasks.list)',
+    '(+2 more – tasks.list {skip: 5})',
     'Given away: 5 open (tasks.list {given: true}).',
     '- g6 "g6" – Ben, stuck since Tue 24 Feb',
     '- g5 "g5" – Ben, stuck since Wed 25 Feb',
