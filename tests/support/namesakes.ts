@@ -4,8 +4,8 @@ import { humanId } from '../../common/ids.ts';
 import { personFromRow } from '../../common/records/person.ts';
 import { AgentStore } from '../../runtime/org/agents/agent-store.ts';
 import { PeopleStore } from '../../runtime/storage/people-store.ts';
-import { testCompany } from './test-company.ts';
 import { testDevice } from './numbered-pc.ts';
+import { testCompany } from './test-company.ts';
 import type { StandIns } from './test-services.ts';
 
 /**
