@@ -1,8 +1,11 @@
 import { utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { hourMs } from '../../common/time/durations.ts';
+import { callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { companyOfNamesakes } from '../../tests/support/namesakes.ts';
+import { fireSchedule } from '../tasks/schedules/fire-schedule.ts';
 
 test('the name of a file leads to the one that the turn has written', async () => {
   const { services, ben, chat } = await companyOfNamesakes();
@@ -23,4 +26,23 @@ test('the name of a file leads to the one that the turn has written', async () =
   writeFileSync(ofMeyer!, 'new');
   await call('files.read', { path: 'Meyer/Offer.md' });
   expect(says(ready)).toBe(ready);
+});
+
+test('a planned line is for whom it named when it was written, and for whoever joins until then', async () => {
+  const { services, chat, ben, theo, woken } = await companyOfNamesakes();
+  const { agents, chats, clock } = services;
+  const vera = agents.create({ name: 'Vera', createdBy: 'human' }).id;
+  const room = chat([ben, vera]);
+  const spec = { at: clock.now() + hourMs };
+  const plan = (body: string) => callMethod(services, 'messages.schedule', { conversationId: room, body, spec });
+  const plans = [await plan('@Vera: call the bank'), await plan('@Theo: welcome')];
+
+  agents.update(vera, { name: 'Vera Old' });
+  const other = agents.create({ name: 'Vera', createdBy: 'human' }).id;
+  chats.setMembers(room, { add: [other, theo] }, 'human');
+  await callMethod(services, 'schedules.update', { id: plans[0]!.id, body: '@Vera: call the bank today' });
+  for (const { id } of plans) fireSchedule(services, services.scheduler.require(id), clock.now());
+  expect(chats.messages(room).flatMap(({ kind, mentions }) => (kind === 'text' ? [mentions] : []))).toEqual([[vera], [theo]]);
+  expect(woken()).toMatchObject({ 'Vera Old': 'message', Theo: 'message' });
+  expect(woken()).not.toHaveProperty('Vera');
 });

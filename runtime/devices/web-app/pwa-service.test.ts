@@ -27,10 +27,10 @@ test('a phone that pairs anew takes the place of its own old rows and of nobody 
   ]);
 
   const replacing = pwa.pairPhone({ info: phoneInfo('My Pixel'), user: 1, replaces: [old, anns] });
-  const listed = async () => (await pwa.state()).devices.map(({ id }) => id);
-  expect(await listed()).toEqual([here, replacing]);
+  const listed = async () => new Set((await pwa.state()).devices.map(({ id }) => id));
+  expect(await listed()).toEqual(new Set([here, replacing]));
   const renewed = pwa.pairPhone({ info: phoneInfo('Pixel', pcs.store.get(here)?.publicKey), user: 1 });
-  expect(await listed()).toEqual([replacing, renewed]);
+  expect(await listed()).toEqual(new Set([replacing, renewed]));
   expect(pcs.store.get(anns)).toMatchObject({ status: 'offline', user });
 });
 

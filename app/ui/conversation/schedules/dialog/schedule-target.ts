@@ -10,7 +10,6 @@ import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
 import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { chatGroup } from '../../chat-list/chat-groups.ts';
-import { mentionedAgents } from '../../chat-view/composer/addressees.ts';
 import { copyFormOfSchedule, formFromSchedule } from '../form-from-schedule.ts';
 import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
@@ -58,14 +57,12 @@ export async function saveScheduleDraft(
 ): Promise<void> {
   const { chatId, level } = draft;
   const body = draft.text.trim();
-  const chat = chatsById.peek(chatId);
-  const mentions = chat ? mentionedAgents(body, chat) : [];
   if (edit) {
-    const changes = scheduleEditParams(edit, { body, level, mentions, spec, conversationId: chatId || undefined });
+    const changes = scheduleEditParams(edit, { body, level, spec, conversationId: chatId || undefined });
     if (changes) await rpc.call('schedules.update', changes);
   } else if (spec) {
     const [priority, ultra] = [level === 'normal' ? undefined : level, copyOf?.payload.ultra || undefined];
-    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, mentions, priority, ultra });
+    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, priority, ultra });
     showToast({ title: 'Message scheduled' }, 3000);
   }
 }
