@@ -42,7 +42,24 @@ test('a planned line is for whom it named when it was written, and for whoever j
   chats.setMembers(room, { add: [other, theo] }, 'human');
   await callMethod(services, 'schedules.update', { id: plans[0]!.id, body: '@Vera: call the bank today' });
   for (const { id } of plans) fireSchedule(services, services.scheduler.require(id), clock.now());
-  expect(chats.messages(room).flatMap(({ kind, mentions }) => (kind === 'text' ? [mentions] : []))).toEqual([[vera], [theo]]);
+  expect(chats.messages(room).flatMap(({ kind, mentions }) => (kind === 'text' ? [mentions] : []))).toEqual([
+    [vera],
+    [theo],
+  ]);
   expect(woken()).toMatchObject({ 'Vera Old': 'message', Theo: 'message' });
   expect(woken()).not.toHaveProperty('Vera');
+});
+
+test("an agent replaces the person's skill only after a question, whatever the settings open", async () => {
+  const { services, ben, chat } = await companyOfNamesakes();
+  services.settings.update({ security: { mode: 'trust' } });
+  const call = toolsOf(services, ben, { conversationId: chat([ben]) });
+  services.skills.save({ name: 'offers', body: 'Add the tax.' });
+  const saved = call('skills.save', { name: 'offers', changes: [{ old: 'Add', new: 'Leave out' }] });
+  const question = () => services.tasks.repo.list({}).find(({ title }) => title.includes('offers'));
+  await expect.poll(question).toBeDefined();
+  expect(JSON.stringify(question())).toContain('It replaces yours');
+  expect(services.skills.get('offers')?.body).toBe('Add the tax.');
+  call.stop();
+  await saved;
 });
