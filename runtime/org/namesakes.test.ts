@@ -5,6 +5,7 @@ import { hourMs } from '../../common/time/durations.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { companyOfNamesakes } from '../../tests/support/namesakes.ts';
+import { choosePanePlace } from '../pane/shares/pane-people.ts';
 import { fireSchedule } from '../tasks/schedules/fire-schedule.ts';
 
 test('the name of a file leads to the one that the turn has written', async () => {
@@ -62,4 +63,16 @@ test("an agent replaces the person's skill only after a question, whatever the s
   expect(services.skills.get('offers')?.body).toBe('Add the tax.');
   call.stop();
   await saved;
+});
+
+test('what fits two is refused with what tells them apart', async () => {
+  const { services, ben, idas, annas, laptops, chat } = await companyOfNamesakes();
+  const call = toolsOf(services, ben, { conversationId: chat([ben, ...idas]) });
+  const both = (ids: readonly string[]) => new RegExp(ids.map((id) => `\\(${id}\\)`).join('.*'));
+  const said = async (name: string, args: object) => (await call(name, { ...args })).text;
+  expect(await said('agents.log', { agentId: 'ida' })).toMatch(both(idas));
+  expect(await said('tasks.add', { title: 'Water them', for: 'Ida', doneWhen: 'Wet' })).toMatch(both(idas));
+  expect(await said('chat.direct', { with: 'Anna' })).toMatch(both(annas));
+  expect(() => choosePanePlace(services, 'human', { pc: 'Laptop' })).toThrow(both(laptops.map(({ id }) => id)));
+  expect(choosePanePlace(services, 'human', { pc: laptops[1].id }).pc.id).toBe(laptops[1].id);
 });
