@@ -26,7 +26,8 @@ export function agentNames(agents: readonly Agent[]): Map<string, string> {
   return byId(agents, toldApart(agents, nameOf, [({ role }) => role, ({ createdAt }) => `since ${timeOf(createdAt)}`]));
 }
 
-export function pcNames(
+/** Also of phones and browsers. */
+export function deviceNames(
   pcs: readonly Pick<DeviceView, 'id' | 'name' | 'userName' | 'pairedAt'>[],
 ): Map<string, string> {
   return byId(pcs, toldApart(pcs, nameOf, [({ userName }) => userName, ({ pairedAt }) => timeOf(pairedAt)]));

@@ -8,7 +8,7 @@ import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
 import { companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { openBrowserList } from '../../data/lists.ts';
-import { chatNames, pcNames } from '../../data/namesakes.ts';
+import { chatNames, deviceNames } from '../../data/namesakes.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { isOwnPc } from '../../data/whose-pcs.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -81,7 +81,7 @@ export function NewTabPage({ id }: { id: string }) {
 /** Each leads to the folder that agents write to on that PC. */
 function NewTabOtherPcs({ onChoose }: { onChoose(device: string): Promise<void> }) {
   const pcs = companyPcs(deviceList.use()).filter((pc) => isOwnPc(pc) && !pc.self);
-  const names = pcNames(pcs);
+  const names = deviceNames(pcs);
   return (
     <>
       {pcs.map(({ id, name, status }) => (

@@ -6,7 +6,7 @@ import { Select } from '../../controls/select/select.tsx';
 import { type AgentPlace, companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { mayCall } from '../../data/may-change.ts';
-import { pcNames } from '../../data/namesakes.ts';
+import { deviceNames } from '../../data/namesakes.ts';
 import { agentList } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
 import { isOwnPc } from '../../data/whose-pcs.ts';
@@ -26,7 +26,7 @@ export function RunsOnSelect({ agent, place, readOnly }: RunsOnSelectProps) {
   const pcs = movablePcs(companyPcs(deviceList.items.value));
   if (readOnly || pcs.length < 2 || !mayCall(agent, 'agents.update')) return <>{placeLabel(place)}</>;
   const current = place.id ?? pcs.find(({ self }) => self)?.id ?? '';
-  const names = pcNames(pcs);
+  const names = deviceNames(pcs);
   const options = pcs.map(({ id, name, self }) => ({
     value: id,
     label: self ? ownPcLabel(name) : (names.get(id) ?? name),

@@ -2,7 +2,7 @@ import type { PaneTarget, StoredTab } from '../../../../../common/records/side-t
 import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { deviceList } from '../../../data/devices.ts';
-import { pcNames } from '../../../data/namesakes.ts';
+import { deviceNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
@@ -25,7 +25,7 @@ export function openOnSections(
   const sections = targets
     .filter(({ pcs }) => pcs.length > 0)
     .map((target) => {
-      const names = pcNames(target.pcs.map((pc) => deviceList.items.value.find(({ id }) => id === pc.id) ?? pc));
+      const names = deviceNames(target.pcs.map((pc) => deviceList.items.value.find(({ id }) => id === pc.id) ?? pc));
       const items = target.pcs.map((pc) => ({
         label: names.get(pc.id) ?? pc.name,
         hint: pc.self ? pcText('This PC') : pc.online ? undefined : 'Offline',
