@@ -64,7 +64,10 @@ test('an agent goes by no name of a person, also where the app picks it', async 
   people.save({ name: 'Ann' }, 'human');
   const given = ['ann', 'Mara  Jonas', 'CEO', 'You', 'Team', 'Person'];
   expect(given.map((name) => hire(name).name)).toEqual(given.map((name) => `${name.replace('  ', ' ')} 2`));
-  expect(() => agents.update(hire('Ben').id, { name: 'Ann' })).toThrow('Choose a different agent name.');
+  const ben = hire('Ben').id;
+  expect(() => agents.update(ben, { name: 'Ann' })).toThrow('Choose a different agent name.');
+  settings.update({ profile: { name: 'Ben' } });
+  expect(agents.get(ben)?.name).toBe('Ben 2');
 });
 
 test('an edit touches only the keys it has; null and empty texts clear', async () => {

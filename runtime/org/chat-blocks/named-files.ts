@@ -12,6 +12,7 @@ const ending = /\.(?:[a-z\d]{1,5}|[A-Z\d]{1,5})$/;
  * not the "Offer.pdf" of somebody else. What names no file and has no ending is the beginning of a name, too.
  */
 export async function namedFiles(services: Services, runId: string, written: string): Promise<string[]> {
+  if (!written.trim()) return [];
   const folder = folderOfRun(services, runId);
   const isThere = async (name: string) =>
     isFileId(fileIdOfRef(services.paths, name)) ||

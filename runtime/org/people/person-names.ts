@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
 import type { PeopleStore } from '../../storage/people-store.ts';
 import { PartTimes, timeOf } from '../../sync/parts/part-times.ts';
+import { ownAgents } from '../agents/own-agents.ts';
 import { nameMax, rejectField } from '../fields/field-checks.ts';
 
 type Named = Pick<Person, 'id' | 'name'>;
@@ -88,6 +89,26 @@ export function settleNames(services: SettleNeeds, people: PeopleStore): void {
     known.set(person.id, person.name);
     if (!isNews || person.owner || person.fromEmployer || !cameFromElsewhere(person)) return;
     guarded(log, 'two people go by one name', () => settleName(services, person), { personId: person.id });
+  });
+}
+
+/** The owner may take any name. An agent that had it gets a number, or it would hear what is said to them. */
+export function followOwnersName(
+  services: Pick<Services, 'agents' | 'bus' | 'log' | 'notifications' | 'pcs'>,
+  people: Pick<Services['people'], 'ownerName'>,
+): void {
+  const { agents, bus, log, notifications } = services;
+  let known = nameKey(people.ownerName());
+  bus.on('settings.updated', () => {
+    const before = known;
+    known = nameKey(people.ownerName());
+    if (known === before) return;
+    for (const { id, name } of ownAgents(services).filter((agent) => nameKey(agent.name) === known))
+      guarded(log, 'an agent goes by the name of the owner', () => {
+        const title = `${name} is called ${agents.update(id, { name: agents.uniqueName(name) }).name} now`;
+        const body = 'Your agent had the name that you go by.';
+        notifications.notify({ person: humanId }, { kind: 'done', title, body, tag: `name:${id}` });
+      });
   });
 }
 
