@@ -20,7 +20,8 @@ export function filesMeant(services: Services, runId: string | undefined): FileF
   const { workspace } = services.paths;
   let written: string[] | undefined;
   return (name) => {
-    written ??= runId ? writtenFiles(services, runId) : [];
+    if (!runId || !ending.test(name) || name.includes('://')) return existingPath(workspace, name);
+    written ??= writtenFiles(services, runId);
     const [path, another] = written.filter((path) => path.endsWith(sep + name));
     return another ? undefined : (path ?? existingPath(workspace, name));
   };
