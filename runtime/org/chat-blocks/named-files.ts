@@ -1,5 +1,5 @@
 import { isFileId } from '../../../common/ids.ts';
-import { fileIdOfRef, maxFiles } from '../../media/blocks/agent-attachments.ts';
+import { fileIdOfRef } from '../../media/blocks/agent-attachments.ts';
 import { resolveWorkspacePath } from '../../media/blocks/deliverable-paths.ts';
 import { folderOfRun } from '../../media/paths/folder-of-run.ts';
 import type { Services } from '../../services.ts';
@@ -24,7 +24,7 @@ export async function namedFiles(services: Services, runId: string, written: str
   // Every second piece is what parts them.
   for (let from = 0; from < pieces.length; ) {
     let to = Math.min(pieces.length, from + 2 * maxCommas + 1);
-    while (to > from && names.length < maxFiles && !(await isThere(between(from, to)))) to -= 2;
+    while (to > from && !(await isThere(between(from, to)))) to -= 2;
     if (to <= from) for (to = from + 1; to < pieces.length && !ending.test(between(from, to)); ) to += 2;
     const name = between(from, to);
     if (name) names.push(name);
