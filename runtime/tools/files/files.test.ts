@@ -21,7 +21,7 @@ import { mainThread } from '../../../common/threads.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { absolutizeLinks } from '../../media/absolutize-links.ts';
+import { absolutizeLinks, existingPath } from '../../media/absolutize-links.ts';
 import { resolveReadablePath } from '../../media/blocks/deliverable-paths.ts';
 import { pdfOf, sample } from '../../media/samples.test-support.ts';
 import { writeFiles } from '../tools.test-support.ts';
@@ -59,7 +59,7 @@ test('a name is found however its letters are put together, and as written where
   const { services, text, workspace } = await workspaceWith({ [onDisk]: 'from a Mac' });
   const file = join(workspace, onDisk);
   expect(await text('read', { path: typed })).toBe('from a Mac');
-  expect(absolutizeLinks(workspace, `[it](${typed})`)).toBe(`[it](${file})`);
+  expect(absolutizeLinks((name) => existingPath(workspace, name), `[it](${typed})`)).toBe(`[it](${file})`);
   expect(await resolveReadablePath(services.paths, typed)).toMatchObject({ absolute: file });
   await text('write', { path: typed, content: 'mine' });
   expect([readdirSync(workspace).filter((name) => name.startsWith('G')), readFileSync(file, 'utf8')]).toEqual([

@@ -66,6 +66,11 @@ export class RunService {
     return this.#items.callsBy(runId, 'confirmed');
   }
 
+  /** What its newest calls were given and gave back, but for long texts. */
+  shortTexts(runId: string): string[] {
+    return this.#items.shortTexts(runId);
+  }
+
   /** The notes of this name. */
   notes(runIds: readonly string[], name: string): RunItem[] {
     return this.#items.notesOf(runIds, name, 0);

@@ -16,6 +16,7 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
 import { deviceList } from '../../data/devices.ts';
 import { firstOf } from '../../data/load/first-of.ts';
+import { deviceNames } from '../../data/namesakes.ts';
 import { pcsOfColleague } from '../../data/whose-pcs.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
@@ -53,6 +54,7 @@ const personActionLabels: Record<string, string> = {
 export function PersonAccessDialog({ person, onClose }: { person: Person; onClose(): void }) {
   const { id, name, devices = [], updatedAt } = person;
   const pcs = pcsOfColleague(id, deviceList.use());
+  const pcsNames = deviceNames(pcs);
   const chats = useLoad(() => rpc.call('people.chats', { id }), [id, updatedAt, devices.length]);
   const [count, setCount] = useState(historyAtOnce);
   const readHistory = () => firstOf((part) => rpc.call('people.audit', { id, ...part }), count, maxAuditEntries);
@@ -80,7 +82,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
           </SettingsRow>
         ))}
         {pcs.map((pc) => (
-          <SettingsRow key={pc.id} label={pc.name} hint={`PC${pc.status === 'online' ? ' · Online' : ''}`}>
+          <SettingsRow key={pc.id} label={pcsNames.get(pc.id)} hint={`PC${pc.status === 'online' ? ' · Online' : ''}`}>
             <Button onClick={() => removePc(pc)}>Remove</Button>
           </SettingsRow>
         ))}

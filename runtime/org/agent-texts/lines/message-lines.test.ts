@@ -9,6 +9,7 @@ import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { aModel } from '../../../models/catalog/catalog.test-support.ts';
 import { CatalogIndex } from '../../../models/catalog/catalog-index.ts';
 import { saidToTurn } from '../../../turns/reader/turn-reader.ts';
+import { AgentStore } from '../../agents/agent-store.ts';
 import { escapeLines } from './escape-lines.ts';
 import { lineContext } from './line-context.ts';
 import { type LineOptions, messageLines } from './message-lines.ts';
@@ -47,8 +48,12 @@ test('words that a thread quotes say whose they are', async () => {
 test('a header names the chat, the author and the time; only the owner is shown as the owner', async () => {
   const { services, chatId, mara, ben, ann, now, render, read, line } = await launchChat();
   const agent = (authorId: string) => ({ authorId, authorKind: 'agent' }) as const;
-  const hired = (name: string) => agent(services.agents.create({ name, createdBy: 'human' }).id);
-  /** As an older app took it. */
+  /** As an older app took them. */
+  const hired = (name: string) => {
+    const hire = services.agents.create({ name: 'New', createdBy: 'human' });
+    new AgentStore(services.db).save({ ...hire, name });
+    return agent(hire.id);
+  };
   const person = (name: string, title = '') => {
     const { repo } = services.people;
     const saved = services.people.save({ name: 'New', title });

@@ -2,6 +2,7 @@ import { isDirectChat } from '../../../../../common/chats/direct-pair.ts';
 import { throwBadRequest } from '../../../../../common/errors.ts';
 import { is } from '../../../../../common/fields/is.ts';
 import { asText } from '../../../../../common/json.ts';
+import { meantBy, severalText } from '../../../../../common/named.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Run, RunItem } from '../../../../../common/records/run.ts';
 import { lastChars } from '../../../../../common/text/cut-text.ts';
@@ -81,12 +82,15 @@ function isAlone({ chats }: Services, { conversationId }: Run): boolean {
 }
 
 function loggedAgent({ services, agent, reader }: ToolContext, given: string): Agent {
-  const word = given.toLowerCase();
-  if (['', 'self', 'me'].includes(word)) return agent;
-  const isNamed = ({ name }: Agent) => name.toLowerCase() === word;
+  if (['', 'self', 'me'].includes(given.toLowerCase())) return agent;
   const all = agentsFor(services, reader, { includeArchived: true, untouched: true });
-  const found = all.find(({ id }) => id === given) ?? agentsFor(services, reader).find(isNamed) ?? all.find(isNamed);
-  return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);
+  // An archived one goes by its name only while nobody has taken it.
+  for (const agents of [all.filter(({ id }) => id === given), agentsFor(services, reader), all]) {
+    const meant = meantBy(given, agents, ({ name }) => name);
+    if (meant.is === 'one') return meant.thing;
+    if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
+  }
+  return throwBadRequest(`No agent "${given}" (agents.list names them).`);
 }
 
 function readBefore(services: Services, text: string): number | string {
