@@ -2,14 +2,20 @@
 // by `cutText` and `firstChars`.
 import { firstChars } from './text/cut-text.ts';
 
-/** Says of the rest how much it is and how its reader gets it. */
-export type RestText = (left: number) => string;
+/** Says of the rest how much it is and how its reader gets it: from the place `next` on. */
+export type RestText = (left: number, next: number) => string;
 
-/** The beginning of a text that is too long for its place, and a line about the rest. */
-export function textPortion(text: string, max: number, rest: RestText): string {
-  if (text.length <= max) return text;
-  const kept = firstChars(text, max);
-  return `${kept}\n[… ${rest(text.length - kept.length)}]`;
+/** As much of a text as fits, from the place `from` on, and a line about the rest. */
+export function textPortion(text: string, max: number, rest: RestText, from = 0): string {
+  const wanted = from > 0 ? text.slice(from) : text;
+  if (wanted.length <= max) return wanted;
+  const kept = firstChars(wanted, max);
+  return `${kept}\n[… ${rest(wanted.length - kept.length, from + kept.length)}]`;
+}
+
+/** The same for a reader who is told how to go on by the argument `offset` of the call that it made. */
+export function textFrom(text: string, offset: number, max: number): string {
+  return textPortion(text, max, (left, next) => `${left} characters are left; I go on with offset ${next}`, offset);
 }
 
 /** The first of a list that is too long for its place; `rest` then stands beside them. */
@@ -20,5 +26,5 @@ export interface ListPortion<Item> {
 
 export function listPortion<Item>(items: readonly Item[], max: number, rest: RestText): ListPortion<Item> {
   if (items.length <= max) return { items: [...items] };
-  return { items: items.slice(0, max), rest: rest(items.length - max) };
+  return { items: items.slice(0, max), rest: rest(items.length - max, max) };
 }

@@ -33,6 +33,6 @@ function cutBody(text: string, seq: number, limit: number): string {
   if (limit !== personLimit) return `${firstChars(text, limit)}… [truncated; chat.read shows message #${seq} in full]`;
   const [head, tail] = [firstChars(text, limit / 2), lastChars(text, limit / 2)];
   const left = text.length - head.length - tail.length;
-  const gap = `… [${left} chars of #${seq} left out here; chat.read {seq: ${seq}} stores all of it as a file and names that file] …`;
+  const gap = `… [${left} chars of #${seq} left out here; chat.read {seq: ${seq}} shows all of it] …`;
   return `${head}\n${gap}\n${tail}`;
 }

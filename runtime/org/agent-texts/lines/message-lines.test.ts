@@ -226,7 +226,7 @@ test('long texts are cut and say how to read the rest', async () => {
   expect(text({ body: x(6001), authorId: ben, authorKind: 'agent' }, { suggestions: true })).toBe(truncated);
   expect(text({ body: x(100_000) }, { suggestions: true })).toBe(x(100_000));
   expect(text({ body: `A${x(100_010)}Z` }, { suggestions: true })).toBe(
-    `A${x(49_999)}\n… [12 chars of #7 left out here; chat.read {seq: 7} stores all of it as a file and names that file] …\n${x(49_999)}Z`,
+    `A${x(49_999)}\n… [12 chars of #7 left out here; chat.read {seq: 7} shows all of it] …\n${x(49_999)}Z`,
   );
   expect(text({ body: x(200_000) }, { whole: true, suggestions: true })).toBe(x(200_000));
   expect(text({ body: x(400), kind: 'status' })).toBe(`· ${x(299)}…`);
@@ -349,7 +349,8 @@ test('attachments show their facts and words; the last images are collected and 
   const photos = Array.from({ length: 10 }, (_, seq) => line({ seq, attachments: [file(`p${seq}`, 'image/png')] }));
   const slow = [12, 11].map((seq) => line({ seq, attachments: [file('slow', 'application/pdf')] }));
   const { lines, images, pendingSeq } = render([...photos, ...slow], { texts, images: true });
-  expect(images).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => ({ path: `/blobs/p${n}`, mime: 'image/png' })));
-  expect(lines.join()).not.toContain('not attached');
+  const shown = images.map(({ name }) => name);
+  expect(shown).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => `p${n}`));
+  expect(lines.filter((text) => text.includes('not attached here; media.view shows it')).length).toBe(2);
   expect(pendingSeq).toBe(11);
 });
