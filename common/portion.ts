@@ -1,6 +1,6 @@
 // What is cut on its way to a person or an agent says how much is left and where the rest is. What only labels a thing is cut
 // by `cutText` and `firstChars`.
-import { firstChars } from './text/cut-text.ts';
+import { firstChars, lastChars } from './text/cut-text.ts';
 
 /** Says of the rest how much it is and how its reader gets it: from the place `next` on. */
 export type RestText = (left: number, next: number) => string;
@@ -16,6 +16,14 @@ export function textPortion(text: string, max: number, rest: RestText, from = 0)
 /** The same for a reader who is told how to go on by the argument `offset` of the call that it made. */
 export function textFrom(text: string, offset: number, max: number): string {
   return textPortion(text, max, (left, next) => `${left} characters are left; I go on with offset ${next}`, offset);
+}
+
+/** The start and the end of a text, which say the most, and between them a line about the rest. */
+export function endsPortion(text: string, [start, end]: readonly [number, number], rest: RestText): string {
+  if (text.length <= start + end) return text;
+  const [head, tail] = [firstChars(text, start), lastChars(text, end)];
+  const note = `[… ${rest(text.length - head.length - tail.length, head.length)}]`;
+  return [head, note, tail].filter(Boolean).join('\n');
 }
 
 /** The first of a list that is too long for its place; `rest` then stands beside them. */

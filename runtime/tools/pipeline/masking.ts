@@ -1,8 +1,9 @@
 import type { JsonObject } from '../../../common/json.ts';
+import { endsPortion } from '../../../common/portion.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
-import { firstChars, lastChars, wholeChars } from '../../../common/text/cut-text.ts';
+import { wholeChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
@@ -43,6 +44,6 @@ export function maskResult(context: ToolContext, output: ToolCallResult): ToolCa
 
 function truncated(text: string, context: ToolContext): string {
   if (text.length <= maxTextChars) return text;
-  const note = `[output truncated: ${text.length - 2 * keptAtEachEnd} of ${text.length} characters left out here: ${wholeInFile(context, text)}]`;
-  return `${firstChars(text, keptAtEachEnd)}\n${note}\n${lastChars(text, keptAtEachEnd)}`;
+  const rest = (left: number) => `${left} of ${text.length} characters left out here: ${wholeInFile(context, text)}`;
+  return endsPortion(text, [keptAtEachEnd, keptAtEachEnd], rest);
 }

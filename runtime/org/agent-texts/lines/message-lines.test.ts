@@ -220,14 +220,13 @@ test('no field that somebody else fills opens a line under another name', async 
 test('long texts are cut and say how to read the rest', async () => {
   const { ben, text } = await launchChat();
   const x = (count: number) => 'x'.repeat(count);
-  const truncated = `${x(6000)}… [truncated; chat.read shows message #7 in full]`;
+  const rest = (left: number) => `\n[… ${left} characters of #7 left out here; chat.read {"seq": 7} shows all of it]`;
+  const truncated = x(6000) + rest(1);
   expect(text({ body: x(6000) })).toBe(x(6000));
   expect(text({ body: x(6001) })).toBe(truncated);
   expect(text({ body: x(6001), authorId: ben, authorKind: 'agent' }, { suggestions: true })).toBe(truncated);
   expect(text({ body: x(100_000) }, { suggestions: true })).toBe(x(100_000));
-  expect(text({ body: `A${x(100_010)}Z` }, { suggestions: true })).toBe(
-    `A${x(49_999)}\n… [12 chars of #7 left out here; chat.read {seq: 7} shows all of it] …\n${x(49_999)}Z`,
-  );
+  expect(text({ body: `A${x(100_010)}Z` }, { suggestions: true })).toBe(`A${x(49_999)}${rest(12)}\n${x(49_999)}Z`);
   expect(text({ body: x(200_000) }, { whole: true, suggestions: true })).toBe(x(200_000));
   expect(text({ body: x(400), kind: 'status' })).toBe(`· ${x(299)}…`);
 });
