@@ -2,6 +2,8 @@
 // by `cutText` and `firstChars`.
 import { firstChars, lastChars } from './text/cut-text.ts';
 
+const mostGivenUp = 200;
+
 /** Says of the rest how much it is and how its reader gets it: from the place `next` on. */
 export type RestText = (left: number, next: number) => string;
 
@@ -9,8 +11,15 @@ export type RestText = (left: number, next: number) => string;
 export function textPortion(text: string, max: number, rest: RestText, from = 0): string {
   const wanted = from > 0 ? text.slice(from) : text;
   if (wanted.length <= max) return wanted;
-  const kept = firstChars(wanted, max);
+  const kept = wholeWords(firstChars(wanted, max));
   return `${kept}\n[… ${rest(wanted.length - kept.length, from + kept.length)}]`;
+}
+
+/** Half a number would be read as another one. */
+function wholeWords(text: string): string {
+  const end = text.slice(-mostGivenUp);
+  const at = end.includes('\n') ? end.lastIndexOf('\n') : end.lastIndexOf(' ');
+  return at < 0 ? text : text.slice(0, text.length - end.length + at + 1);
 }
 
 /** The same for a reader who is told how to go on by the argument `offset` of the call that it made. */
