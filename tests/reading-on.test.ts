@@ -1,31 +1,10 @@
 import { expect, test } from 'vitest';
-import { asObject, tryParseJson } from '../common/json.ts';
-import type { ModelRequest } from '../fakes/model-server/model-request.ts';
 import { gate, type Responder } from '../fakes/model-server/steps.ts';
 import { encodePng } from '../machine/png/png-codec.ts';
 import { lyingZip, pdfOf } from '../runtime/media/samples.test-support.ts';
 import { splitCall, splittingCompany, through } from './splits/splitting-company.ts';
+import { allSaid, readsOn } from './support/reads-on.ts';
 import { talkToModel } from './support/talk-to-model.ts';
-
-/** An agent that follows what a cut text says of its rest, and else has nothing to say. */
-function readsOn(): Responder {
-  const open: { name: string; args: object }[] = [];
-  let last: { name: string; args: object } | undefined;
-  return ({ news, results }: ModelRequest) => {
-    const said = [news, ...results.map(({ text }) => text)].join('\n');
-    for (const [, name = '', args = ''] of said.matchAll(/\b([a-z]+\.[a-z_]+) (\{"[^\n]*?\}) goes on/g))
-      open.push({ name, args: asObject(tryParseJson(args)) });
-    const [, field, value] = /I go on with (\w+) (\d+)/.exec(said) ?? [];
-    if (last && field) open.unshift({ name: last.name, args: { ...last.args, [field]: Number(value) } });
-    last = open.shift();
-    return last ? through(last.name, { ...last.args }) : 'Read.';
-  };
-}
-
-const read = (requests: ModelRequest[]) => {
-  const last = requests.at(-1);
-  return (last?.entries ?? []).map((entry) => ('text' in entry ? entry.text : '')).join('\n');
-};
 
 test('an agent reads attached contacts and pages to the last one', async () => {
   const row = (n: number) =>
@@ -46,7 +25,7 @@ test('an agent reads attached contacts and pages to the last one', async () => {
   ];
   await say('Read these', { attachments });
   await runsAre('done');
-  const known = read(model.requests);
+  const known = allSaid(model.requests);
   const missing = (what: string, count: number) =>
     Array.from({ length: count }, (_, n) => `${what} ${n + 1}`).filter(
       (one) => !known.includes(`${one}${what === 'Page' ? ' says' : ','}`),
@@ -87,7 +66,7 @@ test('an agent reads a long result of its part to the end', async () => {
   });
   await say('Write the report');
   await expect.poll(answers).toMatchObject([{ body: 'Read.' }]);
-  const known = read(requestsOf('origin'));
+  const known = allSaid(requestsOf('origin'));
   expect(lines.filter((line) => !known.includes(line))).toEqual([]);
 });
 
@@ -114,7 +93,7 @@ test('a lead who was at work hears of all that ended meanwhile, and reads each r
   }
   busy.open();
   await expect
-    .poll(() => results.filter((text) => !read(model.requests).includes(text)), { timeout: 30_000 })
+    .poll(() => results.filter((text) => !allSaid(model.requests).includes(text)), { timeout: 30_000 })
     .toEqual([]);
   await expect.poll(working).toEqual([]);
 });

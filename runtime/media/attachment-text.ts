@@ -43,12 +43,17 @@ export interface AttachmentText {
   text(attachment: Attachment): AttachmentWords;
 }
 
+/** Why a file has no words. */
+interface Failure {
+  note: string;
+  isFinal: boolean;
+}
+
 /** The words in attached files, as agents read them. */
 export class AttachmentTexts implements AttachmentText {
   readonly recordings: RecordingTexts;
   readonly #cache = new Map<string, KeptText>();
-  /** Why a file has no words. Each turn that it is given to tries again. */
-  readonly #failed = new Map<string, string>();
+  readonly #failed = new Map<string, Failure>();
   readonly #rows: FileRepo;
 
   constructor(private readonly services: Services) {
@@ -62,8 +67,8 @@ export class AttachmentTexts implements AttachmentText {
     if (!hasExtractableText(mime)) return {};
     const kept = this.#cache.get(fileId) ?? this.#stored(fileId) ?? this.#plainHead(attachment);
     if (kept) return kept.text ? this.#shown(kept, fileRest(this.services.files.path(fileId))) : noWords(mime);
-    const note = this.#failed.get(fileId);
-    if (note) return { note };
+    const failure = this.#failed.get(fileId);
+    if (failure) return { note: failure.note };
     void this.#extract(fileId);
     return { pending: true };
   }
@@ -74,7 +79,8 @@ export class AttachmentTexts implements AttachmentText {
     for (const attachment of attachments) {
       const { fileId, mime } = attachment;
       if (isAudioOrVideo(mime)) await this.recordings.prepare(attachment);
-      else if (hasExtractableText(mime) && !this.#cache.has(fileId)) await this.#extract(fileId);
+      else if (hasExtractableText(mime) && !this.#cache.has(fileId) && !this.#failed.get(fileId)?.isFinal)
+        await this.#extract(fileId);
     }
   }
 
@@ -109,7 +115,9 @@ export class AttachmentTexts implements AttachmentText {
       this.#remember(fileId, text, text.length >= maxTextChars);
       this.#failed.delete(fileId);
     } catch (error) {
-      keepNewest(this.#failed.set(fileId, error instanceof OstrelError ? error.message : noText), maxCached);
+      const [note, code] = error instanceof OstrelError ? [error.message, error.code] : [noText];
+      // Its bytes may come from another PC.
+      keepNewest(this.#failed.set(fileId, { note, isFinal: code !== 'not_found' }), maxCached);
       this.services.log.debug('attachment text extraction failed', { fileId, error: errorText(error) });
     }
   }

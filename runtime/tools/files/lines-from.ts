@@ -1,7 +1,7 @@
 import { mebibyte } from '../../../common/sizes.ts';
 import { encodingOf } from '../../../common/text/text-encoding.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
-import { documentPart } from '../../media/documents/document-text.ts';
+import { type DocumentPart, documentPart } from '../../media/documents/document-text.ts';
 import type { Services } from '../../services.ts';
 import { linesAt, marginBytes, maskedLines, maskedLinesAround } from './masked-lines.ts';
 import { readStart } from './read-start.ts';
@@ -10,8 +10,8 @@ import { decodeText } from './text-encoding.ts';
 /** Of a longer text, only the surroundings of the wanted lines are read. */
 const maxBytesAtOnce = 8 * mebibyte;
 const maxBytesPassed = 4096 * mebibyte;
-/** In front of a document's wanted line: a secret that began there would not be known by its end. */
-const marginLines = 50;
+/** In front of a wanted line that lies far on: a secret that began there would not be known by its end. */
+const [marginLines, marginPages] = [200, 10];
 const newline = 10;
 
 interface FileLines {
@@ -73,7 +73,8 @@ function farLines(services: Services, path: string, fromLine: number, windowByte
     const isEnd = start + bytes.length >= size;
     const lastEnd = bytes.lastIndexOf(newline) + 1;
     const isWhole = isEnd || lastEnd <= from - start;
-    const lines = linesAt(services, isWhole ? bytes : bytes.subarray(0, lastEnd), from - start);
+    const decode = (upTo?: number) => new TextDecoder().decode(bytes.subarray(0, upTo));
+    const lines = linesAt(services, decode(isWhole ? undefined : lastEnd), decode(from - start).length);
     return isEnd ? { lines, total: fromLine + lines.length - 1 } : { lines, goesOn: true };
   });
 }
@@ -85,10 +86,14 @@ export async function documentLines(
   fromLine: number,
 ): Promise<FileLines> {
   const bytes = await readStart(file.path, file.size);
-  const read = (from: number) => documentPart(services.paths, bytes, file.mime, from);
-  let start = Math.max(1, fromLine - marginLines);
-  let part = await read(start);
-  if (part.next !== undefined && part.next <= fromLine) part = await read((start = fromLine));
-  const lines = part.text ? maskedLines(services, part.text, fromLine - start + 1).lines : [];
-  return { lines, total: part.total, goesOn: part.next !== undefined };
+  const isPdf = file.mime === 'application/pdf';
+  let [start, part]: [number, DocumentPart] = [1, { text: '' }];
+  for (start of isPdf ? [fromLine - marginPages, fromLine] : [1, fromLine - marginLines, fromLine]) {
+    start = Math.max(1, start);
+    part = await documentPart(services.paths, bytes, file.mime, start);
+    if (part.next === undefined || part.next > fromLine) break;
+  }
+  const { text, total, next } = part;
+  const before = text.split('\n', fromLine - start).reduce((length, line) => length + line.length + 1, 0);
+  return { lines: before < text.length ? linesAt(services, text, before) : [], total, goesOn: next !== undefined };
 }

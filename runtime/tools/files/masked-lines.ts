@@ -46,10 +46,10 @@ export function maskedLinesAround(
   return { total, lines: lines.slice(before ? linesOf(before).length : 0) };
 }
 
-/** The lines of a UTF-8 text from a place at which one begins. What stands in front of it only helps to know secrets. */
-export function linesAt(services: Services, bytes: Buffer, from: number): string[] {
-  const decode = (upTo?: number) => maskText(services, new TextDecoder().decode(bytes.subarray(0, upTo)));
-  return linesOf(decode()).slice(from > 0 ? linesOf(decode(from)).length : 0);
+/** The lines of a text from a place at which one begins. What stands in front of it only helps to know secrets. */
+export function linesAt(services: Services, text: string, from: number): string[] {
+  const before = from > 0 ? linesOf(maskText(services, text.slice(0, from))).length : 0;
+  return linesOf(maskText(services, text)).slice(before);
 }
 
 function linesOf(text: string): string[] {
