@@ -1,5 +1,5 @@
 import { is } from '../../../common/fields/is.ts';
-import { cutText, oneLine } from '../../../common/text/cut-text.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { commitChecksOn, commitsFreely } from '../../consent/approve-step.ts';
 import { scriptNeeds } from '../../security/gate/owners-turn.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -25,7 +25,7 @@ export const evalTool = defineTool({
   worksWhen: { here: (services) => commitsFreely(services), why: () => notHere },
   refusedNow: (context) => (commitChecksOn(context) || handsBefore(context) ? notHere : undefined),
   describe: ({ expression }) => ({
-    summary: `Run a script in the browser page: ${cutText(oneLine(expression), 120)}`,
+    summary: `Run a script in the browser page: ${firstChars(oneLine(expression), 120)}`,
     given: expression,
     reversible: false,
     external: false,

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { passGate } from '../../tools/pipeline/pass-gate.ts';
@@ -73,7 +73,7 @@ export const findOnPageTool = defineTool({
     'Finds elements on the page by words of their role, name or text, with refs. Only the matching snapshot lines come back.',
   fields: { query: is.text(200).about('e.g. "button send".'), ...placeFields },
   ...reading,
-  describe: ({ query }) => reversibleEffect(`Find "${cutText(query, 80)}" on the browser page`),
+  describe: ({ query }) => reversibleEffect(`Find "${firstChars(query, 80)}" on the browser page`),
   async run({ query, tab, where }, context) {
     const found = await readIn(context, { tab, where }, (place) => place.find(query, tab));
     const text = found.text || `Nothing on the page matches "${query}".`;

@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { is } from '../../../common/fields/is.ts';
 import { isPaymentNumber } from '../../../common/secrets/payment-numbers.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
-import { cutText, oneLine } from '../../../common/text/cut-text.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { siteHost } from '../../net/sites.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -38,7 +38,7 @@ export const saveShownSecretTool = defineTool({
   ...storing,
   refusedNow: (context, { tab }) => (isOwnTab(context, tab) ? undefined : notOpen),
   describe: ({ ref, name }) => {
-    const label = cutText(oneLine(name.replaceAll('"', ' ')), 60);
+    const label = firstChars(oneLine(name.replaceAll('"', ' ')), 60);
     return reversibleEffect(`Save the value of element ${ref} as the secret "${label}"`);
   },
   async run({ ref, name, description, kind, route, tags, tab }, context) {

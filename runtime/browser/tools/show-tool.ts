@@ -2,7 +2,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { agentSpace, chatSpace, type StoredTab } from '../../../common/records/side-tabs.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { isInCompany } from '../../pane/shares/pane-people.ts';
 import type { Services } from '../../services.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
@@ -65,7 +65,7 @@ export const showTool = defineTool({
       back
         ? 'Take my browser back out of the side panes'
         : url
-          ? `Show ${cutText(url, 200)} in a side pane`
+          ? `Show ${firstChars(url, 200)} in a side pane`
           : 'Show my own browser in a side pane',
     );
     if (!shown?.site) return effect;

@@ -1,7 +1,7 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
-import { countOf, cutText } from '../../../common/text/cut-text.ts';
+import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { clockTimeWithSeconds } from '../../../common/time/format-time.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -37,7 +37,7 @@ export const lookAtSharedScreenTool = defineTool({
   shows: 'theirs',
   needs: {},
   describe: ({ who, room }) =>
-    reversibleEffect(`Look at what the call shows${who ? ` (${cutText(who, 60)})` : ''}`, room),
+    reversibleEffect(`Look at what the call shows${who ? ` (${firstChars(who, 60)})` : ''}`, room),
   async run({ room, who, seconds = 0 }, context) {
     const { services, agent, modelId, signal } = context;
     const { calls, catalog } = services;
@@ -70,7 +70,7 @@ function pickShare(shares: readonly CallShare[], who = ''): CallShare {
   const [share, other] = name ? shares.filter((one) => one.name.toLowerCase() === name) : shares;
   if (share && !other) return share;
   const list = shares.map((one) => `${one.name} (${one.shows})`).join(', ');
-  const problem = name ? `Nothing is shared by "${cutText(who, 60)}"` : 'Several share';
+  const problem = name ? `Nothing is shared by "${firstChars(who, 60)}"` : 'Several share';
   throwBadRequest(`${problem}. Name one as who: ${list}.`);
 }
 

@@ -2,7 +2,7 @@ import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { maxRequestSummary } from '../../../common/records/security-request.ts';
-import { brief, cutText } from '../../../common/text/cut-text.ts';
+import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { coerceToSchema } from '../../tools/pipeline/coerce-to-schema.ts';
 import { unsaidArguments } from '../../tools/pipeline/unsaid-arguments.ts';
 import { schemaProblems } from '../../tools/schema-problems.ts';
@@ -52,7 +52,7 @@ export const batchTool = {
     windows: ({ steps }, context) => windowsOf(steps, context),
     summary: ({ steps }, context) => {
       const labels = steps.map((step) => toolOf(step).describe(argsOf(step), context).summary);
-      return cutText(`Batch of ${steps.length}: ${labels.join('; ')}`, 900);
+      return firstChars(`Batch of ${steps.length}: ${labels.join('; ')}`, 900);
     },
     given: ({ steps }, context) => steps.map((step, at) => stepInWords(step, at + 1, context)).join('\n'),
     isSeries: ({ steps }) => steps.every((step) => toolOf(step).isSeries(argsOf(step))),

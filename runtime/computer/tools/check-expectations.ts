@@ -1,6 +1,6 @@
 import { type ElementState, isGone, type Outcome } from '../../../common/desktop/hands.ts';
 import { maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { hidesValue } from '../elements/render-tree.ts';
 
 export interface Checks {
@@ -16,7 +16,7 @@ export function checkExpectations({ gone, value, toggle, expanded, selected }: E
   const { element } = outcome;
   const isNow = isGone(outcome);
   const now = String(element?.value ?? '');
-  const shown = element && hidesValue(element) ? maskedFieldValue(now) : cutText(now, 300);
+  const shown = element && hidesValue(element) ? maskedFieldValue(now) : firstChars(now, 300);
   const isExpanded = element?.expand === 'expanded';
   const checks: [expected: unknown, isSo: boolean, text: string][] = [
     [gone, gone === isNow, `${gone ? 'element is gone' : 'element still exists'}${isNow === undefined ? unknown : ''}`],

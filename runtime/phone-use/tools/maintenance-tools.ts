@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { is } from '../../../common/fields/is.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { baseFolder, resolveInside, workspacePath } from '../../tools/files/workspace-paths.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
@@ -14,7 +14,7 @@ const serial = is
   .about('ADB serial from phone.devices; required if multiple devices or a Tamsel app phone are attached.');
 
 function short(text = ''): string {
-  return cutText(text, 100);
+  return firstChars(text, 100);
 }
 
 function target(name: string | undefined): string {

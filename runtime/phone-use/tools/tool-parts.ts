@@ -1,5 +1,5 @@
 import { is } from '../../../common/fields/is.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { phoneReachRule } from '../../devices/phones/list-phones.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
@@ -31,5 +31,5 @@ export function pcOf(deviceId: string | undefined): string {
 }
 
 export function label(text = ''): string {
-  return cutText(text, 80);
+  return firstChars(text, 80);
 }

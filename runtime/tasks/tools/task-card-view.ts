@@ -20,13 +20,11 @@ export function taskCardView({ services, agent, reader }: ToolContext, task: Sho
   const wording = taskWords(services, agent.id, zone);
   const quest = task.parentId ? reader.task(services.tasks.get(task.parentId)) : undefined;
   const root = quest ?? task;
-  const linesOf = (roomId: string) => {
-    const shown = reader.linesOfRoom(services.chats.messages(roomId, { limit: threadLength }));
-    const beforeSeq = shown[0]?.seq ?? 1;
-    const earlier = `(earlier lines: chat.read ${JSON.stringify({ chatId: roomId, beforeSeq })})`;
-    const { lines } = messageLines(lineContext(services, agent.id, reader), shown);
-    return beforeSeq > 1 ? [earlier, ...lines] : lines;
-  };
+  const linesOf = (roomId: string) =>
+    messageLines(
+      lineContext(services, agent.id, reader),
+      reader.linesOfRoom(services.chats.messages(roomId, { limit: threadLength })),
+    ).lines;
   const thread = linesOf(root.id);
   const threadName = quest ? `Thread of its quest ${quest.id}` : 'Thread';
   const howToWrite = `(<chat to="${task.id}"> writes there)`;

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { is } from '../../../../common/fields/is.ts';
-import { countOf, cutText } from '../../../../common/text/cut-text.ts';
+import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { ownedSecretEntries } from '../export/owned-entries.ts';
 import { secretFields } from './secret-fields.ts';
@@ -24,7 +24,7 @@ export const deleteSecretsTool = defineTool({
       ? refusedUnknown(context, ids)
       : 'Name the entries: ids, a route, or all: true.',
   describe({ ids, route }) {
-    const unnamed = route?.trim() ? `the secrets of route ${cutText(route, 40)}` : 'every secret';
+    const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';
     const summary = `Delete ${ids?.length ? countOf(ids.length, 'secret') : unnamed} from the catalog`;
     return { summary, reversible: false, external: false };
   },

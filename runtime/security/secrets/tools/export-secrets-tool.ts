@@ -1,6 +1,6 @@
 import { errorText } from '../../../../common/errors.ts';
 import type { ExportSummary } from '../../../../common/records/secret.ts';
-import { countOf, cutText } from '../../../../common/text/cut-text.ts';
+import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { workspacePath } from '../../../tools/files/workspace-paths.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
@@ -37,7 +37,7 @@ export const exportSecretsTool = defineTool({
     ],
   },
   describe({ ids, route }) {
-    const unnamed = route ? `the route ${cutText(route, 40)}` : 'the secrets catalog';
+    const unnamed = route ? `the route ${firstChars(route, 40)}` : 'the secrets catalog';
     return reversibleEffect(
       `Export ${ids ? countOf(ids.length, 'entry', 'entries') : unnamed} to a file, with every password as plain text`,
     );

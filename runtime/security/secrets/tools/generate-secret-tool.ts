@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { cutText, firstChars } from '../../../../common/text/cut-text.ts';
 import { registrableDomain } from '../../../net/sites.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
@@ -34,7 +34,7 @@ export const generateSecretTool = defineTool({
   needs: { gate: 'accounts' },
   describe: ({ source, username, group }) =>
     reversibleEffect(
-      `Create a password for ${cutText(siteName(source) ?? 'a new secret', 80)}${username || group ? ' (login)' : ''}`,
+      `Create a password for ${firstChars(siteName(source) ?? 'a new secret', 80)}${username || group ? ' (login)' : ''}`,
     ),
   async run({ source, name, description: given, group: groupId, ...rest }, { services: { secrets }, agent }) {
     const label = name?.trim() || cutText(`${agent.name} · ${siteName(source) ?? 'password'}`, maxLabelChars);

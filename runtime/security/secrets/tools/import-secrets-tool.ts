@@ -5,7 +5,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { ImportSummary } from '../../../../common/records/secret.ts';
 import { maxImportChars } from '../../../../common/records/secret.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
 import { refuseHeldFile } from '../../../../machine/files/held-files.ts';
 import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -41,7 +41,7 @@ export const importSecretsTool = defineTool({
     return undefined;
   },
   describe: ({ path }) =>
-    reversibleEffect(`Import the secrets of ${cutText(basename(path), 80)} into the secrets catalog`, path),
+    reversibleEffect(`Import the secrets of ${firstChars(basename(path), 80)} into the secrets catalog`, path),
   async run(args, context) {
     const { services, agent } = context;
     const path = realWorkspacePath(context, args.path);

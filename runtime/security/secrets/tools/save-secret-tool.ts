@@ -4,7 +4,7 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { maxSecretChars } from '../../../../common/records/secret.ts';
 import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
 import { messageAt } from '../../../org/chats/tools/find-message.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -53,9 +53,9 @@ export const saveSecretTool = defineTool({
   refusedNow: (_, { value }) =>
     secretIdOf(value) ? 'Give the value itself, not a handle (that one is already stored).' : undefined,
   describe({ name, route, value }) {
-    const shown = cutText(hideValue(name, value).replace(/["\s]+/g, ' '), 60);
+    const shown = firstChars(hideValue(name, value).replace(/["\s]+/g, ' '), 60);
     return reversibleEffect(
-      `Save the secret "${shown}" in the catalog${route ? ` (route ${cutText(route, 40)})` : ''}`,
+      `Save the secret "${shown}" in the catalog${route ? ` (route ${firstChars(route, 40)})` : ''}`,
     );
   },
   run(args, context) {

@@ -1,6 +1,6 @@
 import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { noteKinds } from '../../../../../common/records/knowledge.ts';
-import { cutText } from '../../../../../common/text/cut-text.ts';
+import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { homeNoteReader, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
 import { folderOf } from '../../../../storage/memory-paths.ts';
@@ -52,7 +52,7 @@ export const loopMemoryWrite: CompanionTool = {
   async run(args, context) {
     const { services, agent, saw, conversationId } = context;
     const { knowledge, secrets } = services;
-    const [title, text] = [cutText(secrets.redact(trimmed(args.title)), 160), trimmed(args.text)];
+    const [title, text] = [firstChars(secrets.redact(trimmed(args.title)), 160), trimmed(args.text)];
     if (!title || !text) return 'memory.write needs a title and a text.';
     if (saw !== undefined && !isGrounded(saw, title, text))
       return 'Not written: most of this text is not in what happened or in what my tools returned. Memory holds what was said here, in the language of the exchange.';
