@@ -12,7 +12,7 @@ const appFence = /^[ \t]*(`{3,})app(?![\w-])([^`\n]*)$[\s\S]*?(?:^[ \t]*\1`*[ \t
 
 export function bodyText(line: Message, limit: number): string {
   const text = markedBody(line).replace(appFence, (_fence, _marker, attrs) => appLabel(attrs));
-  return escapeLines(cutBody(text.trim(), line.seq, limit));
+  return cutBody(escapeLines(text.trim()), line.seq, limit);
 }
 
 /** A person's body with its dictation marks written into it. */
