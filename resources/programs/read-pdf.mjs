@@ -5,17 +5,12 @@
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
-import { Worker } from 'node:worker_threads';
+import { watchMemory } from './watch-memory.mjs';
 
 const [library, firstPage, maxChars, maxBytes, maxMs, shownPage = 0, edge] = process.argv.slice(2);
 
-// The library unpacks without pause into buffers that no heap limit covers, so another thread keeps watch.
 // The runtime ends a slow reader itself; the time here is for one whose runtime was killed.
-const watch = `setInterval(() => {
-  const isOver = process.memoryUsage.rss() > ${Number(maxBytes)} || performance.now() > ${2 * Number(maxMs)} + 5000;
-  if (isOver) process.kill(process.pid, 'SIGKILL');
-}, 20)`;
-new Worker(watch, { eval: true }).unref();
+watchMemory(maxBytes, 2 * Number(maxMs) + 5000);
 
 // Standard output is the answer's alone.
 console.log = console.error;

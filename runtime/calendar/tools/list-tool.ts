@@ -104,11 +104,13 @@ async function titledEntries({ services, signal }: ToolContext, ownerId: string,
   const taskById = new Map(tasks.map((task) => [task.id, task]));
   const answers = await askOwnPcs(services, 'list', { from, to, signal });
   const elsewhere = entriesElsewhere(answers, events, tz);
-  const whyNot = (sourceId: string) => services.calendarSources.whyNot(sourceId);
   const unread = [...services.calendarSources.unread(ownerId), ...answers.flatMap(({ answer }) => answer.unread ?? [])];
   return {
     unread,
-    entries: [...events.map((entry) => entryView(entry, taskById.get(entry.id), tz, whyNot)), ...elsewhere],
+    entries: [
+      ...events.map((entry) => entryView(entry, taskById.get(entry.id), tz, services.calendarSources)),
+      ...elsewhere,
+    ],
     note: elsewhere.length > 0 || events.some(isConnected) ? untrustedNote : undefined,
   };
 }

@@ -110,16 +110,15 @@ test('a file posted again in another chat is open there, without the first chat�
   expect((await theoCalls('media.view', { fileId: jpg.fileId })).isError).toBe(false);
 });
 
-test('a region is cut out of a PNG here, and of other images only by the host', async () => {
+test('a region is cut out of a picture here, and by the host where there is one', async () => {
   const { services, post, call } = await withTools();
   const view = ({ fileId }: { fileId: string }) =>
     call('media.view', { fileId: `media:${fileId}#xywh=percent:50,25,50,50` });
   const [png, jpg] = [await post('picture.png'), await post('picture.jpg')];
   expect((await view(png)).text).toContain('Image "picture.png" (the referenced region), 24×16 px\n[image/png]');
-  expect((await view(jpg)).structured).toMatchObject({
-    regionNote: expect.stringContaining('could not be cut out here'),
-    referenced: { regionPx: { x: 24, y: 8, width: 24, height: 16 } },
-  });
+  const cut = await view(jpg);
+  expect(cut.text).toContain('Image "picture.jpg" (the referenced region), 24×16 px');
+  expect(cut.structured).toMatchObject({ referenced: { regionPx: { x: 24, y: 8, width: 24, height: 16 } } });
   const image = vi
     .fn(async () => picture)
     .mockResolvedValueOnce({ ...picture, data: Buffer.alloc(15_000_000), width: 1568 });

@@ -162,11 +162,11 @@ export class TasksRepo {
   }
 
   /**
-   * People's open work whose time has come, earliest first; the caller skips what it has rung already. Rung work
+   * People's open work whose time has come (`since` then), earliest first; the caller skips what it has rung already. Rung work
    * stays in this list while it is open, so it is read page by page: a limit would hide every newer to-do.
    */
-  *ringsDue(now: number): Generator<Task> {
-    let after = { at: Number.MIN_SAFE_INTEGER, id: '' };
+  *ringsDue(now: number, since = Number.MIN_SAFE_INTEGER): Generator<Task> {
+    let after = { at: since, id: '' };
     for (;;) {
       const page = this.#tasks(
         `t.assignee_kind = 'human' AND ${isOpen} AND t."at" <= :now AND (t."at", t.id) > (:at, :id)

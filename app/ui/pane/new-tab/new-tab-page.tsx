@@ -20,7 +20,7 @@ import { customPages } from '../contents/page/custom-pages.ts';
 import { pathMenu } from '../contents/path-menu.ts';
 import { usePaneSpace } from '../pane-space.ts';
 import { paneViews } from '../pane-views.ts';
-import { openPane } from '../tabs/open-pane.ts';
+import { openNotes, openPane } from '../tabs/open-pane.ts';
 import type { PaneEntry } from '../tabs/workspace-tab.ts';
 import { useKeptFocus } from '../use-kept-focus.ts';
 import { NewTabApps } from './new-tab-apps.tsx';
@@ -37,7 +37,7 @@ export function NewTabPage({ id }: { id: string }) {
   useKeptFocus(list, 'button');
 
   const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
-  const openChatNotes = (conversationId: string) => become({ kind: 'notes', conversationId });
+  const openChatNotes = (conversationId: string) => openNotes(conversationId, { replace: id, space });
   const openFiles = async (device?: string) =>
     become({ kind: 'folder', path: (await rpc.call('system.root', { device })).workspace, device });
   const chatId = currentChatId.value;

@@ -8,7 +8,7 @@ const people = (description: string) => ({
   description,
 });
 const flag = (description?: string) => ({ type: 'boolean', ...(description && { description }) });
-const messageId = text('A message id from search (folder/uidvalidity/uid).');
+const messageId = text('A message id from search (mailbox:folder/uidvalidity/uid).');
 
 const again = flag('true: also when an earlier try of the same letter may have gone out.');
 

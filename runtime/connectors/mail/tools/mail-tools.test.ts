@@ -101,9 +101,9 @@ test('the newest hits are shown with the person’s times, and a stranger’s su
   expect(await call('search', { limit: 99 })).toEqual([
     `120 messages in INBOX, the newest 2:
 1. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
-   id: INBOX/7/120
+   id: post:INBOX/7/120
 2. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
-   id: INBOX/7/119`,
+   id: post:INBOX/7/119`,
     undefined,
   ]);
   expect(imap.commands.at(-1)?.split(' ')[2]?.split(',')).toHaveLength(50);

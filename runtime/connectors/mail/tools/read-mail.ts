@@ -3,7 +3,6 @@ import { asNumber } from '../../../../common/json.ts';
 import { listPortion, textFrom } from '../../../../common/portion.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { flagList } from '../imap/response-values.ts';
-import { mailId } from '../mailbox/mail-id.ts';
 import { mailDateIso } from '../mime/display.ts';
 import type { MailAttachment } from '../mime/walk-parts.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
@@ -52,7 +51,7 @@ export const readMail: MailTool = async (context, args) => {
   ];
   const { folder, uidValidity, uid } = message;
   const record = {
-    id: mailId(folder.name, uidValidity, uid),
+    id: context.mailbox.idOf(folder.name, uidValidity, uid),
     from,
     to,
     cc,

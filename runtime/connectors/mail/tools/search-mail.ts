@@ -6,7 +6,6 @@ import { dateAndTime } from '../../../../common/time/format-time.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
 import { envelopeOf, type FetchAttributes, flagList, imapBytes, imapText } from '../imap/response-values.ts';
 import { MailError } from '../mailbox/mail-error.ts';
-import { mailId } from '../mailbox/mail-id.ts';
 import { searchDate } from '../mailbox/search-date.ts';
 import { mailDateIso, snippetOf } from '../mime/display.ts';
 import { parseMessage } from '../mime/parse-message.ts';
@@ -49,7 +48,7 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   }
   const messages = newest.flatMap((uid) => {
     const attributes = found.get(uid);
-    return attributes ? summaryOf(attributes, mailId(folder.name, uidValidity, uid), target.address) : [];
+    return attributes ? summaryOf(attributes, mailbox.idOf(folder.name, uidValidity, uid), target.address) : [];
   });
 
   const shown = uids.length > messages.length ? `, the newest ${messages.length}` : '';
