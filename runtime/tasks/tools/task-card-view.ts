@@ -5,7 +5,7 @@ import { asLines, dotted, quoted, section } from '../../../common/text/wording.t
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { nextNoteText, nextReminder } from '../../org/agent-texts/tasks/quest-line.ts';
-import { taskCard } from '../../org/agent-texts/tasks/task-card.ts';
+import { taskCard, wholeCard } from '../../org/agent-texts/tasks/task-card.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import { type TaskWords, taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -34,7 +34,7 @@ export function taskCardView({ services, agent, reader }: ToolContext, task: Sho
   const note = nextReminder(services, root);
   const ended = task.steps.filter((step) => !isOpenTask(step)).map((step) => endedLine(step, wording));
   return asLines([
-    taskCard(services, task, zone, isQuest(task) ? '## Quest' : '## To-do'),
+    taskCard(services, task, zone, isQuest(task) ? '## Quest' : '## To-do', wholeCard),
     quest ? 'Its quest now:' : 'Now:',
     ...taskFocusLines(services, task, reader, zone, { withAge: true }),
     `${capitalized(nextNoteText(note, wording))}${quest && note ? ` (on ${quest.id})` : ''}.`,

@@ -58,9 +58,12 @@ export const mailTools: McpTool[] = [
   tool(
     'read',
     'Read a message',
-    'The full text of one message (up to 50 KB; HTML mail as plain text) with its headers and the list of attachments (name, type, size).',
+    'The full text of one message (HTML mail as plain text; a long one in portions of 50 KB) with its headers and the list of attachments (name, type, size).',
     reads,
-    { id: messageId },
+    {
+      id: messageId,
+      offset: { type: 'integer', minimum: 0, description: 'The character of the text to go on from.' },
+    },
     ['id'],
   ),
   tool(
