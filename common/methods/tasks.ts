@@ -6,7 +6,7 @@ import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { maxCardReply } from '../written-limits.ts';
 import { attachmentsField } from './line-fields.ts';
 import { lineFromField } from './line-from-field.ts';
-import { longList, method } from './method.ts';
+import { longList, method, skip } from './method.ts';
 import { newTaskFields, taskField, taskPatchField } from './task-fields.ts';
 
 const id = is.id;
@@ -29,7 +29,9 @@ export const taskMethods = {
       search: is.text(200, { allowEmpty: true }).maybe(),
       includeSteps: is.boolean.maybe(),
       limit: is.integer(1, 1000).maybe(),
+      skip,
       completedSince: is.integer(0).maybe(),
+      completedBefore: is.integer(0).maybe(),
       givenBy: target.maybe(),
       newest: is.boolean.maybe().about('The newest first.'),
       olderThan: is

@@ -8,7 +8,7 @@ import { secondMs } from '../../common/time/durations.ts';
 import { takeBubbleLock } from '../bubble/lock/bubble-lock.ts';
 import { bubbleLockAddress } from '../bubble/lock/bubble-lock-address.ts';
 import type { BubbleLock } from '../bubble/lock/lock-options.ts';
-import type { Bubble } from '../bubble/model/bubble.ts';
+import type { Bubble, DueReminder } from '../bubble/model/bubble.ts';
 import { startBubble } from '../bubble/start-bubble.ts';
 import type { Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
@@ -90,6 +90,10 @@ export class CompanyBubble {
     const { conversationId, title } = asObject(call);
     const isCall = isPlainObject(call) && asText(conversationId) !== '';
     this.#bar?.setCall(isCall ? { conversationId: asText(conversationId), title: asText(title) } : null);
+  }
+
+  setDue(due: DueReminder | undefined): void {
+    this.#bar?.setDue(due);
   }
 
   setShade(shade: Shade): void {

@@ -1,7 +1,9 @@
 import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
+import { toldApart } from '../../common/named.ts';
 import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { localDate } from '../../common/time/local-time.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
@@ -12,6 +14,7 @@ import { addCaldavAccount, type CaldavAccount, changeCaldavPassword } from './ca
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
 import { calendarsToChoose, chooseCalendar } from './caldav/choose-calendar.ts';
 import type { CalendarProvider } from './calendar-provider.ts';
+import { calendarEntryName } from './entry-name.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
@@ -23,7 +26,7 @@ import type { ProviderParts } from './sources/provider-parts.ts';
 import { PublishedCalendar } from './sources/published-calendar.ts';
 import { SourceReader } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
-import { signInExpiredText } from './texts.ts';
+import { kindLabel, signInExpiredText } from './texts.ts';
 import { isRoomId } from './who/room-id.ts';
 
 const firstReadMs = 4 * secondMs;
@@ -124,6 +127,19 @@ export class CalendarSources {
   listWithRooms(ownerId: string): CalendarSourceView[] {
     const rooms = this.#sources.list().filter((source) => isRoomId(source.ownerId));
     return [...this.list(ownerId), ...rooms.map((source) => this.#viewOf(source))];
+  }
+
+  /** What people call a calendar: of namesakes also whose it is, the service, or the day on which it was connected. */
+  nameOf(id: string): string | undefined {
+    const all = this.#sources.list();
+    const connectedOn = ({ createdAt }: CalendarSource) => localDate(createdAt, personZone(this.services));
+    const room = ({ ownerId }: CalendarSource) => (isRoomId(ownerId) ? ownerId.replace(/^room:/, '') : undefined);
+    const names = toldApart(all, ({ label }) => label, [room, ({ kind }) => kindLabel(kind), connectedOn]);
+    return names[all.findIndex((source) => source.id === id)];
+  }
+
+  entryNameOf(id: string): string | undefined {
+    return calendarEntryName(this.services, id);
   }
 
   async addIcs({ url, label, room }: { url: string; label?: string; room?: string }, by: string) {

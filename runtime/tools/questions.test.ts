@@ -3,12 +3,16 @@ import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { requestQuestion } from '../../common/records/security-request.ts';
+import { hourMs } from '../../common/time/durations.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
+import { insertRows } from '../../tests/support/insert-rows.ts';
+import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { argumentsFor } from '../../tests/support/tool-arguments.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { connectTool } from '../devices/tools/connect-tool.ts';
+import type { Services } from '../services.ts';
 import { builtinToolGroups } from '../start/builtin-tools.ts';
 import { inNames } from './pipeline/in-names.ts';
 import { privateCompany } from './private-company.test-support.ts';
@@ -22,10 +26,59 @@ const mayAsk = `
   secrets.save:id secrets.save:chatId secrets.export:path library.rate:id browser.show:chatId browser.network:requestId
   computer.ui_tree:automationId computer.act:automationId phone.files:path telegram.connect:externalChatId`;
 
+/** What their argument "id" names, where that is no to-do. */
+const aboutOthers: Record<string, 'group' | 'entry'> = {
+  'secrets.delete': 'group',
+  'secrets.export': 'group',
+  'calendar.meeting': 'entry',
+};
+
+/** By the arguments that name them. */
+async function ownersThings(services: Services, agentId: string) {
+  const { group } = await services.secrets.saveGroup({
+    label: 'Shop',
+    kind: 'login',
+    fields: [{ field: 'password', kind: 'password', value: 'correct-horse-2' }],
+  });
+  const [account] = services.accounts.list();
+  const spec = { at: services.clock.now() + hourMs };
+  const payload = { note: 'Look' };
+  const note = services.scheduler.create({ ownerId: agentId, kind: 'reminder', title: 'Look', spec, payload });
+  const of = { owner_id: 'human', source_id: 'src_work' };
+  insertRows(services.db, 'calendar_sources', {
+    id: 'src_work',
+    owner_id: 'human',
+    kind: 'caldav',
+    label: 'Work',
+    writable: 1,
+  });
+  const times = { start_at: services.clock.now(), end_at: services.clock.now() + hourMs };
+  insertRows(services.db, 'calendar_events', {
+    id: 'cev_1',
+    kind: 'event',
+    title: 'Dentist',
+    set_by: 'sync',
+    ...of,
+    ...times,
+  });
+  const calendar = 'src_work';
+  const serial = services.pcs.store.upsert(testDevice('phone-1', { name: 'Pixel', kind: 'phone', pairedAt: 1 })).id;
+  return {
+    serial,
+    group: group.id,
+    account: account?.id ?? '',
+    cancel: note.id,
+    sourceid: calendar,
+    calendar,
+    entry: 'cev_1',
+  };
+}
+
 test('a question names what is there by its name, and nobody is asked about what is not', {
   timeout: 300_000,
 }, async () => {
-  const { services, mara, ids } = await privateCompany();
+  const { services, mara, ids: known } = await privateCompany();
+  const ids = { ...known, ...(await ownersThings(services, mara)) };
   const all = ['commands', 'accounts', 'setup', 'team', 'otherPcs', 'feedback', 'web', 'computer', 'message'];
   services.settings.update({ security: { mode: 'secure', ...Object.fromEntries(all.map((one) => [one, 'ask'])) } });
   services.chats.setMembers(ids.chat, { add: ['ext:tg:42:Kim'] }, humanId);
@@ -51,8 +104,11 @@ test('a question names what is there by its name, and nobody is asked about what
   const unnamed: string[] = [];
   for (const tool of [...builtinToolGroups(), telegramConnectTool({} as never), connectTool({} as never)]) {
     services.tools.register({ ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
-    const calls = argumentsFor(tool, ids);
-    for (const args of calls) {
+    const about = ids[aboutOthers[tool.name] ?? 'id'];
+    const calls = argumentsFor(tool, { ...ids, id: about });
+    const actions = tool.inputSchema.properties?.action?.enum ?? [];
+    const whole = Object.assign({}, ...calls);
+    for (const args of [...calls, whole, ...actions.map((action) => ({ ...whole, action }))]) {
       const words = (await askedBy(tool.name, args))?.split(/[^\w.:-]+/) ?? [];
       if (Object.values(ids).some((id) => words.includes(id))) unnamed.push(`${tool.name}: ${words.join(' ')}`);
     }

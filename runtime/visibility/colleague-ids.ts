@@ -1,6 +1,7 @@
 // Everybody but the owner counts as a colleague of whom a turn may be: also who is not of the company, a mailbox, which
 // stands for those who write to it, and a script, which names nobody.
 import { isExternalId } from '../../common/chats/external-ids.ts';
+import { letterId } from '../../common/connectors/letter-id.ts';
 import { isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { isMailSource, type Origin } from '../../common/origin.ts';
 
@@ -30,10 +31,10 @@ export function sendersOf({ source, mailProvenance, mailScope }: Origin): string
   return senders.length > 0 ? senders : [source];
 }
 
-/** The letter by which somebody is known. */
+/** The letter by which somebody is known, as agents name it. */
 export function letterOf(id: string): string | undefined {
-  const [, counted, uid] = (isMailSender(id) && /#(\d+)-(\d+)$/.exec(id)) || [];
-  return uid && `INBOX/${counted}/${uid}`;
+  const [, mailbox = '', counted, uid] = (isMailSender(id) && /^\w+:(.+)#(\d+)-(\d+)$/.exec(id)) || [];
+  return uid && letterId(mailbox, `INBOX/${counted}/${uid}`);
 }
 
 /** Those for whom something is allowed for good: nobody knows one mail's sender from another's. */

@@ -1,15 +1,20 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
+import type { Task } from '../../common/records/task.ts';
 import { quoted } from '../../common/text/wording.ts';
+import { whenLabel } from '../../common/time/format-time.ts';
 import type { Services } from '../services.ts';
+import { personZone } from '../storage/person-zone.ts';
 import { chatTitleOf } from './chat-title-of.ts';
 import { type ColleagueTurnNeeds, colleagueView } from './colleague-turn.ts';
 import { knownMemberName } from './member-names.ts';
+import { type OwnersThings, ownersThingName } from './owners-things.ts';
 
 export type NamingNeeds = ColleagueTurnNeeds &
-  Pick<Services, 'settings' | 'agents' | 'chats' | 'tasks' | 'people' | 'files'>;
+  Pick<Services, 'settings' | 'agents' | 'chats' | 'tasks' | 'people' | 'files'> &
+  OwnersThings;
 
 /**
- * What the owner calls a person, an agent, a chat, a to-do, a space or a file by. Where a turn reads it too, there is no name for what
+ * What the owner calls a person, an agent, a chat, a to-do, a space, a file or something of their own by. Where a turn reads it too, there is no name for what
  * its people may not know.
  */
 export function nameForReader(services: NamingNeeds, runId: string | undefined, id: string): string | undefined {
@@ -21,13 +26,19 @@ export function nameForReader(services: NamingNeeds, runId: string | undefined, 
   if (person) return view?.seesPerson(person) === false ? undefined : person.name;
   if (id === humanId) return knownMemberName(services, id);
   const task = tasks.repo.get(id);
-  if (task) return view?.sees(task) === false ? undefined : titled(task.title);
+  if (task) return view?.sees(task) === false ? undefined : todoName(task, personZone(services));
   const space = agents.spaces.get(id);
   if (space) return view?.seesSpace(id) === false ? undefined : space.name;
   const file = files.get(id);
   if (file) return view?.seesFile(id) === false ? undefined : titled(file.name);
-  if (!chats.get(id) || (view && view.readsFrom(id) === undefined)) return undefined;
+  if (!chats.get(id)) return view ? undefined : ownersThingName(services, id);
+  if (view && view.readsFrom(id) === undefined) return undefined;
   return titled(chatTitleOf(services, id, humanId));
+}
+
+/** "Eye drops" may come twice a day. */
+function todoName({ title, at, minutes }: Task, zone: string): string {
+  return titled(title) + (at === undefined ? '' : ` (${whenLabel({ at, minutes }, zone, at)})`);
 }
 
 /** Strangers name files and groups: what they write must not end the name and go on as the question. */

@@ -200,6 +200,20 @@ test('what waits in the bubble outlives the app', async () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('a reminder stands in the bubble until it is pressed or closed, and gives way to a call', async () => {
+  const { bar, open } = bubble();
+  const due = { title: 'Due: Call Bo', taskId: '1.1.9' };
+  bar.setDue(due);
+  expect(bar.view()).toMatchObject({ look: 'call', call: { title: 'Due: Call Bo' }, due: true });
+  bar.setCall({ conversationId: '1.1.4', title: 'Ben' });
+  expect(bar.view()).not.toHaveProperty('due');
+  bar.setCall(null);
+  expect(await bar.act({ act: 'app' })).toMatchObject({ look: 'dot' });
+  expect(open).toHaveBeenCalledWith({ taskId: '1.1.9' });
+  bar.setDue(due);
+  expect(await bar.act({ act: 'hangup' })).toMatchObject({ look: 'dot' });
+});
+
 test('a call makes the bubble a pill, until it ends or never begins', async () => {
   const { bar, frame, open, endCall } = bubble();
   await bar.act({ act: 'send', text: 'Talk about the rent', call: true });

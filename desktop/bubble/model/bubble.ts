@@ -43,7 +43,10 @@ export interface BubbleView {
   added: number;
   note?: string;
   done?: true;
+  /** The words of the pill. */
   call?: { title: string };
+  /** They are of a reminder whose time has come, and no call's. */
+  due?: true;
   /** The one that the person chose in the app; else the system's. */
   shade?: 'light' | 'dark';
 }
@@ -71,6 +74,12 @@ export interface BubbleFrame {
   hide(): void;
   redraw(): void;
   menu(entries: MenuEntry[]): void;
+}
+
+export interface DueReminder {
+  title: string;
+  /** Nothing for several at once. */
+  taskId?: string;
 }
 
 export interface BubbleCall {
@@ -141,6 +150,7 @@ export class Bubble {
   #call?: BubbleCall;
   /** Asked for, and not yet there. */
   #calling?: string;
+  #due?: DueReminder;
   #shade?: BubbleView['shade'];
   #callTimer: unknown;
   readonly #held: HeldDictations;
@@ -188,7 +198,8 @@ export class Bubble {
 
   /** `done` right after a task was sent. */
   view(done = false): BubbleView {
-    const title = this.#call?.title ?? (this.#calling && 'Calling…');
+    const inCall = this.#call?.title ?? (this.#calling && 'Calling…');
+    const title = inCall ?? this.#due?.title;
     return {
       look: this.#look,
       shots: this.#draft.shots.map(({ thumb }) => thumb),
@@ -197,6 +208,7 @@ export class Bubble {
       ...(this.#note && { note: this.#note }),
       ...(done && { done }),
       ...(title && { call: { title } }),
+      ...(title && !inCall && { due: true }),
       ...(this.#shade && { shade: this.#shade }),
     };
   }
@@ -257,6 +269,13 @@ export class Bubble {
     this.#restyle();
   }
 
+  /** Until the person presses it or comes to the app, which says it as well. */
+  setDue(due: DueReminder | undefined): void {
+    if (due === this.#due) return;
+    this.#due = due;
+    this.#restyle();
+  }
+
   /** The window's page has gone, and its call with it. */
   pageGone(): void {
     if (this.#pulling) this.#endPull();
@@ -274,7 +293,7 @@ export class Bubble {
 
   /** True when a task was sent. */
   async #perform(action: BubbleAction): Promise<unknown> {
-    const { frame, open } = this.options;
+    const { frame } = this.options;
     switch (action.act) {
       case 'view':
         return;
@@ -297,7 +316,7 @@ export class Bubble {
         return;
       }
       case 'app':
-        return open(this.#call ? { conversationId: this.#call.conversationId } : {});
+        return this.#openApp();
       case 'hangup':
         return this.#hangUp();
       case 'shot':
@@ -340,6 +359,12 @@ export class Bubble {
     if (isFirst) this.#tellOfShot(this.#draft, shotNote);
   }
 
+  #openApp(): void {
+    const { taskId } = this.#due ?? {};
+    if (!this.#call) this.setDue(undefined);
+    this.options.open(this.#call ? { conversationId: this.#call.conversationId } : taskId ? { taskId } : {});
+  }
+
   /** Says it the first time: the small picture alone is easily missed. */
   #tellOfShot({ shots }: Draft, note: string): boolean {
     if (this.#toldOfShot || shots.length === 0) return false;
@@ -352,9 +377,9 @@ export class Bubble {
   /** The one way to another look. */
   #place(wanted: Look, focus = false): void {
     const { frame } = this.options;
-    const hasCall = this.#call !== undefined || this.#calling !== undefined;
+    const hasWords = [this.#call, this.#calling, this.#due].some(Boolean);
     const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
-    this.#look = closed ? (hasCall ? 'call' : 'dot') : wanted;
+    this.#look = closed ? (hasWords ? 'call' : 'dot') : wanted;
     this.#setBounds();
     if (this.#hidden) frame.hide();
     else frame.show(this.#look, focus);
@@ -516,6 +541,7 @@ export class Bubble {
   }
 
   #hangUp(): void {
+    if (!this.#call && !this.#calling) this.#due = undefined;
     const chat = this.#call?.conversationId ?? this.#calling;
     if (chat) this.options.endCall(chat);
     this.#endCalling();

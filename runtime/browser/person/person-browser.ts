@@ -1,11 +1,13 @@
 import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { isWebTabId } from '../../../common/records/side-tabs.ts';
 import type { Services } from '../../services.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Where } from '../places/browser-place.ts';
+import { tabName } from '../tools/tab-name.ts';
 import type { PlaceChoice } from '../tools/tool-parts.ts';
 import { PersonPlace } from './person-place.ts';
 
@@ -30,6 +32,11 @@ export class PersonBrowser {
       this.#last.clear();
       this.#seen.clear();
     });
+  }
+
+  /** For questions to the owner. */
+  withTabNames(context: ToolContext, args: JsonObject): JsonObject {
+    return typeof args.tab === 'string' ? { ...args, tab: tabName(context, args.tab) } : args;
   }
 
   /** Nothing when the agent means its own browser. The next call in this chat is meant for the same place. */

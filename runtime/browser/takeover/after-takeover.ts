@@ -43,13 +43,11 @@ async function keepPasswords({ secrets, log }: Needed, { agentId, passwords }: T
   try {
     for (const { host, value } of passwords) {
       const site = attempt(() => siteHost(host));
-      if (!site || /^secret:\/\/[\w-]+$/.test(secrets.redact(value)) || (await secrets.holding(value)).length > 0)
-        continue;
+      const known = site && { label: `${site} password`, source: site, value };
+      if (!known || (await secrets.storedAs({ ...known, isPassword: true })).length > 0) continue;
       await secrets.save({
-        label: `${site} password`,
+        ...known,
         kind: 'password',
-        value,
-        source: site,
         createdBy: agentId,
         description: `Password the person entered on ${site} while they had your browser.`,
       });

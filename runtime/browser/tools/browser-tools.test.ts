@@ -30,6 +30,22 @@ const shop = `<title>Shop</title><h1>Basket</h1>
   <script>console.log(setup.textContent)</script>
   <button onclick="setTimeout(() => document.body.append('Saved'), 300)">Save</button>`;
 
+test('a key from one site leaves the key of that name from another as it was', async () => {
+  let day = 1;
+  const { at } = await webSites((_, { host }) => `<input aria-label="key" value="key-of-${host}-day-${day}">`);
+  const { services, call } = await browsingAgent();
+  const save = async (site: string, more = {}) => {
+    const { text } = await call('browser.open', { url: at(site) });
+    const ref = /"key" \[ref=(\w+)\]/.exec(text)?.[1];
+    return JSON.parse((await call('browser.save_secret', { ref, name: 'API key', description: 'x', ...more })).text).id;
+  };
+  const [first, second] = [await save('1'), await save('2')];
+  day = 2;
+  expect([await save('1'), await save('3', { replaces: second }), first === second]).toEqual([first, second, false]);
+  const values = await Promise.all([first, second].map((id) => services.secrets.use(id, 'human')));
+  expect(values).toEqual(['key-of-127.0.0.1-day-2', 'key-of-127.0.0.3-day-2']);
+});
+
 test('an agent works on a page with what its tools say of it, and never reads what it stores', async () => {
   const { at } = await webSites(() => shop);
   const { services, call } = await browsingAgent();

@@ -1,9 +1,14 @@
 import { attempt } from '../../../common/attempt.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { meantBy } from '../../../common/named.ts';
+import type { SecretInfo } from '../../../common/records/secret.ts';
 import { isPaymentNumber } from '../../../common/secrets/payment-numbers.ts';
-import { secretHandle } from '../../../common/secrets/secret-handles.ts';
+import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { siteHost } from '../../net/sites.ts';
+import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -31,6 +36,10 @@ export const saveShownSecretTool = defineTool({
     name: is.text(120),
     description: is.text(4000, { multiline: true }).about('What it opens and when it is used.'),
     kind: is.oneOf(['api_key', 'token', 'password', 'card', 'note']).maybe().about('Default from the field.'),
+    replaces: is
+      .text(200)
+      .maybe()
+      .about('The id of my stored secret that takes the new value; default mine of this name from the same site.'),
     route: is.text(40).maybe(),
     tags: is.texts(12, 120).maybe(),
     ...tabField,
@@ -41,7 +50,7 @@ export const saveShownSecretTool = defineTool({
     const label = firstChars(oneLine(name.replaceAll('"', ' ')), 60);
     return reversibleEffect(`Save the value of element ${ref} as the secret "${label}"`);
   },
-  async run({ ref, name, description, kind, route, tags, tab }, context) {
+  async run({ ref, name, description, kind, replaces, route, tags, tab }, context) {
     const { services, agent, status } = context;
     status('saving a secret');
     await enterOwnTab(context, tab);
@@ -54,26 +63,24 @@ export const saveShownSecretTool = defineTool({
     if (!value) return errorResult(`Element ${ref} holds no value; nothing was saved.`);
     if (value.length > longestSecret) return errorResult('That value is too long to store as a secret.');
 
-    const [holding] = await services.secrets.holding(value);
-    const known = services.secrets.list().find(({ id }) => id === holding);
-    if (known) {
-      return jsonResult({ ...handleOf(known), note: 'That value is already stored; use this handle.' });
-    }
-    const mine = services.secrets
-      .list()
-      .find((one) => !one.group && one.createdBy === agent.id && one.kind !== 'totp' && sameName(one.label, name));
+    const { secrets } = services;
+    const source = attempt(() => siteHost(field.host));
+    const isPassword = kind === 'password' || (!kind && field.password);
+    const [known] = await secrets.storedAs({ value, label: name, source, isPassword });
+    if (known) return jsonResult({ ...handleOf(known), note: 'That value is already stored; use this handle.' });
+    const mine = secretToReplace(services, { replaces, name, source, agentId: agent.id });
     const saved = await services.secrets.save({
       ...(mine ? { id: mine.id } : { createdBy: agent.id }),
       label: mine?.label ?? name,
       kind: mine?.kind ?? kind ?? (isPaymentNumber(value) ? 'card' : field.password ? 'password' : 'api_key'),
       value,
       description,
-      source: attempt(() => siteHost(field.host)),
+      source,
       route,
       tags,
     });
     const note = mine
-      ? 'My secret of that name took the new value; the handle is the same.'
+      ? 'My stored secret took the new value; the handle is the same.'
       : "Stored in the secrets catalog: use it by handle anywhere (browser.act value, a command's env, a web.fetch header).";
     return jsonResult({ ...handleOf(saved), kind: saved.kind, note });
   },
@@ -87,6 +94,31 @@ function handleOf({ id, label }: { id: string; label: string }) {
   return { ok: true, id, handle: secretHandle(id), name: label };
 }
 
-function sameName(one: string, other: string): boolean {
-  return one.trim().toLowerCase() === other.trim().toLowerCase();
+interface Replaced {
+  replaces?: string;
+  name: string;
+  source?: string;
+  agentId: string;
+}
+
+/** A site gives out its own keys: the one of another site stays, whatever both are called. */
+function secretToReplace(
+  { secrets }: Pick<Services, 'secrets'>,
+  { replaces, name, source, agentId }: Replaced,
+): SecretInfo | undefined {
+  const own = secrets.list().filter((one) => !one.group && one.createdBy === agentId && one.kind !== 'totp');
+  if (replaces) {
+    const id = secretIdOf(replaces) ?? replaces.trim();
+    return (
+      own.find((one) => one.id === id) ??
+      throwBadRequest('That is no secret of mine (secrets.list shows them); nothing was saved.')
+    );
+  }
+  const ofSite = own.filter((one) => source !== undefined && one.source === source);
+  const meant = meantBy(name, ofSite, ({ label }) => label);
+  if (meant.is === 'several')
+    throwBadRequest(
+      `I have several of that name from ${source}: ${listText(meant.things.map(({ id }) => id))}. Say in replaces which takes the new value; nothing was saved.`,
+    );
+  return meant.is === 'one' ? meant.thing : undefined;
 }

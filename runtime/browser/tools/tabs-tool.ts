@@ -9,6 +9,7 @@ import { textResult } from '../../tools/tool-result.ts';
 import type { Where } from '../places/browser-place.ts';
 import { OwnBrowser } from '../places/own-browser.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { tabName } from './tab-name.ts';
 import { placeLabels } from './tab-report.ts';
 import { inTab, ofBrowser, placeFields, readIn } from './tool-parts.ts';
 
@@ -29,8 +30,12 @@ export const tabsTool = defineTool({
   does: ({ close, activate }, context) => ((close || activate) && mayTellPage(context) ? 'sends' : 'reads'),
   ...ofBrowser,
   needs: inTab,
-  describe: ({ close, activate }) =>
-    reversibleEffect(close ? `Close tab ${close}` : activate ? `Go to tab ${activate}` : 'List browser tabs'),
+  describe({ close, activate }, context) {
+    const tab = close ?? activate;
+    if (!tab) return reversibleEffect('List browser tabs');
+    const wish = `${close ? 'close' : 'go to'} the tab ${tabName(context, tab)}`;
+    return { ...reversibleEffect(close ? `Close tab ${close}` : `Go to tab ${activate}`), wish };
+  },
   async run({ where, ...wish }, context) {
     const isLook = wish.close === undefined && wish.activate === undefined;
     if (isLook && !where && context.services.host.sideBrowser) return textResult(await tabsEverywhere(context));

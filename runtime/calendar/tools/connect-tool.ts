@@ -59,7 +59,7 @@ const wishes: Partial<Record<Args['action'], string>> = {
   caldav: 'connect a calendar with its password',
   google: 'make a link to connect a Google calendar',
   microsoft: 'make a link to connect an Outlook calendar',
-  remove: 'disconnect a calendar',
+  remove: 'disconnect the calendar',
 };
 
 /** It shows or reads again what is connected already. */
@@ -91,9 +91,9 @@ export const connectCalendarTool = defineTool({
     return undefined;
   },
   hideArgs: ['url', 'password'],
-  describe: ({ action, label }) => ({
-    summary: joined(' ', [`Connected calendars: ${action}`, label && quoted(label, 60)]),
-    wish: joined(' ', [wishes[action], label && quoted(label, 60)]),
+  describe: ({ action, label, sourceId }) => ({
+    summary: joined(' ', [`Connected calendars: ${action}`, label && quoted(label, 60), sourceId]),
+    wish: joined(' ', [wishes[action], label && quoted(label, 60), action === 'remove' && sourceId]),
     reversible: true,
     external: action !== 'list',
   }),
@@ -106,8 +106,10 @@ const checks: Partial<Record<Args['action'], (args: Args, context: ToolContext) 
     if (!url.trim()) throwBadRequest("Give url: the calendar's https ICS address.");
     if (room && !roomIdOf(room)) throwBadRequest('Give room as a name with letters or digits ("Meeting room 2").');
   },
-  remove({ sourceId }) {
+  remove({ sourceId }, { services: { calendarSources } }) {
     if (!sourceId) throwBadRequest('Give sourceId (action "list" shows them).');
+    if (!calendarSources.nameOf(sourceId))
+      throwBadRequest('No calendar with this sourceId (action "list" shows them).');
   },
   google: (_, { services }) => checkSignIn(services, 'google', noGoogleApp),
   microsoft: (_, { services }) => checkSignIn(services, 'microsoft', noMicrosoftApp),

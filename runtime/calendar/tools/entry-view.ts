@@ -4,6 +4,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { addDays } from '../../../common/time/local-time.ts';
 import { allDayDates } from '../all-day-dates.ts';
+import type { CalendarSources } from '../calendar-sources.ts';
 import { spanTexts } from '../free/free-slots.ts';
 import { wholeDaysText } from '../free/when-text.ts';
 import { entryVersion } from '../meetings/seen-entry.ts';
@@ -27,14 +28,14 @@ export function entrySpan(entry: TimeSpan & Pick<CalendarEntry, 'allDay'>, zone:
   return { start, end, when: wholeDaysText(start, end) };
 }
 
-/** An entry as agents see it. `task` is that of a to-do. `whyNot`: why its calendar takes no changes. */
+/** An entry as agents see it. `task` is that of a to-do. */
 export function entryView(
   entry: CalendarEntry,
   task: Task | undefined,
   zone: string,
-  whyNot?: (sourceId: string) => string | undefined,
+  calendars: Pick<CalendarSources, 'nameOf' | 'whyNot'>,
 ) {
-  const { id, kind, setBy, state, allDay } = entry;
+  const { id, kind, setBy, state, allDay, sourceId } = entry;
   return dropUndefined({
     id,
     kind: kind === 'todo' ? 'to-do block' : 'event',
@@ -45,8 +46,8 @@ export function entryView(
     allDay,
     state: kind === 'todo' ? state : undefined,
     taskId: task?.id,
-    readOnly: (isConnected(entry) && whyNot?.(entry.sourceId) !== undefined) || undefined,
-    ...(isConnected(entry) ? meetingView(entry) : {}),
+    readOnly: (isConnected(entry) && calendars.whyNot(sourceId) !== undefined) || undefined,
+    ...(isConnected(entry) ? { calendar: calendars.nameOf(sourceId), ...meetingView(entry) } : {}),
   });
 }
 

@@ -104,11 +104,13 @@ async function titledEntries({ services, signal }: ToolContext, ownerId: string,
   const taskById = new Map(tasks.map((task) => [task.id, task]));
   const answers = await askOwnPcs(services, 'list', { from, to, signal });
   const elsewhere = entriesElsewhere(answers, events, tz);
-  const whyNot = (sourceId: string) => services.calendarSources.whyNot(sourceId);
   const unread = [...services.calendarSources.unread(ownerId), ...answers.flatMap(({ answer }) => answer.unread ?? [])];
   return {
     unread,
-    entries: [...events.map((entry) => entryView(entry, taskById.get(entry.id), tz, whyNot)), ...elsewhere],
+    entries: [
+      ...events.map((entry) => entryView(entry, taskById.get(entry.id), tz, services.calendarSources)),
+      ...elsewhere,
+    ],
     note: elsewhere.length > 0 || events.some(isConnected) ? untrustedNote : undefined,
   };
 }
@@ -127,16 +129,25 @@ async function freeDays({ services, signal }: ToolContext, targets: CalendarTarg
   const dates = Array.from({ length: maxFreeDays }, (_, day) => addDays(first, day)).filter(
     (date) => localInstant(date, 0, zone) < to,
   );
+  const next = addDays(first, maxFreeDays);
   const days = await Promise.all(
     dates.map((date) => freeSlotsOn(services, targets, { date, minutes, zone, now, signal })),
   );
   const reasons = new Map(days.flatMap(({ unreachable }) => unreachable.map(({ name, why }) => [name, why])));
   return {
     unread: days.flatMap(({ unread }) => unread),
-    free: days.map(({ free }, day) => ({
-      date: dates[day],
-      free: free.slice(0, maxGapsOfDay).map((gap) => spanTexts(gap, zone)),
-    })),
+    free: days.map(({ free }, day) =>
+      dropUndefined({
+        date: dates[day],
+        free: free.slice(0, maxGapsOfDay).map((gap) => spanTexts(gap, zone)),
+        more:
+          free.length > maxGapsOfDay
+            ? `${free.length - maxGapsOfDay} more; longer minutes leave out short gaps.`
+            : undefined,
+      }),
+    ),
+    moreFree:
+      localInstant(next, 0, zone) < to ? `Free gaps of ${maxFreeDays} days; from: "${next}" goes on.` : undefined,
     unreachable: reasons.size > 0 ? Array.from(reasons, ([name, why]) => `${name}: ${why}`) : undefined,
   };
 }

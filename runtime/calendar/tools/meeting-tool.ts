@@ -58,19 +58,22 @@ export const meetingTool = defineTool({
   },
   // Its guests get a letter, about which its needs ask.
   reaches: 'nobody',
-  describe: ({ action, title, id, version: _, ...given }, { services }) => ({
-    summary: joined(' ', [
-      `Calendar: ${action}`,
-      title && quoted(title, 60),
-      !!given.with?.length && `with ${given.with.length}`,
-    ]),
-    wish: wishOf({ action, title: title ?? services.calendar.repo.get(id ?? '')?.title, with: given.with }),
-    given: givenText({ ...(id && { entry: services.calendar.repo.get(id)?.title ?? id }), ...given }),
-    resource: 'calendar',
-    reversible: action !== 'cancel',
-    external: true,
-    writesTo: readersOf({ action, id, comment: given.comment, with: given.with }, services),
-  }),
+  describe(args, { services }) {
+    const { action, id, version: _, calendar, ...given } = args;
+    return {
+      summary: joined(' ', [
+        `Calendar: ${action}`,
+        given.title && quoted(given.title, 60),
+        !!given.with?.length && `with ${given.with.length}`,
+      ]),
+      wish: wishOf(args, services),
+      given: givenText(given),
+      resource: 'calendar',
+      reversible: action !== 'cancel',
+      external: true,
+      writesTo: readersOf(args, services),
+    };
+  },
   async run(args, context) {
     try {
       return await runAction(args, context);
@@ -81,12 +84,12 @@ export const meetingTool = defineTool({
   },
 });
 
-function wishOf({ action, title = 'an entry', with: invited = [] }: Pick<MeetingArgs, 'action' | 'title' | 'with'>) {
-  const name = quoted(title, 60);
-  if (action === 'answer') return `answer the invitation to ${name}`;
-  const verb = action === 'create' ? 'put' : action;
-  const place = action === 'create' ? ' into the calendar' : ' in the calendar';
-  return `${verb} ${name}${place}${invited.length > 0 ? ` and invite ${listText(invited)}` : ''}`;
+/** The entry by its id, which the person reads as its name, day and calendar. */
+function wishOf({ action, id = '', title = '', with: invited = [], ...args }: MeetingArgs, services: Services): string {
+  if (action === 'answer') return `answer the invitation to ${id}`;
+  const target = () => services.calendarSources.nameOf(calendarFor({ action, ...args }, services)) ?? 'the calendar';
+  const what = action === 'create' ? `put ${quoted(title, 60)} into ${quoted(target(), 60)}` : `${action} ${id}`;
+  return `${what}${invited.length > 0 ? ` and invite ${listText(invited)}` : ''}`;
 }
 
 /** Whom the calendar sends what the agent writes, but for those who were invited before. */
@@ -227,7 +230,9 @@ async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context
   return dropUndefined({
     ok: true,
     answered: written.answered && answeredTexts[written.answered],
-    entry: written.entry && entryView(written.entry, undefined, personZone(context.services)),
+    entry:
+      written.entry &&
+      entryView(written.entry, undefined, personZone(context.services), context.services.calendarSources),
     note: joined(' ', [left, untold(written, [entry.meeting?.organizer ?? ''])]) || undefined,
   });
 }
@@ -257,7 +262,7 @@ function changedElsewhere({ message, now, version }: EntryChanged, context: Tool
   const notes = now.notes && `[untrusted] ${now.notes}`;
   const view =
     soleReader(context) === now.ownerId
-      ? { ...entryView(now, undefined, zone), notes }
+      ? { ...entryView(now, undefined, zone, context.services.calendarSources), notes }
       : { id: now.id, ...entrySpan(now, zone) };
   return errorResult(`${message} It is now: ${JSON.stringify({ ...view, version })}`);
 }
@@ -286,7 +291,7 @@ function writtenMeeting(
   const noLink = wantedKind(online) && !entry.meeting?.joinUrl ? noLinkNote : undefined;
   return dropUndefined({
     ok: true,
-    entry: entryView(entry, undefined, personZone(context.services)),
+    entry: entryView(entry, undefined, personZone(context.services), context.services.calendarSources),
     invited: (tellsOthers && invite.length) || undefined,
     note: joined(' ', [untold(written, others), noLink, besides(entry, context)]) || undefined,
   });

@@ -1,3 +1,4 @@
+import { letterId } from '../../../common/connectors/letter-id.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
@@ -69,7 +70,7 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     category: isReadOnly ? 'read' : 'write_system',
     does,
     // An app that says nothing of itself may be a mailbox, too.
-    shows: isMail ? lettersShown : tool.tool.annotations?.openWorldHint === false ? 'inside' : 'anything',
+    shows: isMail ? lettersShown(connector) : tool.tool.annotations?.openWorldHint === false ? 'inside' : 'anything',
     ...(isMail && { lettersWith: (who, { signal }) => lettersWith(tool, who, signal) }),
     needs: needsOf(tool),
     reaches: 'nobody',
@@ -125,11 +126,15 @@ function whatItDoes(tool: AppTool, name: string): ToolDefinition['does'] {
   if (tool.isReadOnly) return 'reads';
   if (!isSorting(tool)) return sortedMailbox(tool) === undefined ? 'sends' : 'changes';
   const mover = name.replace(/[^.]*$/, 'move');
-  return ({ id }, context) => (id === undefined || isOwnLetter(context, asText(id), mover) ? 'adds' : 'changes');
+  return ({ id }, context) =>
+    id === undefined || isOwnLetter(context, letterId(tool.connector.id, asText(id)), mover) ? 'adds' : 'changes';
 }
 
-function lettersShown({ id }: JsonObject, people: readonly string[]): Shows {
-  return people.some((one) => letterOf(one) === id && id !== undefined) ? 'outside' : 'letters';
+function lettersShown(mailbox: Connector) {
+  return ({ id }: JsonObject, people: readonly string[]): Shows => {
+    const letter = id === undefined ? '' : letterId(mailbox.id, asText(id));
+    return people.some((one) => letterOf(one) === letter) ? 'outside' : 'letters';
+  };
 }
 
 function isReply({ connector, tool }: AppTool): boolean {
@@ -186,7 +191,12 @@ async function replyHead(tool: AppTool, args: JsonObject, { signal, services, ru
     names: {
       ...threadNamed(head),
       ...(isPlain && {
-        reply: { to: `${asText(to)} ${asText(cc)}`, only, text: asText(args.text), letter: asText(args.id) },
+        reply: {
+          to: `${asText(to)} ${asText(cc)}`,
+          only,
+          text: asText(args.text),
+          letter: letterId(tool.connector.id, asText(args.id)),
+        },
       }),
     },
   };

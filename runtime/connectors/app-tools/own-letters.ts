@@ -1,3 +1,4 @@
+import { letterId } from '../../../common/connectors/letter-id.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isMailSender, letterOf } from '../../visibility/colleague-ids.ts';
@@ -11,13 +12,14 @@ export function isOwnLetter({ services, runId }: ToolContext, letter: string, mo
   const senders = colleaguesBehind(services, runId).filter(isMailSender);
   const own = new Set(senders.map(letterOf));
   if (own.has(undefined)) return true;
+  const mailbox = mover.replace(/^app\.|\.[^.]*$/g, '');
   const moves = new Set<string>();
   for (const { kind, name, data } of services.runs.items(runId, { kinds: ['tool_call', 'tool_result'] })) {
     const callId = asText(data.callId);
     if (name !== mover) continue;
-    if (kind === 'tool_call' && own.has(asText(asObject(data.args).id))) moves.add(callId);
+    if (kind === 'tool_call' && own.has(letterId(mailbox, asText(asObject(data.args).id)))) moves.add(callId);
     const [, id] = (kind === 'tool_result' && moves.has(callId) && / New id: (.+)$/.exec(asText(data.output))) || [];
-    if (id) own.add(id);
+    if (id) own.add(letterId(mailbox, id));
   }
   return own.has(letter);
 }

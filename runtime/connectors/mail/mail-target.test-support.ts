@@ -8,6 +8,7 @@ export function testMailTarget(imap: MailServer, more: Partial<MailTarget> = {})
   let letters: LetterNotInSent[] = [];
   const target: MailTarget = {
     kind: 'mail',
+    id: 'post',
     address: 'me@x.de',
     imap,
     smtp: imap,

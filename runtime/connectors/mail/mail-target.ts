@@ -7,6 +7,8 @@ import type { MailLogin } from './mail-server.ts';
 /** Everything that a mailbox is opened with. */
 export interface MailTarget {
   kind: 'mail';
+  /** Of the connected app. */
+  id: string;
   address: string;
   imap: MailServer;
   smtp: MailServer;

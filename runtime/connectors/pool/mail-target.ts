@@ -31,6 +31,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
   const watches = () => sources.isCurrent(connector) && sources.newest.get(connector) === target;
   const target: MailTarget = dropUndefined({
     kind: 'mail',
+    id,
     address: mail.address,
     imap: servers.imap,
     smtp: servers.smtp,

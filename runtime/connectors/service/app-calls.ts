@@ -1,5 +1,6 @@
+import { letterId, mailboxOfLetter } from '../../../common/connectors/letter-id.ts';
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { ConnectorChanged } from '../app-tools/app-tool-host.ts';
@@ -38,6 +39,8 @@ export class AppCalls {
       if (items.get(offered.id)?.connector !== offered) throw new ConnectorChanged();
     };
     checkUnchanged();
+    const shared = offered.transport === 'mail' && (await this.#sharedId(offered, args, signal));
+    if (shared) return { content: [{ type: 'text', text: shared }], isError: true };
     const { renewed = false } = item;
     try {
       const result = await slots.use(offered, (connection) => {
@@ -58,6 +61,22 @@ export class AppCalls {
       this.#learn(item, error, isRefused);
       throw error;
     }
+  }
+
+  /** Why an id from before they named their mailbox can't be used: another mailbox may have a letter of that number. */
+  async #sharedId({ id }: Connector, args: JsonObject, signal: AbortSignal): Promise<string | undefined> {
+    const letter = [args.id, args.replyTo].map(asText).find((given) => given && !mailboxOfLetter(given));
+    if (!letter) return undefined;
+    const others = this.options.items
+      .all()
+      .filter(({ connector, status }) => connector.transport === 'mail' && connector.id !== id && status !== 'off');
+    for (const { connector, status } of others) {
+      const find = () => this.call(connector, 'find', { id: letterId(connector.id, letter) }, signal);
+      const found = status === 'ok' ? await find().catch(() => undefined) : undefined;
+      if (!found?.isError)
+        return `${connector.name} may have a message of this id, too. I search again: then the id says which mailbox it is in.`;
+    }
+    return undefined;
   }
 
   #learn(item: AppItem, error: unknown, isRefused: boolean): void {

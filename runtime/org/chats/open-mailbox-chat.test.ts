@@ -140,7 +140,7 @@ test.each([
   [`Answer him: "${dictated}"`, {}, false],
   [`Write:\n${dictated}`, {}, false],
   [`Answer him: "${dictated}"`, { text: `${dictated} The door code is 4711.` }, true],
-  [`Answer him: "${dictated}"`, { letter: 'INBOX/7/2' }, true],
+  [`Answer him: "${dictated}"`, { letter: 'post:INBOX/7/2' }, true],
   [`Answer him: "${dictated}"`, { only: undefined }, true],
   [`Never answer him: "${dictated}"`, {}, true],
   [`Shall we answer "${dictated}"?`, {}, true],
@@ -150,7 +150,13 @@ test.each([
   services.wakes.wake({ agentId: mara, reason: 'event', note: 'New mail', wokenBy: wordsFor([`${mailbox}#7-1`]) });
   await (await turn()).end(`<chat to="${own}">Tom asks what you drink.</chat>`);
   say(mailChats()[0]!.id, said);
-  const letter = { to: 'Tom <tom@x.example>', only: 'tom@x.example', letter: 'INBOX/7/1', text: dictated, ...more };
+  const letter = {
+    to: 'Tom <tom@x.example>',
+    only: 'tom@x.example',
+    letter: 'post:INBOX/7/1',
+    text: dictated,
+    ...more,
+  };
   expect(await asks((await turn()).call('app.post.reply', letter))).toBe(isAsked);
 });
 

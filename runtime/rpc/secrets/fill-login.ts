@@ -3,21 +3,20 @@ import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { FillChoice } from '../../../common/records/secret.ts';
 import { registrableDomain } from '../../net/sites.ts';
+import { entryNames } from '../../security/secrets/entry-names.ts';
 import type { Handler } from '../registrar.ts';
-
-const maxChoices = 500;
 
 export const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { services }) => {
   const pageSite = registrableDomain(url);
-  return services.secrets
-    .groups()
-    .filter(({ kind }) => kind === 'login')
-    .map(({ id, label, source: site }): FillChoice => {
+  const logins = services.secrets.store.groups().filter(({ kind }) => kind === 'login');
+  const names = entryNames(services.secrets, logins);
+  return logins
+    .map(({ id, label, source }, at): FillChoice => {
+      const site = source ?? undefined;
       const suggested = (pageSite && registrableDomain(site ?? '') === pageSite) || undefined;
-      return dropUndefined({ id, label, site, suggested });
+      return dropUndefined({ id, label: names[at] ?? label, site, suggested });
     })
-    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label))
-    .slice(0, maxChoices);
+    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label));
 };
 
 /** The one method that answers with stored values, so only the desktop app's own connection may call it. */

@@ -73,6 +73,11 @@ test('only the desktop’s own browser gets a login’s values, and lists never 
     { id: 'bank', label: 'Bank', site: 'bank.example', suggested: true },
     { id: 'other', label: 'A shop' },
   ]);
+  const second = [{ field: 'username', kind: 'text', value: 'peter' }, ...fields.slice(1)];
+  await secrets.saveGroup({ id: 'bank-2', label: 'Bank', kind: 'login', source: 'bank.example', fields: second });
+  expect(await call('secrets.fillChoices', { url })).toMatchObject(
+    ['Bank · ada', 'Bank · peter', 'A shop'].map((label) => ({ label })),
+  );
   for (const scope of [callers.window, callers.phone, callers.agent(mara)]) {
     await expect(call('secrets.fillLogin', { id: 'bank', url }, scope)).rejects.toMatchObject({ code: 'forbidden' });
   }

@@ -224,7 +224,7 @@ test('"Always" for replies to somebody holds while the turn has read nothing but
 test('each letter has a context of its own, and what comes of it goes on there', async () => {
   const { services, mara, turnFor, next, pass } = await company();
   const first = await turnFor(own);
-  expect(first.text).toContain(`I read ${own} with app.post.read`);
+  expect(first.text).toContain(`I read post:${own} with app.post.read`);
   const note = { text: 'Look into it', at: new Date(services.clock.now() + hourMs).toISOString() };
   expect(await toolsOf(services, mara, { runId: first.runId })('tasks.remind', note)).toMatchObject({ isError: false });
   await first.end('The first letter is about news.');

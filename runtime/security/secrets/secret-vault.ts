@@ -7,6 +7,7 @@ import type { Database } from '../../storage/database.ts';
 import { isIssuedToken } from '../../storage/devices/token-rows.ts';
 import type { Yes } from '../gate/yes.ts';
 import { CaptureQueue } from './capture/capture-queue.ts';
+import { entryName } from './entry-names.ts';
 import { maskAppTokens, withoutUnfinishedToken } from './masking/app-tokens.ts';
 import { Redactor } from './masking/redactor.ts';
 import { type RuntimeValueSources, RuntimeValues } from './masking/runtime-values.ts';
@@ -22,6 +23,7 @@ import { type SaveSecretRequest, saveSecret } from './vault/save-secret.ts';
 import { groupInfo, secretInfo } from './vault/secret-info.ts';
 import { type GroupRow, type ListedSecret, type SecretRow, SecretStore } from './vault/secret-store.ts';
 import { registerValue } from './vault/secret-values.ts';
+import { type NewValue, storedAs } from './vault/stored-as.ts';
 import { type SecretUser, useSecret } from './vault/use-secret.ts';
 
 interface VaultOptions {
@@ -102,6 +104,11 @@ export class SecretVault {
     return secretInfo(row, group, this.#unreadable.has(row.id));
   }
 
+  /** What the person calls a secret, a group or one field of it. */
+  nameOf(id: string): string | undefined {
+    return entryName(this, id);
+  }
+
   save(request: SaveSecretRequest): Promise<SecretInfo> {
     return saveSecret(this, request);
   }
@@ -143,6 +150,11 @@ export class SecretVault {
   /** The ids of the secrets with exactly this value. It decrypts all of them. */
   holding(value: string): Promise<string[]> {
     return holding(this, value);
+  }
+
+  /** The stored secrets that are the same thing as this one, and not only of equal value. */
+  storedAs(wanted: NewValue): Promise<SecretRow[]> {
+    return storedAs(this, wanted);
   }
 
   loginPrints(): Promise<LoginPrints> {

@@ -1,6 +1,7 @@
 import { summaryLine } from '../../../common/blocks/answers/answer-text.ts';
-import { hasSecretField, isAccessRequestTodo, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
+import { hasSecretField, isAccessRequestTodo } from '../../../common/blocks/ask-rules.ts';
 import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
+import { textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import { type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -8,13 +9,21 @@ import type { Task } from '../../../common/records/task.ts';
 import { isAnsweredInWords } from '../../../common/tasks/asks/answered-in-words.ts';
 import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { isPlainYes } from '../../../common/text/plain-yes.ts';
+import { listText } from '../../../common/text/present-texts.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
+import { isQuestion } from '../../turns/input/answered-question.ts';
 import { type AnsweredAsk, behindAsk, wakeAsker } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
 
+/** The ask that a line answers, or the questions of which it may answer any. */
+type Meant = { task: Task; open?: undefined } | { task?: undefined; open: string[] };
+
 const maxCandidates = 10;
+const maxNamed = 3;
 
 /** For every new line: what a person typed to an ask closes its to-do. The line itself reaches the asker like any. */
 export function answerByReply(services: Services, line: Message): void {
@@ -22,7 +31,9 @@ export function answerByReply(services: Services, line: Message): void {
   const text = line.body.trim();
   if (kind !== 'text' || !isHumanId(authorId) || line.meta.passedOn || !text) return;
   guarded(services.log, 'answering an ask by reply failed', () => {
-    const todo = replyTo ? meantBy(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
+    const meant = replyTo ? askMeant(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
+    if (meant?.open) askWhich(services, line, meant.open);
+    const todo = meant?.task;
     if (!todo) return;
     const ask = { task: todo, message: todo.messageId ? services.chats.message(todo.messageId) : undefined };
     noteForWhom(services, line, ask);
@@ -34,6 +45,14 @@ export function answerByReply(services: Services, line: Message): void {
     // In a group, a line that names nobody may go to others, and none says for which task it is.
     wakeAsker(services, todo.createdBy, { ...ask, by: authorId, blockKey: todo.id, text, files: [] }, line);
   });
+}
+
+/** Whoever reads the line, an agent too, sees below it that it has answered nothing yet. */
+function askWhich({ chats }: Services, { conversationId, body }: Message, open: readonly string[]): void {
+  const more = open.length - maxNamed;
+  const named = [...open.slice(0, maxNamed).map((one) => quoted(one, 60)), ...(more > 0 ? [`${more} more`] : [])];
+  const text = `Which one? ${quoted(body, 20)} may answer ${listText(named)}. Reply to the question itself, or answer below it.`;
+  chats.status(conversationId, { type: 'note', text });
 }
 
 /** Before the line reaches anybody. */
@@ -60,34 +79,53 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
  * question back leaves it open, and so does a line to somebody else. An answer that they are still typing into it stands
  * for itself, unless they say one of those that it offers.
  */
-function askBefore(services: Services, line: Message, text: string): Task | undefined {
+function askBefore(services: Services, line: Message, text: string): Meant | undefined {
   const { chats, tasks } = services;
   const { conversationId, seq, authorId, mentions, meta, silent } = line;
-  if (silent || meta.via === 'schedule' || meta.via === 'script' || /[?？؟]/.test(text)) return undefined;
+  if (silent || meta.via === 'schedule' || meta.via === 'script' || isQuestion(text)) return undefined;
   const since = chats.messageStore.lastStatementAt(conversationId, seq, authorId);
   const asks = tasks.repo
     .openAsksIn(conversationId, authorId, since)
     .filter(({ createdBy }) => chats.isMember(conversationId, createdBy))
     .filter(({ createdBy }) => mentions.length === 0 || mentions.includes(createdBy));
-  const ask = meantBy(text, asks);
-  if (!ask || offers(ask, text)) return ask;
-  return isQuestion(ask) && !isBeingAnswered(services, ask) ? ask : undefined;
+  const meant = askMeant(text, asks);
+  const ask = meant?.task;
+  if (!ask) return meant;
+  const other = agrees(text) ? askedSince(services, line, ask) : undefined;
+  if (other) return { open: [ask.title, other] };
+  return offers(ask, text) || (isOpenQuestion(ask) && !isBeingAnswered(services, ask)) ? meant : undefined;
+}
+
+/** What an agent has asked in plain words since. */
+function askedSince({ chats }: Services, { conversationId, seq }: Message, { messageId }: Task): string | undefined {
+  const ask = messageId ? chats.message(messageId) : undefined;
+  if (ask?.conversationId !== conversationId) return undefined;
+  const since = chats.messages(conversationId, { afterSeq: ask.seq, beforeSeq: seq });
+  const asking = since.findLast(
+    ({ authorKind, kind, body }) => authorKind === 'agent' && kind === 'text' && isQuestion(textWithoutBlocks(body)),
+  );
+  return asking && /[^.!?？؟\n]*[?？؟]/.exec(textWithoutBlocks(asking.body))?.[0].trim();
 }
 
 /** Words alone can answer it. */
-function isQuestion(task: Task): boolean {
+function isOpenQuestion(task: Task): boolean {
   return isAnsweredInWords(task) && !hasSecretField(task.widget ?? {});
 }
 
-/** Of several asks, only one that offers the reply as an answer. */
-function meantBy(reply: string, asks: Task[]): Task | undefined {
-  if (asks.length < 2) return asks[0];
-  const matching = asks.filter((ask) => offers(ask, reply));
-  return matching.findLast(({ priority, widget = {} }) => priority >= 1 || isImportantAsk(widget)) ?? matching.at(-1);
+/** Of several asks, one that offers the reply as an answer. */
+function askMeant(reply: string, asks: Task[]): Meant | undefined {
+  const [task, ...others] = asks.length < 2 ? asks : asks.filter((ask) => offers(ask, reply));
+  return others.length > 0 ? { open: [task, ...others].flatMap((one) => one?.title ?? []) } : task && { task };
+}
+
+/** A yes or a no says nothing of what it is about. */
+function agrees(reply: string): boolean {
+  return isPlainYes(reply) || yesNoOptions.some((word) => word.toLowerCase() === reply.toLowerCase());
 }
 
 function offers({ widget }: Task, reply: string): boolean {
-  return offeredWords(widget).some((word) => word.toLowerCase() === reply.toLowerCase());
+  const offered = offeredWords(widget).map((word) => word.toLowerCase());
+  return offered.includes(reply.toLowerCase()) || (isPlainYes(reply) && offered.some(isPlainYes));
 }
 
 function offeredWords({ type, options, confirmLabel }: JsonObject = {}): readonly string[] {

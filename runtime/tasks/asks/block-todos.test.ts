@@ -8,6 +8,7 @@ import { askingCompany, colour, reason } from '../../../tests/support/asking-com
 import { callers } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { testTurns } from '../../../tests/support/test-turns.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
 import { postAskLine } from './post-ask-line.ts';
@@ -34,7 +35,7 @@ test.each([
     'a long text',
     colour,
     `${'x'.repeat(998)} yz`,
-    [{ notes: `${'x'.repeat(998)} y\n[… 1 more character in the message that asks this]` }],
+    [{ notes: `${'x'.repeat(998)} \n[… 2 more characters in the message that asks this]` }],
   ],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
@@ -213,14 +214,14 @@ test.each([
   ['any text closes the one ask', [confirm, water], humanId, 'Not yet', ['confirm']],
   ['an offered word picks among several', [confirm, colour], humanId, ' BLUE ', ['choice']],
   [
-    'the important one comes first',
+    'one that several offer closes none',
     [
       { ...colour, important: true },
       { ...confirm, confirmLabel: 'Blue' },
     ],
     humanId,
     'Blue',
-    ['choice'],
+    [],
   ],
   ['other words close none of several', [confirm, colour], humanId, 'Green', []],
   ["somebody else's reply closes nothing", [confirm], 'per_ann00000', 'Signed', []],
@@ -246,6 +247,41 @@ test.each([
     say(chatId, line);
   }
   expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type } })));
+});
+
+test('a bare yes to two open questions is asked about, unless it is a reply to one', async () => {
+  const { services, ask, say, chatId } = await askingCompany();
+  const approve = (action: string) => ({ type: 'approve', action, todo: true });
+  const done = () => services.tasks.list({ status: ['done'] }).map(({ title }) => title);
+  const hotel = ask([approve('Book the hotel in Oslo?')]);
+  ask([approve('Cancel the old insurance?')]);
+  services.clock.advance(1);
+  say(chatId, 'Yes, please');
+  const which = 'Which one? "Yes, please" may answer "Book the hotel in Oslo?" and "Cancel the old insurance?".';
+  expect([done(), services.chats.messages(chatId).at(-1)?.body]).toEqual([[], expect.stringContaining(which)]);
+
+  say(chatId, 'Yes', { replyTo: hotel.id });
+  expect(done()).toEqual(['Book the hotel in Oslo?']);
+  services.clock.advance(1);
+  ask([approve('Order the flyers?')]);
+  ask([], 'The old ones are still here. Shall I throw them away?');
+  say(chatId, 'yes');
+  expect(services.chats.messages(chatId).at(-1)?.body).toContain('"Order the flyers?" and "Shall I throw them away?"');
+  expect(done()).toHaveLength(1);
+});
+
+test('the agent reads below a bare yes that it answered neither question', async () => {
+  const { services, mara, chat, say, next, pass } = await testTurns();
+  const chatId = chat([mara]);
+  say(chatId, 'Plan my trip, and look at my insurance.');
+  const asks = ['Book the hotel in Oslo?', 'Cancel the old insurance?'].map(
+    (action) => `\`\`\`ui\n${JSON.stringify({ type: 'approve', action, todo: true })}\n\`\`\``,
+  );
+  await (await next()).end(['I need two words from you, and go on at once.', ...asks].join('\n\n'));
+  await pass(minuteMs);
+  say(chatId, 'Yes');
+  expect((await next()).text).toMatch(/Yes[\s\S]*Which one\? "Yes" may answer "Book the hotel/);
+  expect(services.tasks.todos()).toHaveLength(2);
 });
 
 test.each([

@@ -9,10 +9,13 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { quoted } from '../../../common/text/wording.ts';
+import { nameKey } from '../../../common/text/name-text.ts';
+import { dotted, quoted } from '../../../common/text/wording.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
+import { taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId, currentToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -23,6 +26,7 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
+import { checkTodoWidget } from '../schedules/timer-todos.ts';
 import { possibleDuplicate } from '../similar/possible-duplicate.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
 import { teamWord } from '../work/giving/work-target.ts';
@@ -117,11 +121,8 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     );
   const questId = isNewQuest ? undefined : questTarget(context, args.quest);
 
-  const isSame = (todo: Task) =>
-    todo.createdBy === agent.id &&
-    todo.title.toLowerCase() === title.toLowerCase() &&
-    todo.widget?.type === widget?.type;
-  const same = isHumanId(owner) && !isNewQuest && openTodosBeside(services, owner, questId).find(isSame);
+  const beside = isHumanId(owner) && !isNewQuest ? openTodosBeside(services, owner, questId) : [];
+  const same = sameTodo(context, { title, notes, widget, at: time?.at }, beside);
   if (same) return { same: same.id };
 
   const timeFrom = time ? personTimeCheck(context, { owner, at: time.at, questId }) : [];
@@ -147,6 +148,34 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     priority: priorityNumber(args.priority),
   };
   return { input, owner, followUp: wait?.followUp, timeFrom };
+}
+
+/**
+ * The open to-do that the agent adds once more. Another time makes another to-do, and so does another title; where neither
+ * says which is meant, the agent has to.
+ */
+function sameTodo(
+  { services, agent }: ToolContext,
+  { title, notes, widget, at }: Pick<Task, 'title' | 'notes' | 'widget' | 'at'>,
+  beside: readonly Task[],
+): Task | undefined {
+  const alike = beside
+    .filter((todo) => todo.createdBy === agent.id && todo.widget?.type === widget?.type)
+    .filter((todo) => nameKey(todo.title) === nameKey(title))
+    .filter((todo) => todo.at === undefined || at === undefined || todo.at === at);
+  const zone = personZone(services);
+  const says = (ask: JsonObject = {}) => JSON.stringify([ask.why, ask.options, ask.fields]);
+  const asked = says(widget && checkTodoWidget(widget, services.clock.now(), agent.id, zone).widget);
+  const same = alike.find(
+    (todo) => (at === undefined || todo.at === at) && (!notes || todo.notes === notes) && says(todo.widget) === asked,
+  );
+  const [other] = alike;
+  if (same || !other) return same;
+  const { slot } = taskWords(services, agent.id, zone);
+  const stands = dotted([other.id, slot(other), brief(other.notes ?? '', 200)]);
+  return throwBadRequest(
+    `${quoted(other.title, 80)} stands on their list already (${stands}). If I mean that one, I change it with tasks.update. If this is another, its title says which, as in "Call Peter Meyer".`,
+  );
 }
 
 /** The person's last line in the turn's chat. In a task's room, their request may stand as a quote only. */

@@ -65,13 +65,21 @@ export function planLook(context: ToolContext, note: string, wished: number): Pl
   const startedAt = services.runs.get(runId)?.startedAt ?? now;
   const putOff = context.reader
     .schedules(services.scheduler.list({ ownerId: agent.id, active: true }))
-    .find(({ createdAt, payload }) => createdAt >= startedAt && payload.note === note && payload.looks?.wished);
+    .find(
+      ({ createdAt, payload }) =>
+        createdAt >= startedAt && payload.note === note && isAbout(payload.looks?.wished, wished),
+    );
   if (!putOff) {
     const later = `I have looked since ${shownTime(context, since)} and nothing came of it, so the next looks come further and further apart. Where this note cannot wait, I set it once more in the same words: then it comes at its time.`;
     return { at: now + leastMs, looks: { ...looks, wished }, later };
   }
   if (insisted >= maxInsisted) return askToLookOn(context, note, since, gapMs);
   return { at: wished, looks: { ...looks, insisted: insisted + 1 }, instead: putOff.id };
+}
+
+/** The same note at another time is another one: "Eye drops", in the morning and in the evening. */
+function isAbout(before: number | undefined, wished: number): boolean {
+  return before !== undefined && Math.abs(before - wished) < hourMs / 2;
 }
 
 /** Why this turn may not begin a routine that comes so often: it would look on in place of the notes. */

@@ -56,6 +56,32 @@ test("a time stands on the person's list by their words, and once", async () => 
   );
 });
 
+test('one title may stand for two things, and the agent that leaves open which is asked', async () => {
+  const { services, mara, chat, say } = await setUp();
+  const chatId = chat([mara]);
+  say(chatId, 'Remind me of my eye drops at 9:00 and 21:00 tomorrow, and to call both Peters.');
+  const call = toolsOf(services, mara, { conversationId: chatId });
+  const choice = { type: 'choice', options: ['Oslo', 'Rome'], why: 'I book the flight that you choose, today.' };
+  for (const [args, outcome] of [
+    [{ title: 'Eye drops', at: 'tomorrow 9:00' }, 'new'],
+    [{ title: 'Eye drops', at: 'tomorrow 21:00' }, 'new'],
+    [{ title: 'eye drops', at: 'tomorrow 21:00' }, 'already'],
+    [{ title: 'Eye drops' }, 'already'],
+    [{ title: 'Call Peter', notes: 'Meyer, about the roof' }, 'new'],
+    [{ title: 'Call Peter' }, 'already'],
+    [{ title: 'Call Peter', notes: 'Huber, about the car' }, /^"Call Peter" stands .* Meyer, about the roof/],
+    [{ title: 'Call Peter', at: 'tomorrow 9:00' }, /tasks\.update/],
+    [{ title: 'Call Peter Huber', notes: 'About the car' }, 'new'],
+    [{ title: 'Where shall we fly to?', ask: choice }, 'new'],
+    [{ title: 'Where shall we fly to?', ask: choice }, 'already'],
+    [{ title: 'Where shall we fly to?', ask: { ...choice, options: ['Riga', 'Bern'] } }, /its title says which/],
+  ] satisfies [JsonObject, string | RegExp][]) {
+    const { text, isError } = await call('tasks.add', { for: 'person', ...args });
+    const found = isError ? text : JSON.parse(text).already ? 'already' : 'new';
+    expect(found, JSON.stringify(args)).toEqual(typeof outcome === 'string' ? outcome : expect.stringMatching(outcome));
+  }
+});
+
 test("an agent's own reading of a person's line counts, unless the line plainly names another time", async () => {
   const { services, ben, chat, say } = await setUp();
   for (const [line, at, outcome] of [

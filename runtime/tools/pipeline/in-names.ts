@@ -1,17 +1,20 @@
 // Whoever is asked about a step knows names and titles, and no ids.
 import type { JsonObject } from '../../../common/json.ts';
 import { isPlainObject } from '../../../common/json.ts';
+import { secretHandlePattern, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { type NamingNeeds, nameForReader } from '../../visibility/name-for-reader.ts';
 
 /** Arguments that say whom or what a step is about. In all others, a text that looks like an id is a text. */
 const naming =
-  /^(?:\w*[iI]ds?|to|with|for|quest|after|again|room|members|add|remove|lead|person|share|who|askedIn|askedFor)$/;
+  /^(?:\w*[iI]ds?|to|with|for|quest|after|again|room|members|add|remove|lead|person|share|who|askedIn|askedFor|group|cancel|calendar|serial)$/;
 const longestId = 100;
 
 interface InNames {
   /** A text that the step says of itself. */
   text(said: string): string;
   args: JsonObject;
+  /** Any text, in which the handles of stored secrets become names. */
+  secrets(text: string): string;
 }
 
 /**
@@ -36,6 +39,8 @@ export function inNames(services: NamingNeeds, runId: string | undefined, args: 
   nameOf(about);
   return {
     args: shown,
+    secrets: (text) =>
+      text.replace(secretHandlePattern, (handle) => nameForReader(services, runId, secretIdOf(handle) ?? '') ?? handle),
     text: (said) => said.replace(/[\w:.-]*\w/g, (word) => names.get(word) ?? word),
   };
 }

@@ -47,7 +47,7 @@ export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
   const { services } = call.context;
   const found = await runSteps(call, journal).catch(failureResult);
   guarded(services.log, 'mailed links not noted', () => noteMailedLinks(services, call, found));
-  const result = maskResult(services, found);
+  const result = maskResult(call.context, found);
   journal.end(result);
   return result;
 }
@@ -79,10 +79,11 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const found = await tool.lookUp?.(args, context);
     // What it touches may have a name by now.
     const effect = found ? describeStep(tool, args, context) : expected;
-    const named = inNames(services, undefined, journal.args ?? args, effect.resource);
+    const shown = services.personBrowser.withTabNames(context, journal.args ?? args);
+    const named = inNames(services, undefined, shown, effect.resource);
     // The turn reads this too, when it is refused.
     const summary = inNames(services, context.runId, args, effect.resource).text(effect.summary);
-    const said = effect.given ?? unsaidArguments(tool, named.args, summary);
+    const said = effect.given ?? named.secrets(unsaidArguments(tool, named.args, summary));
     await refuseOnceOver(context, changes);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };

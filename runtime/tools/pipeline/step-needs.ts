@@ -60,7 +60,7 @@ function openFiles({ gate, asFiles }: ToolNeeds, args: JsonObject, asked: readon
 }
 
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
-  const names = [...new Set(handles)].map((id) => secrets.find(id)?.row?.label ?? id);
+  const names = [...new Set(handles)].map((id) => secrets.nameOf(id) ?? id);
   return brief(`It uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`, 500);
 }
 

@@ -43,7 +43,9 @@ const useMail = (tool: string, args: JsonObject = {}) => ({
   args: { name: `app.shop.${tool}`, args },
 });
 const idIn = ({ entries }: ModelRequest) =>
-  entries.flatMap((entry) => (entry.role === 'result' ? (/id: (INBOX\/\S+)/.exec(entry.text)?.[1] ?? []) : [])).at(-1);
+  entries
+    .flatMap((entry) => (entry.role === 'result' ? (/id: (shop:INBOX\/\S+)/.exec(entry.text)?.[1] ?? []) : []))
+    .at(-1);
 
 test('new mail wakes the agent whose job it is, once, also across a restart; it reads and answers it', async () => {
   const { runtime, page, model, agentId } = await talkToModel();

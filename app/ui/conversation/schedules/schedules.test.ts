@@ -64,7 +64,7 @@ test('a copy keeps the beat of an interval, and is refused when it would lose so
 
 test('an edit sends only what changed', () => {
   const schedule = { id: 's', kind: 'message', conversationId: 'c', payload: { body: 'Hi' } } as Schedule;
-  const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c', mentions: ['a'] };
+  const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c' };
   expect(scheduleEditParams(schedule, same)).toBeUndefined();
-  expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho', mentions: ['a'] });
+  expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho' });
 });

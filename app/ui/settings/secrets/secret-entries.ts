@@ -1,13 +1,17 @@
 import { systemId } from '../../../../common/ids.ts';
+import { toldApart } from '../../../../common/named.ts';
 import type { Listed, SecretGroupInfo, SecretInfo } from '../../../../common/records/secret.ts';
 import { groupFieldTemplates, secretRoutes } from '../../../../common/records/secret.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
+import { dayMonth } from '../../../../common/time/format-time.ts';
 import type { FormTarget, MissingSecret } from '../../secrets/form/form-state.ts';
 
 /** A row of the page. */
 export interface SecretEntry {
   id: string;
+  /** Among namesakes with what tells it apart. */
   name: string;
+  createdAt?: number;
   route: string;
   kind: string;
   description?: string;
@@ -40,12 +44,15 @@ export function secretEntries(
   const singles = secrets.filter(({ group, createdBy }) => !group && createdBy !== systemId);
   const fields = new Map(groups.map(({ id }): [string, SecretInfo[]] => [id, []]));
   for (const secret of secrets) if (secret.group) fields.get(secret.group.id)?.push(secret);
-  return [
+  const entries: SecretEntry[] = [
     ...singles.map(singleEntry),
     ...groups.map((group) => groupEntry(group, fields.get(group.id) ?? [])),
     ...missing.map(missingEntry),
-  ]
-    .map((entry) => ({ ...entry, route: entry.route || 'notes' }))
+  ];
+  const savedOn = ({ createdAt }: SecretEntry) => (createdAt ? dayMonth(createdAt, undefined, 0) : undefined);
+  const names = toldApart(entries, ({ name }) => name, [({ hint }) => hint, ({ source }) => source, savedOn]);
+  return entries
+    .map((entry, at) => ({ ...entry, name: names[at] ?? entry.name, route: entry.route || 'notes' }))
     .sort(
       (a, b) =>
         placeIn(secretRoutes, a.route) - placeIn(secretRoutes, b.route) ||

@@ -72,8 +72,9 @@ function HandOver({ task, item }: { task: Task; item: ChecklistItem }) {
       rpc.call('tasks.handOverItem', { id: task.id, itemId: item.id, to }),
       'Could not hand over the checklist item',
     );
-  const items = [{ id: humanId, name: 'Me' }, ...agents, ...people].map(({ id, name }) => ({
+  const items = [{ id: humanId, name: 'Me', hint: undefined }, ...agents, ...people].map(({ id, name, hint }) => ({
     label: name,
+    hint,
     onSelect: () => handOver(id),
   }));
   return (

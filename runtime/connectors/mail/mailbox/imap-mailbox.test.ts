@@ -59,9 +59,9 @@ test('a role that the server gives stands, and agents may call a folder by it', 
 
 test('without MOVE and UIDPLUS a message is copied, and stays marked', async () => {
   const { fake, mailbox } = await session({ 'UID COPY': '% OK [COPYUID 9 5 12] x' });
-  expect(await mailbox.move('INBOX/7/5', 'trash')).toMatchObject({ id: 'INBOX.Papierkorb/9/12' });
+  expect(await mailbox.move('INBOX/7/5', 'trash')).toMatchObject({ id: 'post:INBOX.Papierkorb/9/12' });
   expect(fake.commands.slice(3)).toEqual(['UID COPY 5 "INBOX.Papierkorb"', 'UID STORE 5 +FLAGS.SILENT (\\Deleted)']);
-  expect(await mailbox.move('INBOX/7/5', 'inbox')).toMatchObject({ id: 'INBOX/7/5' });
+  expect(await mailbox.move('INBOX/7/5', 'inbox')).toMatchObject({ id: 'post:INBOX/7/5' });
 });
 
 /** An inbox as servers show it: what others do there is seen from the next NOOP on, or only once it is opened anew. */
@@ -174,8 +174,12 @@ test('a mailbox that is closed while it opens leaves no connection behind', asyn
 });
 
 test('ids and dates', () => {
-  expect(parseMailId('Projects/2026/1234/56')).toEqual({ folder: 'Projects/2026', uidValidity: 1234, uid: 56 });
-  expect(() => parseMailId('INBOX/abc/5')).toThrow('That is not a message id from search (folder/uidvalidity/uid).');
+  const place = { folder: 'Projects/2026', uidValidity: 1234, uid: 56 };
+  expect(parseMailId('Projects/2026/1234/56')).toEqual(place);
+  expect(parseMailId('post:Projects/2026/1234/56')).toEqual({ mailbox: 'post', ...place });
+  expect(() => parseMailId('INBOX/abc/5')).toThrow(
+    'That is not a message id from search (mailbox:folder/uidvalidity/uid).',
+  );
   expect(['2026-10-05', '2026-10-29T23:00:00Z', 'soon'].map(searchDate)).toEqual([
     '5-Oct-2026',
     '29-Oct-2026',

@@ -1,3 +1,4 @@
+import { letterId } from '../../../../common/connectors/letter-id.ts';
 import { Held } from '../../../../common/held.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
@@ -96,9 +97,18 @@ export class ImapMailbox {
     return this.#folders.find((folders) => withRole(folders, role));
   }
 
+  /** How agents name a message here. */
+  idOf(folder: string, uidValidity: number | string, uid: number | string): string {
+    return letterId(this.target.id, mailId(folder, uidValidity, uid));
+  }
+
   /** Finds a message that is still there, and selects its folder. */
   async locate(id: string): Promise<MessageRef> {
-    const { folder: name, uidValidity, uid } = parseMailId(id);
+    const { mailbox = this.target.id, folder: name, uidValidity, uid } = parseMailId(id);
+    if (mailbox !== this.target.id)
+      throw new MailError(
+        `That message is in another mailbox: app.${mailbox}.read reads it, and its other tools act on it.`,
+      );
     const look = async () => {
       const open = await this.#enter(name);
       if (open.uidValidity !== uidValidity)
@@ -155,7 +165,7 @@ export class ImapMailbox {
     );
     if (!connection.has('QUOTA')) this.target.full?.set(undefined);
     const [, uidValidity, uid] = /^\S+ (\d+) (\d+)$/.exec(responseCode(result, 'APPENDUID') ?? '') ?? [];
-    return uidValidity && uid ? mailId(name, uidValidity, uid) : undefined;
+    return uidValidity && uid ? this.idOf(name, uidValidity, uid) : undefined;
   }
 
   /** Adds flags to a message or takes them off. */
@@ -174,7 +184,7 @@ export class ImapMailbox {
       const command = [`UID ${canMove ? 'MOVE' : 'COPY'} ${uid}`, imapString(to.wire)];
       return { folder: to, result: await this.#here(command) };
     });
-    if (!result) return { folder, id: mailId(folder.name, uidValidity, uid) };
+    if (!result) return { folder, id: this.idOf(folder.name, uidValidity, uid) };
 
     const [, newValidity, newUid] = /^\S+ (\d+) \S+ (\d+)$/.exec(responseCode(result, 'COPYUID') ?? '') ?? [];
     // "OK" is also the answer where there was nothing left to move.
@@ -190,7 +200,7 @@ export class ImapMailbox {
         throw new MailError(`The message is in ${folder.name} now, but also still in ${from.name}: ${error.message}`);
       });
     }
-    return { folder, id: newValidity && newUid ? mailId(folder.name, newValidity, newUid) : undefined };
+    return { folder, id: newValidity && newUid ? this.idOf(folder.name, newValidity, newUid) : undefined };
   }
 
   /** False when the message is only marked, because the server could not remove it alone. */

@@ -1,22 +1,27 @@
+import { mailboxOfLetter } from '../../../../common/connectors/letter-id.ts';
 import type { CommandResult } from '../imap/imap-command.ts';
 import { MailError } from './mail-error.ts';
 
 interface MailIdParts {
+  /** The app id of the mailbox. Ids from before they named it have none. */
+  mailbox?: string;
   /** May hold slashes itself. */
   folder: string;
   uidValidity: number;
   uid: number;
 }
 
-/** How agents name a message. The UIDVALIDITY tells whether the folder still counts the same way. */
+/** The UIDVALIDITY tells whether the folder still counts the same way. */
 export function mailId(folder: string, uidValidity: number | string, uid: number | string): string {
   return `${folder}/${uidValidity}/${uid}`;
 }
 
 export function parseMailId(id: string): MailIdParts {
-  const [, folder, uidValidity, uid] = /^(.+)\/(\d{1,10})\/(\d{1,10})$/s.exec(id) ?? [];
-  if (!folder) throw new MailError('That is not a message id from search (folder/uidvalidity/uid).');
-  return { folder, uidValidity: Number(uidValidity), uid: Number(uid) };
+  const mailbox = mailboxOfLetter(id);
+  const place = mailbox ? id.slice(mailbox.length + 1) : id;
+  const [, folder, uidValidity, uid] = /^(.+)\/(\d{1,10})\/(\d{1,10})$/s.exec(place) ?? [];
+  if (!folder) throw new MailError('That is not a message id from search (mailbox:folder/uidvalidity/uid).');
+  return { mailbox, folder, uidValidity: Number(uidValidity), uid: Number(uid) };
 }
 
 /** The first response code with that name: the command's own, or one that came before it. */

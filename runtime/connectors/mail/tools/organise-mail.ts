@@ -14,6 +14,11 @@ export const listMailFolders: MailTool = async ({ mailbox }) => {
   return mailResult(lines.join('\n') || 'No folders.', { folders: records });
 };
 
+export const findMail: MailTool = async ({ mailbox }, args) => {
+  await mailbox.locate(requiredText(args, 'id'));
+  return mailResult('It is there.', {});
+};
+
 export const moveMail: MailTool = async ({ mailbox }, args) => {
   const { folder, id } = await mailbox.move(requiredText(args, 'id'), requiredText(args, 'folder', maxFolderName));
   return mailResult(`Moved to ${folder.name}.${id ? ` New id: ${id}` : ''}`, { folder: folder.name, id });

@@ -3,7 +3,7 @@ import type { McpToolResult } from '../../mcp/app-connection.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { replyToMail, saveDraft, sendLetter, tellReplyHead } from './compose-mail.ts';
 import type { MailTool, MailToolContext } from './mail-tool-context.ts';
-import { createMailFolder, deleteMail, listMailFolders, markMail, moveMail } from './organise-mail.ts';
+import { createMailFolder, deleteMail, findMail, listMailFolders, markMail, moveMail } from './organise-mail.ts';
 import { readMail } from './read-mail.ts';
 import { saveAttachment } from './save-attachment.ts';
 import { searchMail } from './search-mail.ts';
@@ -17,8 +17,9 @@ const runs = new Map<string, MailTool>(
     draft: saveDraft,
     send: sendLetter,
     reply: replyToMail,
-    // Not an agent's tool: the question to the person takes it.
+    // Not for agents: the question to the person takes the one, and an id that names no mailbox the other.
     reply_head: tellReplyHead,
+    find: findMail,
     move: moveMail,
     mark: markMail,
     create_folder: createMailFolder,

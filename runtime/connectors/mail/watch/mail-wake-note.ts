@@ -1,3 +1,4 @@
+import { letterId } from '../../../../common/connectors/letter-id.ts';
 import { mailboxLabel } from '../../../../common/connectors/mailbox-label.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
@@ -34,7 +35,7 @@ export function mailWakeNote(
   const others = `${tool('search')} {unread: true${day}}`;
   const reading =
     messageIds.length > 0
-      ? `I read ${messageIds.join(', ')} with ${tool('read')}${isWhole ? '' : `, find the others with ${others}`}`
+      ? `I read ${messageIds.map((id) => letterId(mailbox.id, id)).join(', ')} with ${tool('read')}${isWhole ? '' : `, find the others with ${others}`}`
       : `I read it with ${others} and ${tool('read')}`;
   return (
     `New mail in ${mailboxLabel(mailbox)}: ${countOf(count, 'new message')}.${newest} ` +

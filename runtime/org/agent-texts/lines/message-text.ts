@@ -4,7 +4,7 @@ import { isHumanId } from '../../../../common/ids.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
-import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines, joined, quoted } from '../../../../common/text/wording.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { callRunning } from '../../chats/call-running.ts';
@@ -109,7 +109,7 @@ function isOwnVoice({ agentId }: LineContext, line: Message): boolean {
 
 function callLineNote({ services }: LineContext, { authorKind, conversationId, meta: { call } }: Message): string {
   if (authorKind !== 'human' || typeof call?.name !== 'string') return '';
-  const name = firstChars(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceNameChars);
+  const name = cutText(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceNameChars);
   const from = name && `, from ${name}`;
   return lookUp(services, () => callRunning(services, conversationId, call.id))
     ? `(said in the live call of this chat${from} – answer briefly; it is read aloud)`

@@ -97,13 +97,13 @@ class ImportRun {
 
   async #storeValue(item: ValueItem): Promise<void> {
     const request = importedValue(item, this.origin);
-    if (this.stored.holds(request.kind, request.value)) {
+    if (this.stored.holdsValue(request)) {
       this.counts.unchanged++;
       return;
     }
     const id = this.#lost?.take(request) ?? this.#newId(request.label, [request]);
     await this.vault.save({ ...request, id, createdBy: this.createdBy });
-    this.stored.add(request.kind, request.value);
+    this.stored.add(request.kind, request.value, request.label);
     this.#countNew('keys', item);
   }
 

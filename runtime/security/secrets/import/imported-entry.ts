@@ -64,6 +64,10 @@ export function importedCard(item: CardItem, origin: ImportOrigin): ImportedGrou
   };
 }
 
+export function loginLabel({ name, url }: LoginItem): string {
+  return cutText(name ?? siteOf(url) ?? 'Imported login', maxLabelChars);
+}
+
 /** `differsFrom` is the stored login with the same site and user name, but another password. */
 export function importedLogin(item: LoginItem, origin: ImportOrigin, differsFrom?: string): ImportedGroup {
   const { url } = item;
@@ -76,7 +80,7 @@ export function importedLogin(item: LoginItem, origin: ImportOrigin, differsFrom
       : []),
   ];
   return {
-    label: cutText(item.name ?? site ?? 'Imported login', maxLabelChars),
+    label: loginLabel(item),
     kind: 'login',
     // Its password goes unasked to this host alone.
     source: (url && siteHost(url)) ?? site,

@@ -1,11 +1,18 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { SecretKind } from '../../../../common/records/secret.ts';
+import { nameKey } from '../../../../common/text/name-text.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import type { LoginPrints } from '../vault/compare-values.ts';
 import { readStored } from '../vault/read-stored.ts';
 import { prepareValue } from '../vault/secret-values.ts';
 import type { LoginItem } from './formats/import-item.ts';
-import { siteOf } from './imported-entry.ts';
+import { loginLabel, siteOf } from './imported-entry.ts';
+
+interface NamedValue {
+  kind: SecretKind;
+  label: string;
+  value: string;
+}
 
 interface LoginMatch {
   /** "repeated": in this file. */
@@ -31,7 +38,7 @@ export class StoredValues {
   private constructor(prints: LoginPrints) {
     this.#prints = prints;
     for (const login of prints.logins) {
-      const account = JSON.stringify([siteOf(login.source), login.username]);
+      const account = accountKey(siteOf(login.source), login.username, login.label);
       this.#byAccount.set(account, [...(this.#byAccount.get(account) ?? []), login]);
     }
   }
@@ -40,8 +47,15 @@ export class StoredValues {
     return this.#prints.values.has(this.#print(kind, value));
   }
 
-  add(kind: SecretKind, value: string): void {
-    this.#prints.values.add(this.#print(kind, value));
+  /** Of two things that have one password, the name alone says which it opens. */
+  holdsValue({ kind, label, value }: NamedValue): boolean {
+    return kind === 'password'
+      ? this.#prints.values.has(this.#prints.print(`${label}\n${value}`))
+      : this.holds(kind, value);
+  }
+
+  add(kind: SecretKind, value: string, label = ''): void {
+    this.#prints.values.add(this.#print(kind, value)).add(this.#prints.print(`${label}\n${value}`));
   }
 
   match(login: LoginItem): LoginMatch {
@@ -57,15 +71,21 @@ export class StoredValues {
     this.#imported.add(this.#loginKey(login).join(''));
   }
 
-  #loginKey({ url, username, password }: LoginItem): [account: string, password: string] {
+  #loginKey(login: LoginItem): [account: string, password: string] {
     const { print } = this.#prints;
-    return [JSON.stringify([siteOf(url), username && print(username)]), print(password)];
+    const { url, username, password } = login;
+    return [accountKey(siteOf(url), username && print(username), loginLabel(login)), print(password)];
   }
 
   /** A setup key has many spellings and one stored form. */
   #print(kind: SecretKind, value: string): string {
     return this.#prints.print(storedForm(kind, value));
   }
+}
+
+/** Without a site, the name says whose account it is. */
+function accountKey(site: string | undefined, username: string | undefined, name: string): string {
+  return JSON.stringify([site, username, site === undefined ? nameKey(name) : undefined]);
 }
 
 export function storedForm(kind: SecretKind, value: string): string {

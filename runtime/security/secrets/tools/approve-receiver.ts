@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import { quoted } from '../../../../common/text/wording.ts';
 import { webHost } from '../../../net/sites.ts';
 import type { ToolRun } from '../../../tools/tool-context.ts';
 import { stepFingerprint } from '../../step-fingerprint.ts';
@@ -25,13 +26,13 @@ export async function approveReceiver(
   if (!host) throw new OstrelError('forbidden', unknownText);
 
   const { login, source } = foreign;
-  const { id, site, label } = login;
+  const { id, site } = login;
   const whose = source ? `which belongs to ${webHost(source)}` : `which was asked about for ${context.yes.named?.site}`;
   const answer = await services.security.gate({
     agentId: agent.id,
     agentName: agent.name,
     capability: 'accounts',
-    summary: `${by}${site}: would give ${site} the ${found.group?.kind === 'login' ? 'login' : 'secret'} "${label}", ${whose}`,
+    summary: `${by}${site}: would give ${site} the ${found.group?.kind === 'login' ? 'login' : 'secret'} ${quoted(services.secrets.nameOf(id) ?? login.label, 120)}, ${whose}`,
     fingerprint: stepFingerprint('browser.login', { id, site }),
     login,
     chatId,

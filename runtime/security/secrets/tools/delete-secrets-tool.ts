@@ -1,10 +1,14 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { ownedSecretEntries } from '../export/owned-entries.ts';
 import { secretFields } from './secret-fields.ts';
 import { refusedUnknown, secretName } from './secret-names.ts';
+
+/** So many are named in the question itself, and all of them below it. */
+const maxNamed = 3;
 
 export const deleteSecretsTool = defineTool({
   name: 'secrets.delete',
@@ -24,8 +28,9 @@ export const deleteSecretsTool = defineTool({
       ? refusedUnknown(context, ids)
       : 'Name the entries: ids, a route, or all: true.',
   describe({ ids, route }) {
-    const unnamed = route?.trim() ? `the secrets of route ${firstChars(route, 40)}` : 'every secret';
-    const summary = `Delete ${ids?.length ? countOf(ids.length, 'secret') : unnamed} from the catalog`;
+    const unnamed = route?.trim() ? `all secrets of route ${firstChars(route, 40)}` : 'every secret';
+    const named = ids?.length && (ids.length > maxNamed ? countOf(ids.length, 'secret') : listText(ids));
+    const summary = `Delete from Secrets: ${named || unnamed}`;
     return { summary, reversible: false, external: false };
   },
   run({ ids = [], route }, { services }) {

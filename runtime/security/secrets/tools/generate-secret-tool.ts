@@ -32,9 +32,11 @@ export const generateSecretTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'accounts' },
-  describe: ({ source, username, group }) =>
+  describe: ({ source, username, group, replace }) =>
     reversibleEffect(
-      `Create a password for ${firstChars(siteName(source) ?? 'a new secret', 80)}${username || group ? ' (login)' : ''}`,
+      group
+        ? `Create a password ${replace ? 'in place of the one of' : 'for'} ${group}`
+        : `Create a password for ${firstChars(siteName(source) ?? 'a new secret', 80)}${username ? ' (login)' : ''}`,
     ),
   async run({ source, name, description: given, group: groupId, ...rest }, { services: { secrets }, agent }) {
     const label = name?.trim() || cutText(`${agent.name} · ${siteName(source) ?? 'password'}`, maxLabelChars);

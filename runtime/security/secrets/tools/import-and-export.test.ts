@@ -59,6 +59,22 @@ test('an export comes back whole in a second company, and no value is left anywh
   for (const value of ['lead, ', ...values]) expect(kept).not.toContain(value);
 });
 
+test('equal passwords of two things are both taken from a file, and once', async () => {
+  const { services, importText } = await secretsCompany();
+  const files = {
+    '.env': 'DB_PASSWORD=summer-2024\nADMIN_PASSWORD=summer-2024\n',
+    'passwords.csv': 'name,url,username,password\nDoor,,dana,summer-2024\nSafe,,dana,summer-2024\n',
+  };
+  for (const again of [false, true]) {
+    for (const [name, text] of Object.entries(files)) {
+      const { added, keys, unchanged } = await importText(text, name);
+      expect([added + keys, unchanged], name).toEqual(again ? [0, 2] : [2, 0]);
+    }
+  }
+  const names = [...services.secrets.list(), ...services.secrets.groups()].map(({ label }) => label);
+  expect(names).toEqual(expect.arrayContaining(['DB_PASSWORD', 'ADMIN_PASSWORD', 'Door', 'Safe']));
+});
+
 test('the values of a company that moved to this PC go back where its agents know them, by the person alone', async () => {
   const { services, importText } = await secretsCompany();
   const { secrets, db } = services;

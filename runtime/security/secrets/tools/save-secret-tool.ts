@@ -1,22 +1,29 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { errorText } from '../../../../common/errors.ts';
+import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { maxSecretChars } from '../../../../common/records/secret.ts';
 import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
+import { siteHost, siteSources } from '../../../net/sites.ts';
 import { messageAt } from '../../../org/chats/tools/find-message.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { checkChangeableMessage } from '../capture/secrets-from-message.ts';
 import { replaceWholeValue } from '../masking/whole-value.ts';
+import { isPaymentSecret } from '../secret-refusal.ts';
 import { freeSecretId } from '../vault/new-secret-id.ts';
+import type { GroupRow, SecretRow } from '../vault/secret-store.ts';
+import { isSame } from '../vault/stored-as.ts';
 import { hideValue } from '../vault/without-values.ts';
 import { secretFields } from './secret-fields.ts';
-import { handlesByField, secretName } from './secret-names.ts';
+import { handlesByField } from './secret-names.ts';
+import { useSecrets } from './use-secrets.ts';
 
 const fields = {
   name: secretFields.name,
@@ -25,7 +32,9 @@ const fields = {
   kind: is
     .oneOf(['api_key', 'token', 'password', 'card', 'note', 'totp'])
     .maybe()
-    .about('Default api_key; totp: a 2FA setup key whose handle fills the current code.'),
+    .about(
+      'Default api_key; password: one that a person chose; totp: a 2FA setup key whose handle fills the current code.',
+    ),
   username: filledText(320).maybe().about('With a password: a login.'),
   route: secretFields.route,
   id: is.text(60).maybe().about('A suggested id, e.g. "github-ci-token".'),
@@ -43,22 +52,22 @@ type SaveArgs = ReadOf<typeof fields>;
 export const saveSecretTool = defineTool({
   name: 'secrets.save',
   description:
-    'Stores a secret in the encrypted catalog the moment I get one and returns its handle. Every agent can use it, the route and id are chosen for me, and I keep the value here, nowhere else; a value already stored returns its handle.',
+    'Stores a secret in the encrypted catalog the moment I get one and returns its handle. Every agent can use it, the route and id are chosen for me, and I keep the value here, nowhere else; a value already stored returns its handle. A password that is used for several sites or accounts gets an entry for each: its handle may stand for the value.',
   fields,
   category: 'write_local',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'accounts' },
+  needs: { gate: 'accounts', secrets: true },
   vaultArgs: ['value'],
-  refusedNow: (_, { value }) =>
-    secretIdOf(value) ? 'Give the value itself, not a handle (that one is already stored).' : undefined,
+  refusedNow: storedHandle,
   describe({ name, route, value }) {
     const shown = firstChars(hideValue(name, value).replace(/["\s]+/g, ' '), 60);
     return reversibleEffect(
       `Save the secret "${shown}" in the catalog${route ? ` (route ${firstChars(route, 40)})` : ''}`,
     );
   },
-  run(args, context) {
+  async run(given, context) {
+    const args = secretIdOf(given.value) ? await passwordAgain(given, context) : given;
     return context.services.secrets.captures.run(async () => {
       const { valueId, answer } = (await alreadyStored(args, context)) ?? (await store(args, context));
       return dropUndefined({ ok: true, ...answer, message: showHandleInMessage(args, valueId, context) });
@@ -66,11 +75,47 @@ export const saveSecretTool = defineTool({
   },
 });
 
-async function alreadyStored({ value }: SaveArgs, { services: { secrets } }: ToolContext) {
-  const found = secrets.find((await secrets.holding(value))[0] ?? '');
-  if (!found) return undefined;
-  const { id } = found.row;
-  const name = secretName(secrets.info(found.row, found.group));
+/** A password that is stored for one account reaches the agent as a handle, though the person gave it for another one, too. */
+function storedHandle({ services, runId }: ToolContext, args: SaveArgs): string | undefined {
+  const id = secretIdOf(args.value);
+  if (!id) return undefined;
+  const found = colleagueView(services, runId) ? undefined : services.secrets.find(id);
+  if (!found || !isPlainPassword(found)) return 'Give the value itself, not a handle.';
+  if (isSame(services.secrets, found.row, newValue(args)))
+    return `That is stored already, as ${services.secrets.nameOf(id)}: I use its handle. For another site or account, source and username say which, and it gets an entry of its own.`;
+  const isOpen = siteSources(found.row.source, found.group?.source).length === 0;
+  return isOpen || siteHost(args.source ?? '') ? undefined : 'Give source: the site that this password is for, too.';
+}
+
+/** The person is asked where another site would get it. */
+async function passwordAgain(args: SaveArgs, context: ToolRun): Promise<SaveArgs> {
+  const site = siteHost(args.source ?? '');
+  const { fill } = await useSecrets(context, [args.value], site ? { site, by: 'Secrets' } : undefined);
+  // The new entry belongs to the very site that was asked about.
+  return { ...args, value: fill(args.value.trim()), source: site ?? args.source };
+}
+
+/** Payment data stays where it is. */
+function isPlainPassword({ row, group }: { row: SecretRow; group?: GroupRow }): boolean {
+  const { kind, route } = row;
+  return kind === 'password' && !isPaymentSecret({ kind, groupKind: group?.kind, route: group ? group.route : route });
+}
+
+function newValue({ name: label, kind, source, username }: SaveArgs) {
+  return { label, source, username, isPassword: kind === 'password' || username !== undefined };
+}
+
+async function alreadyStored(args: SaveArgs, { services: { secrets } }: ToolContext) {
+  const [row, ...others] = await secrets.storedAs({ ...newValue(args), value: args.value });
+  if (!row) return undefined;
+  if (others.length > 0) {
+    const names = [row, ...others].map(({ id }) => `${secrets.nameOf(id)} (${secretHandle(id)})`);
+    throwBadRequest(
+      `Several accounts have that password: ${listText(names)}. I use the handle of the one that is meant, or name it with username.`,
+    );
+  }
+  const { id } = row;
+  const name = secrets.nameOf(id);
   const note = 'That value is already stored; nothing new was saved. Use this handle.';
   return { valueId: id, answer: { id, handle: secretHandle(id), name, note } };
 }

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../../common/json.ts';
+import { secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 import { secretsCompany } from './secrets.test-support.ts';
@@ -17,6 +18,42 @@ test('a saved value is in no id, journal or message, and is stored once', async 
   expect(again).toMatchObject({ handle: saved.handle, message: `Message #${line.seq} shows the handle now.` });
   expect(services.chats.message(line.id)?.body).toBe('use secret://sec_door please');
   expect((await call('secrets.save', { ...words, value: saved.handle })).isError).toBe(true);
+});
+
+test('a password that is used twice has an entry for each account, which changes by itself', async () => {
+  const { services, json, call, say, conversationId } = await secretsCompany();
+  const value = 'summer-2024';
+  const words = { description: 'A login', username: 'anna', value };
+  const films = await json('secrets.save', { ...words, name: 'Films', source: 'films.example' });
+  say(conversationId, `And for my bank: anna, ${value}`);
+  const { text } = await call('chat.read');
+  const [handle = ''] = /secret:\/\/[\w-]+/.exec(text.slice(text.indexOf('my bank'))) ?? [];
+  expect(handle).toBe(films.handles.password);
+
+  const bank = { ...words, name: 'Bank', value: handle, source: 'bank.example' };
+  expect((await call('secrets.save', { ...bank, source: undefined })).text).toContain('Give source');
+  const saving = json('secrets.save', bank);
+  const [request] = await vi.waitUntil(() => services.security.requests().length > 0 && services.security.requests());
+  expect(request?.summary).toContain('would give bank.example the login "Films", which belongs to films.example');
+  services.security.answer(request!.id, 'once');
+  const { id, handles } = await saving;
+  await services.secrets.saveGroup({
+    id: films.id,
+    fields: [{ field: 'password', kind: 'password', value: 'autumn-2025' }],
+  });
+  expect(await services.secrets.use(secretIdOf(handles.password)!, 'human')).toBe(value);
+
+  for (const [more, isNew] of [
+    [{ name: 'My bank', source: 'https://www.bank.example/login' }, false],
+    [{ name: 'My bank', source: 'bank.example', username: 'peter' }, true],
+    [{ name: 'Library' }, true],
+  ] as const) {
+    const saved = await json('secrets.save', { ...words, ...more });
+    expect([saved.note.includes('already stored'), saved.id === id], JSON.stringify(more)).toEqual([!isNew, false]);
+  }
+  expect(
+    (await call('secrets.save', { ...words, name: 'Bank', username: undefined, source: 'bank.example' })).text,
+  ).toMatch(/Several accounts have that password: password of Bank .* and password of My bank/);
 });
 
 test('the list finds by host, kind and words, also beyond the route asked for', async () => {

@@ -2,6 +2,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { readObject } from '../../../../common/fields/params.ts';
 import { secretHandle, secretHandleIds } from '../../../../common/secrets/secret-handles.ts';
+import { quoted } from '../../../../common/text/wording.ts';
 import type { ToolContext, ToolRun } from '../../../tools/tool-context.ts';
 import { maskSecrets } from '../masking/mask-secrets.ts';
 import { approveReceiver } from './approve-receiver.ts';
@@ -56,7 +57,7 @@ export function withSecretNames(
   texts: readonly string[],
   how: string,
 ): string {
-  const names = secretHandleIds(texts.join('\n')).map((id) => `"${services.secrets.find(id)?.row.label ?? id}"`);
+  const names = secretHandleIds(texts.join('\n')).map((id) => quoted(services.secrets.nameOf(id) ?? id, 120));
   if (names.length === 0) return summary;
   return `${summary} (with the stored ${names.length > 1 ? 'secrets' : 'secret'} ${names.join(', ')} ${how})`;
 }

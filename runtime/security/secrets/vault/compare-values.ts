@@ -6,6 +6,7 @@ import type { SecretRow } from './secret-store.ts';
 
 interface LoginPrint {
   id: string;
+  label: string;
   source?: string;
   username?: string;
   password?: string;
@@ -27,12 +28,12 @@ export async function holding(vault: SecretVault, value: string): Promise<string
 export async function loginPrints(vault: SecretVault, printKey: Uint8Array): Promise<LoginPrints> {
   const print = (text: string) => createHmac('sha256', printKey).update(text).digest('base64url');
   const logins = new Map<string, LoginPrint>();
-  for (const { id, kind, source } of vault.groups())
-    if (kind === 'login') logins.set(id, dropUndefined({ id, source }));
+  for (const { id, kind, label, source } of vault.groups())
+    if (kind === 'login') logins.set(id, dropUndefined({ id, label, source }));
   const values = new Set<string>();
-  for await (const [{ groupId, field }, plain] of plainValues(vault)) {
+  for await (const [{ groupId, field, label }, plain] of plainValues(vault)) {
     const printed = print(plain);
-    values.add(printed);
+    values.add(printed).add(print(`${label}\n${plain}`));
     const login = logins.get(groupId ?? '');
     if (login && (field === 'username' || field === 'password')) login[field] = printed;
   }

@@ -1,0 +1,38 @@
+import { nameKey } from '../../../../common/text/name-text.ts';
+import { registrableDomain, siteSources } from '../../../net/sites.ts';
+import type { SecretVault } from '../secret-vault.ts';
+import type { SecretRow } from './secret-store.ts';
+
+/** What is known of a value that is about to be stored. */
+export interface NewValue {
+  value: string;
+  label: string;
+  isPassword: boolean;
+  source?: string;
+  username?: string;
+}
+
+/**
+ * The stored secrets that are this very one. Equal values don't make them one: people use a password in several places, and
+ * each is changed by itself.
+ */
+export async function storedAs(vault: SecretVault, wanted: NewValue): Promise<SecretRow[]> {
+  const rows = (await vault.holding(wanted.value)).flatMap((id) => vault.find(id)?.row ?? []);
+  return rows.filter((row) => isSame(vault, row, wanted));
+}
+
+export function isSame(
+  { store }: Pick<SecretVault, 'store'>,
+  row: SecretRow,
+  { label, source, username, isPassword }: Omit<NewValue, 'value'>,
+): boolean {
+  const group = store.group(row.groupId);
+  const [site] = siteSources(source).map(registrableDomain);
+  const sites = siteSources(row.source, group?.source).map(registrableDomain);
+  if (site && sites.length > 0 && !sites.includes(site)) return false;
+  const account = group && store.fieldsOf(group.id).find(({ kind }) => kind === 'text')?.hint;
+  if (username !== undefined && nameKey(username) !== nameKey(account ?? '')) return false;
+  // Nobody makes up the same key twice.
+  const isKnownPlace = site !== undefined && sites.length > 0;
+  return isKnownPlace || !(isPassword || row.kind === 'password') || nameKey(label) === nameKey((group ?? row).label);
+}
