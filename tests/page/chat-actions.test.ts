@@ -35,7 +35,7 @@ test.each(hands)('by $by: write, mention, attach, reply, edit, delete, choose a 
 
   const replyTo = (await lastLine())?.id;
   // On a phone, the menu holds the tools of a line.
-  await (hand === touch ? useTool('More').then(() => press(item('Reply'))) : useTool('Reply'));
+  await (hand === finger ? useTool('More').then(() => press(item('Reply'))) : useTool('Reply'));
   await page.locator('.composer textarea:focus').waitFor();
   await page.keyboard.type('Soon');
   await hand.hold(button('Send'));

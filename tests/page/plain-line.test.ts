@@ -39,7 +39,10 @@ test('a file from an agent has room for its name on a small phone, and opens ove
   await home.call('agents.update', { id: agent!.id, patch: { status: 'idle' } });
   const path = 'Report for the board.md';
   writeFileSync(joinPath(home.data, 'workspace', path), 'All is well.');
-  await home.call('messages.send', { conversationId: chatId, body: `[[ui:${JSON.stringify({ type: 'file', path })}]]` });
+  await home.call('messages.send', {
+    conversationId: chatId,
+    body: `[[ui:${JSON.stringify({ type: 'file', path })}]]`,
+  });
   const phone = await profile.newPage();
   await phone.setViewportSize({ width: 360, height: 740 });
   await join(home, phone, code.href);
