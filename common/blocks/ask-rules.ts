@@ -33,14 +33,18 @@ export function asksForTodo(block: JsonObject): boolean {
   return block.todo === true || isImportantAsk(block) || block.type === 'timer' || hasSecretField(block);
 }
 
+/** What the ask wants to know, on one line. */
+export function askedWords(block: JsonObject): string {
+  const { question, title, action, label, instructions } = block;
+  return [question, title, action, label, instructions].map(words).find(Boolean) ?? '';
+}
+
 /** The hint for an ask that could not be understood on a list, away from its chat. `context` is the text around it. */
 export function askHint(block: JsonObject, context?: string): string | undefined {
   if (block.type === 'timer') return undefined;
-  const question = [block.question, block.title, block.action, block.label, block.instructions]
-    .map(words)
-    .find(Boolean);
+  const question = askedWords(block);
   const reason = [block.why, context].map(words).filter(Boolean).join(' ');
-  return question && question.length >= minQuestionChars && reason.length >= minReasonChars ? undefined : askHintText;
+  return question.length >= minQuestionChars && reason.length >= minReasonChars ? undefined : askHintText;
 }
 
 export function isAccessRequestTodo({ createdBy, widget }: Pick<Task, 'createdBy' | 'widget'>): boolean {

@@ -38,7 +38,6 @@ import { heldTasksNotice, workStopNotice } from './work-stop-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
-/** Once read in this browser, the notice about Secure mode stays away. */
 const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
@@ -52,6 +51,7 @@ export function startSetupNotices(): () => void {
     startLostAddressNotice(),
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
+    showSecureModeOnce(),
     startRequestNotice(),
     startJoinNotice(),
     watchOfferedSignIn(),
@@ -98,10 +98,8 @@ function isHeldUp({ agentId, held }: OpenWorkEntry): boolean {
 
 function secureModeNotice(): StatusNotice | undefined {
   const place = route.value;
-  const onItsPage = place.view === 'settings' && place.section === 'security';
   if (secureModeRead.value || !isSetUp() || !canCall('settings.update')) return undefined;
-  const inChat = place.view === 'chat' || (place.view === 'tasks' && place.task !== undefined);
-  if (inChat || onItsPage) return undefined;
+  if (place.view !== 'tasks' || place.task !== undefined) return undefined;
   if (effectiveSecurity(settingsValue.value ?? undefined).mode !== 'secure') return undefined;
   return {
     id: 'secure-mode',
@@ -109,11 +107,23 @@ function secureModeNotice(): StatusNotice | undefined {
     priority: noticePriority.secureMode,
     text: 'Secure mode: the app asks you before the team goes beyond what you opened.',
     actions: toSettings('Security settings', 'security'),
-    onDismiss() {
-      secureModeRead.value = true;
-      writeLocal('ot.secureModeRead', '1');
-    },
+    onDismiss: noteSecureModeRead,
   };
+}
+
+/** Whoever goes on to another page has read it, and it follows them nowhere. */
+function showSecureModeOnce(): () => void {
+  let wasShown = false;
+  return effect(() => {
+    const isShown = secureModeNotice() !== undefined;
+    if (wasShown && !isShown) noteSecureModeRead();
+    wasShown = isShown;
+  });
+}
+
+function noteSecureModeRead(): void {
+  secureModeRead.value = true;
+  writeLocal('ot.secureModeRead', '1');
 }
 
 let pushOffered = false;
