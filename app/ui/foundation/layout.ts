@@ -7,7 +7,7 @@ import { clientKind, limitedApp } from './platform.ts';
 export const compactLayout = signal(false);
 export const coarsePointer = signal(false);
 /**
- * How many of the sidebar, the view, the chat's details and the side pane have room beside each other: 480 px for the
+ * How many of the sidebar, the view, the chat's details and the side pane have room beside each other: 490 px for the
  * view, and some 300 for each other one.
  */
 export const columnsThatFit = signal(4);

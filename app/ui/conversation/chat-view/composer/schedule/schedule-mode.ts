@@ -4,7 +4,7 @@ import { takeDraftBack } from '../../../../data/drafts/drafts.ts';
 import { SignalMap } from '../../../../data/signal-map.ts';
 import { localKeys, readLocalJson, writeLocal } from '../../../../foundation/storage/local-store.ts';
 import { ownsStorage } from '../../../../foundation/storage/storage-owner.ts';
-import { nowScheduleForm, type ScheduleForm } from '../../../schedules/schedule-form.ts';
+import type { ScheduleForm } from '../../../schedules/schedule-form.ts';
 
 export interface ScheduleMode {
   form: ScheduleForm;
@@ -37,8 +37,9 @@ export function leaveScheduleMode(chatId: string): void {
 function restoreMode(chatId: string): boolean {
   const form = readLocalJson(`${prefix}${chatId}`);
   if (!isForm(form)) return false;
-  // An earlier version kept fewer fields.
-  scheduleModes.set(chatId, { form: Object.assign(nowScheduleForm(Date.now(), form.tz), form) });
+  // Earlier versions had none.
+  form.monthDay ??= '1';
+  scheduleModes.set(chatId, { form });
   return true;
 }
 
