@@ -3,6 +3,7 @@ import { systemId } from '../ids.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import type { Task } from '../records/task.ts';
 import { oneLine } from '../text/cut-text.ts';
+import { askedWords } from './asked-words.ts';
 
 /** Only the runtime sets these, on its own widgets; they are removed from whatever others send. */
 const reservedBlockKeys: readonly string[] = ['accessRequestId'];
@@ -31,12 +32,6 @@ export function hasSecretField({ type, fields }: JsonObject): boolean {
 export function asksForTodo(block: JsonObject): boolean {
   if (block.todo === false) return false;
   return block.todo === true || isImportantAsk(block) || block.type === 'timer' || hasSecretField(block);
-}
-
-/** What the ask wants to know, on one line. */
-export function askedWords(block: JsonObject): string {
-  const { question, title, action, label, instructions } = block;
-  return [question, title, action, label, instructions].map(words).find(Boolean) ?? '';
 }
 
 /** The hint for an ask that could not be understood on a list, away from its chat. `context` is the text around it. */

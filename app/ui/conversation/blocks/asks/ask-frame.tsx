@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
-import { askedWords, asksForTodo } from '../../../../../common/blocks/ask-rules.ts';
+import { asksForTodo } from '../../../../../common/blocks/ask-rules.ts';
+import { askedWords } from '../../../../../common/blocks/asked-words.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
