@@ -65,6 +65,7 @@ test('two companies show one bubble, and it outlives the one that showed it', as
   await expect.poll(bubbles).toBe(1);
   first.kill();
   await second.sees('shows', '.bubble-home');
+  hands('windowminimize', hands('search', '--onlyvisible', '--class', '^tamsel$'));
   await expect.poll(bubbles).toBe(1);
 
   for (const { pid } of second.parts('-floating')) if (isRunning({ pid })) process.kill(pid, 'SIGKILL');
