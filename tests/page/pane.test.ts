@@ -150,6 +150,7 @@ test('each chat has its own tabs; one opened while the link is down stays, and a
   await page.locator('.chat-title').click();
   await page.locator('.chat-details').getByRole('button', { name: 'Notes' }).click();
   await shows('Launch*');
+  await button('Close details').click();
   // An empty pane follows nobody to another screen.
   await page.locator('.sidebar').getByText('Budget').click();
   await page.getByRole('region', { name: 'Workspace' }).waitFor({ state: 'detached' });

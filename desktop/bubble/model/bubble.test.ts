@@ -257,8 +257,6 @@ test('it steps aside while the person is in the app, unless they want it there o
   expect(seen).toEqual([false, true, false, false, true, true, true, false]);
 
   await bar.toggle();
-  bar.setAppInFront(false);
-  bar.setAppInFront(true);
   expect(frame).toMatchObject({ shown: true, look: 'panel' });
   await bar.act({ act: 'close' });
   expect([frame.shown, bar.shown]).toEqual([false, true]);

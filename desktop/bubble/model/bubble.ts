@@ -240,6 +240,7 @@ export class Bubble {
     if (!this.#pulling) return;
     if (gesture === 'pull') {
       this.#putDot(centeredDot(cursor));
+      this.#aside = false;
       this.#unhide();
       return this.#place('dot');
     }
@@ -424,7 +425,6 @@ export class Bubble {
   }
 
   #unhide(): void {
-    this.#aside = false;
     if (!this.#hidden) return;
     this.#hidden = false;
     this.options.shownChanged(true);

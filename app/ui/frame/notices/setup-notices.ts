@@ -97,9 +97,7 @@ function isHeldUp({ agentId, held }: OpenWorkEntry): boolean {
 }
 
 function secureModeNotice(): StatusNotice | undefined {
-  const place = route.value;
-  if (secureModeRead.value || !isSetUp() || !canCall('settings.update')) return undefined;
-  if (place.view !== 'tasks' || place.task !== undefined) return undefined;
+  if (secureModeRead.value || !isSetUp() || !canCall('settings.update') || !onTasksPage()) return undefined;
   if (effectiveSecurity(settingsValue.value ?? undefined).mode !== 'secure') return undefined;
   return {
     id: 'secure-mode',
@@ -115,10 +113,13 @@ function secureModeNotice(): StatusNotice | undefined {
 function showSecureModeOnce(): () => void {
   let wasShown = false;
   return effect(() => {
-    const isShown = secureModeNotice() !== undefined;
-    if (wasShown && !isShown) noteSecureModeRead();
-    wasShown = isShown;
+    if (wasShown && !onTasksPage()) noteSecureModeRead();
+    else wasShown ||= secureModeNotice() !== undefined;
   });
+}
+
+function onTasksPage(): boolean {
+  return route.value.view === 'tasks' && route.value.task === undefined;
 }
 
 function noteSecureModeRead(): void {
