@@ -2,6 +2,7 @@ import { effect, signal, untracked } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
 import type { OpenWorkEntry, OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
 import { together } from '../../controls/listen.ts';
 import {
@@ -38,6 +39,7 @@ import { heldTasksNotice, workStopNotice } from './work-stop-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
+const readingMs = 2 * secondMs;
 const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
@@ -109,12 +111,14 @@ function secureModeNotice(): StatusNotice | undefined {
   };
 }
 
-/** Whoever goes on to another page has read it, and it follows them nowhere. */
+/** Whoever goes on to another page has read it, and it follows them nowhere. After the first run it is there for a blink. */
 function showSecureModeOnce(): () => void {
-  let wasShown = false;
+  let shownAt: number | undefined;
   return effect(() => {
-    if (wasShown && !onTasksPage()) noteSecureModeRead();
-    else wasShown ||= secureModeNotice() !== undefined;
+    if (secureModeNotice()) shownAt ??= Date.now();
+    if (onTasksPage()) return;
+    if (shownAt !== undefined && Date.now() - shownAt >= readingMs) noteSecureModeRead();
+    shownAt = undefined;
   });
 }
 
