@@ -7,6 +7,7 @@ import type { DeviceKind, DeviceView } from '../../../../../common/records/devic
 import type { Person } from '../../../../../common/records/person.ts';
 import { nameKey } from '../../../../../common/text/name-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { maxDeviceName } from '../../../../../common/written-limits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
@@ -110,7 +111,14 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       onSubmit={accept}
       onKeyDown={(event) => event.key === 'Escape' && onClose()}
     >
-      <TextField label="Device name" autofocus required maxLength={60} value={deviceName} onChange={setDeviceName} />
+      <TextField
+        label="Device name"
+        autofocus
+        required
+        maxChars={maxDeviceName}
+        value={deviceName}
+        onChange={setDeviceName}
+      />
       {isCompany && people.length > 0 && (
         <Field label="Whose device" hint={isAsked && askWhose(namesake)}>
           {() => (
