@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { asksForTodo } from '../../../../../common/blocks/ask-rules.ts';
+import { askedWords } from '../../../../../common/blocks/asked-words.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -7,6 +8,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { Card } from '../../../controls/layout/card.tsx';
+import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel } from '../../../controls/time-texts.ts';
 import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
@@ -52,7 +54,7 @@ interface AskFrameProps {
   onAnswered?(summary: string): void;
 }
 
-/** Holds the widget of an ask, sends its answer, and then shows the receipt. */
+/** Holds the widget of an ask and sends its answer. Then the question stays, with the answer below it. */
 export function AskFrame({
   block,
   target,
@@ -107,11 +109,15 @@ export function AskFrame({
   }
 
   if (summary !== undefined) {
+    const asked = askedWords(block);
     return (
-      <p ref={receipt} class="ask-receipt" role="status" tabIndex={-1}>
-        <Icon name="check-circle" size={16} />
-        {summary}
-      </p>
+      <div class="ask-answered">
+        {asked && <InlineMarkdown text={asked} />}
+        <p ref={receipt} class="ask-receipt" role="status" tabIndex={-1}>
+          <Icon name="check-circle" size={16} />
+          {summary}
+        </p>
+      </div>
     );
   }
   const barred = session.value !== null && !mayAnswer(target);
