@@ -95,6 +95,7 @@ export const taskMethods = {
       note: is.text(2000, { multiline: true, allowEmpty: true }).maybe(),
       clientId,
       doneCount: taskField.doneCount,
+      movedAt: taskField.movedAt,
       wording: taskField.wording,
     },
   ),

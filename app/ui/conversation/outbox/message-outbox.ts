@@ -13,15 +13,28 @@ import { strand } from '../../foundation/storage/stranded.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
 import type { StoredEntry } from './stored-entry.ts';
 import { isStoredEntry, toOutboxEntry } from './stored-entry.ts';
+import { isStoredPress, type StoredPress } from './stored-press.ts';
 
-const messageOutbox = new Outbox<StoredEntry>({
+/** Ticks and answers wait here too: all that the person does goes out in its order. */
+const messageOutbox = new Outbox<StoredEntry | StoredPress>({
   prefix: 'chat:',
   key: ({ id }) => id,
   at: ({ at }) => at,
-  valid: isStoredEntry,
+  valid: (value) => isStoredEntry(value) || isStoredPress(value),
 });
 
-const delivery = messageOutbox.delivery((stored) => deliverEntry(toOutboxEntry(stored)), { list: listEntries });
+const delivery = messageOutbox.delivery(
+  (stored) =>
+    'call' in stored
+      ? presses().then(
+          (code) => code.deliverPress(stored),
+          () => 'waiting',
+        )
+      : deliverEntry(toOutboxEntry(stored)),
+  { list: listEntries },
+);
+
+const presses = () => import('./presses.ts');
 
 const recordings = () => import('../../voice/takes/line-recordings.ts');
 
@@ -47,6 +60,14 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
   return isStored(entry);
 }
 
+export async function keepPress(stored: StoredPress): Promise<void> {
+  await messageOutbox.put(stored);
+  if (rpc.isOpen) await delivery.run();
+}
+
+export const takePressBack = (id: string) => messageOutbox.remove(id);
+export const sendWaiting = () => delivery.run();
+
 /** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
 export async function startOutbox(): Promise<void> {
   await restoreDrafts();
@@ -54,7 +75,12 @@ export async function startOutbox(): Promise<void> {
   void sendAppStates();
   outgoing.takeBack = (id) => void takeBack(id);
   delivery.start();
-  for (const entry of (await messageOutbox.list()).map(toOutboxEntry)) {
+  for (const stored of await messageOutbox.list()) {
+    if ('call' in stored) {
+      void presses().then((code) => code.showPress(stored));
+      continue;
+    }
+    const entry = toOutboxEntry(stored);
     if (entry.takenBack) continue;
     showLocalLine(entry, 'waiting');
     await giveRecordings(entry);
@@ -62,7 +88,7 @@ export async function startOutbox(): Promise<void> {
   if (rpc.isOpen) await delivery.run();
 }
 
-async function listEntries(): Promise<StoredEntry[]> {
+async function listEntries() {
   const entries = await messageOutbox.list();
   // Another tab has delivered these, or taken them back.
   const waiting = new Set(entries.flatMap((entry) => ('takenBack' in entry ? [] : entry.id)));

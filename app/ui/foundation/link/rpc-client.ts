@@ -5,6 +5,7 @@ import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { makingMethods, repeatedMethods } from '../../../../common/methods/making-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
+import { writtenMethods } from '../../../../common/methods/written-methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
 import { shortMarks } from '../../../../common/text/short-marks.ts';
@@ -23,8 +24,8 @@ import { pressOf } from './unanswered-presses.ts';
 export interface Link {
   send(request: RpcRequest): void;
   closed: Promise<void>;
-  /** Closes it if it is dead, though nothing has said so. */
-  check?(): void;
+  /** Closes it if it is dead, though nothing has said so. With `soon`, there is a reason to think so. */
+  check?(soon?: boolean): void;
 }
 
 /** Resolves once the link is established. */
@@ -70,6 +71,8 @@ export class RpcClient {
   #lastId = 0;
   #link?: Link;
   #wake?: () => void;
+  /** Since when there is no link, or the device is awake again. */
+  #triedSince = Date.now();
 
   /** The desktop's runtime may still be starting: until it was first reached, calls wait without a limit. */
   #awaitsStart = isPcWindow;
@@ -130,7 +133,9 @@ export class RpcClient {
 
   #wait(request: RpcRequest): void {
     const expire = () => this.#calls.refuse(request.id, linkLost());
-    this.#queue.add(request, this.#awaitsStart ? undefined : expire);
+    // Whoever presses something while no link can be had is told at once, not on another screen.
+    const since = writtenMethods.has(request.method) ? this.#triedSince : Date.now();
+    this.#queue.add(request, this.#awaitsStart ? undefined : expire, since);
   }
 
   on<Name extends keyof PageEvents>(event: Name, listener: (data: PageEvents[Name]) => void): () => void {
@@ -173,8 +178,14 @@ export class RpcClient {
 
   /** The next attempt to connect does not wait for its turn, and a link that seems to be open shows that it is. */
   wake(): void {
+    this.#triedSince = Date.now();
     this.#wake?.();
     this.#link?.check?.();
+  }
+
+  /** The device has lost its network. */
+  doubt(): void {
+    this.#link?.check?.(true);
   }
 
   receiveFrame(data: unknown): void {
@@ -206,6 +217,7 @@ export class RpcClient {
   }
 
   #lost(): void {
+    if (this.#link) this.#triedSince = Date.now();
     this.#link = undefined;
     this.status.value = 'closed';
     const oldest = Date.now() - longestAgainMs;

@@ -4,8 +4,8 @@ import type { Task } from '../../../../common/records/task.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { rpc } from '../../foundation/link/rpc.ts';
-import { takeTask } from '../actions/change-task.ts';
+import { press } from '../../conversation/outbox/presses.ts';
+import { putTask } from '../../data/tasks/task-store.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { useFirstFocus } from '../use-first-focus.ts';
 
@@ -18,7 +18,12 @@ export function DeclineForm({ task }: { task: Task }) {
   async function send(event: Event): Promise<void> {
     event.preventDefault();
     const params = { id: task.id, reason: reason.trim(), clientId: newId('up') };
-    if (await run(() => takeTask(rpc.call('todos.decline', params), 'Could not decline'))) close();
+    const call = { method: 'todos.decline', params } as const;
+    await run(async () => {
+      const declined = await press(call, { task, title: task.title });
+      if (declined) putTask(declined);
+      close();
+    }, 'Could not decline');
   }
 
   function onKeyDown(event: KeyboardEvent): void {

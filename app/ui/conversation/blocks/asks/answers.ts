@@ -7,7 +7,9 @@ import { blockId } from '../../../../../common/blocks/block.ts';
 import { newId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
+import { isRequest } from '../../../../../common/records/is-request.ts';
 import type { Task } from '../../../../../common/records/task.ts';
+import { askTitle } from '../../../../../common/tasks/asks/ask-title.ts';
 import { todoAtBlock } from '../../../../../common/tasks/asks/todo-at-block.ts';
 import { todoRepeats } from '../../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
@@ -20,6 +22,7 @@ import { humanTodos, putTask, taskRecords } from '../../../data/tasks/task-store
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { press } from '../../outbox/presses.ts';
 
 export type AnswerTarget = { kind: 'block'; messageId: string; blockIndex: number } | { kind: 'task'; taskId: string };
 
@@ -88,10 +91,19 @@ export async function sendAnswer(target: AnswerTarget, answer: JsonObject, block
   const asked = target.kind === 'task' ? todo?.widget : block;
   const wording = asked && askWording(asked);
   const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todo), wording };
-  if (target.kind === 'task') return putTask(await rpc.call('tasks.finish', { id: target.taskId, ...sent }));
+  // A yes to an agent's step would let it through hours later, and no browser keeps what was typed as a secret.
+  const opensStep = todo !== undefined && isRequest(todo) && answer.choice !== 'decline';
+  const countsNow = opensStep || (asked !== undefined && hasSecretField(asked));
+  const on = { task: todo, title: todo?.title || (asked ? askTitle(asked) : 'Answer'), countsNow };
+  if (target.kind === 'task') {
+    const done = await press({ method: 'tasks.finish', params: { id: target.taskId, ...sent } }, on);
+    if (done) putTask(done);
+    return;
+  }
   const { messageId, blockIndex } = target;
+  const receipt = { target, words: block ? answerSummary(block, answer) : 'Answered' };
   try {
-    await rpc.call('blocks.answer', { messageId, blockIndex, ...sent });
+    await press({ method: 'blocks.answer', params: { messageId, blockIndex, ...sent } }, { ...on, receipt });
   } catch (error) {
     // Another window was first: this one shows the answer that stands.
     if (failedWith(error, 'conflict')) await checkBlock(target);
