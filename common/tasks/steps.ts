@@ -47,7 +47,10 @@ export function storeSteps(ledger: TaskLedger, steps: readonly StepInput[]): voi
 }
 
 /** With one item ticked or not, as the person saw it. What others have made of the list meanwhile stays. */
-export function withTick(ledger: TaskLedger, { id, text, done }: Pick<ChecklistItem, 'id' | 'text' | 'done'>): StepInput[] {
+export function withTick(
+  ledger: TaskLedger,
+  { id, text, done }: Pick<ChecklistItem, 'id' | 'text' | 'done'>,
+): StepInput[] {
   const items = checklistOf(ledger);
   const item = items.find((one) => one.id === id && one.text === text);
   if (!item) throw new OstrelError('conflict', `"${text}" is no longer in the checklist, or was changed.`);

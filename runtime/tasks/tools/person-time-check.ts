@@ -1,5 +1,5 @@
-import { throwBadRequest } from '../../../common/errors.ts';
 import { writtenAt } from '../../../common/chats/written-at.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -114,7 +114,10 @@ function timedLines(context: ToolContext, personId: string, at: number, zone: st
   const isUnread = unreadTest(services, agent.id, chatId);
   const found = services.chats.messages(chatId, { limit: linesRead });
   const lines = reader.linesOfRoom(found).filter(({ kind }) => kind === 'text');
-  const read = (line: Shown<Message>): TimedLine => ({ line, times: readTimes(line.body, writtenAt(line), zone, true) });
+  const read = (line: Shown<Message>): TimedLine => ({
+    line,
+    times: readTimes(line.body, writtenAt(line), zone, true),
+  });
   const theirs = lines.filter((line) => line.authorId === personId && isUnread(line)).map(read);
   // "Yes", to the agent's own question about this time.
   const answers = theirs.filter(({ line }) => {

@@ -67,7 +67,8 @@ export function checkRev(task: Task, rev: number | undefined): void {
 
 /** What was pressed without a link undoes nothing: somebody may have ended the task meanwhile, reopened or changed it. */
 export function checkMoved(task: Task, status: TaskStatus, movedAt: number | undefined): void {
-  if (movedAt === undefined || (isClosedStatus(task.status) ? task.status === status : lastMoved(task) === movedAt)) return;
+  if (movedAt === undefined || (isClosedStatus(task.status) ? task.status === status : lastMoved(task) === movedAt))
+    return;
   const became = isClosedStatus(task.status) ? `is ${task.status} already` : 'was changed meanwhile and is still open';
   refuseOn(task.id, 'conflict', `“${task.title}” ${became}.`);
 }

@@ -10,9 +10,10 @@ import { useNow } from '../../controls/use-now.ts';
 import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { isPersonHere } from '../../foundation/person-here.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { dictationProblem } from '../../voice/takes/voice-problem.ts';
+import { canEnterCalls } from '../enter/enter-call.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
 import { recentByDay } from '../recent/calls-by-day.ts';
@@ -125,8 +126,8 @@ function NoCalls() {
     <div class="no-calls">
       <Icon name="phone" size={24} />
       <b>No calls yet</b>
-      <small>Tap the phone in any chat to call. Every call shows up here.</small>
-      {canCall('calls.start') && <Button onClick={toggleNewCall}>New call</Button>}
+      <small>{dictationProblem() ?? 'Tap the phone in any chat to call. Every call shows up here.'}</small>
+      {canEnterCalls() && <Button onClick={toggleNewCall}>New call</Button>}
     </div>
   );
 }

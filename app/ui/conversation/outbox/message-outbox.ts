@@ -34,7 +34,7 @@ const delivery = messageOutbox.delivery(
   { list: listEntries },
 );
 
-const presses = () => import('./presses.ts');
+const presses = () => import('./waiting-presses.ts');
 
 const recordings = () => import('../../voice/takes/line-recordings.ts');
 

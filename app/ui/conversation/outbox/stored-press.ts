@@ -1,6 +1,6 @@
 import { asObject, isPlainObject } from '../../../../common/json.ts';
 import type { Method, Sent } from '../../../../common/methods/methods.ts';
-import type { AnswerTarget } from '../blocks/asks/answers.ts';
+import type { AnswerTarget } from '../blocks/asks/receipts.ts';
 
 /** Each says in its parameters which state it changes, so that it does no harm hours later, nor when it comes twice. */
 type KeptMethod = Extract<Method, 'tasks.finish' | 'tasks.update' | 'todos.decline' | 'blocks.answer'>;

@@ -7,7 +7,7 @@ import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { askText, confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
-import { press } from '../../conversation/outbox/presses.ts';
+import { press } from '../../conversation/outbox/press.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { doneCountOf } from '../../data/tasks/task-records.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
@@ -24,7 +24,11 @@ const undoMs = 10_000;
 
 type Patch = Sent<'tasks.update'>['patch'];
 
-export function takeTask(call: Promise<TaskView | undefined>, failureTitle: string, toast?: string): Promise<TaskView | undefined> {
+export function takeTask(
+  call: Promise<TaskView | undefined>,
+  failureTitle: string,
+  toast?: string,
+): Promise<TaskView | undefined> {
   return runOrNotify(async () => {
     const task = await call;
     // It waits for a link, and shows as it will be.
@@ -100,7 +104,10 @@ export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise
     confirmLabel: dropping ? 'Drop task' : 'Done',
   };
   if ((dropping || openParts > 0) && !(await confirmDialog(question))) return;
-  await takeTask(finish(task, { status: dropping ? status : undefined }), dropping ? 'Could not drop it' : 'Could not complete');
+  await takeTask(
+    finish(task, { status: dropping ? status : undefined }),
+    dropping ? 'Could not drop it' : 'Could not complete',
+  );
 }
 
 export async function deleteTask({ id, kind }: Task): Promise<void> {

@@ -4,7 +4,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { press } from '../../conversation/outbox/presses.ts';
+import { press } from '../../conversation/outbox/press.ts';
 import { putTask } from '../../data/tasks/task-store.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { useFirstFocus } from '../use-first-focus.ts';

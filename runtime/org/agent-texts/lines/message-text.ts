@@ -1,7 +1,7 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
-import { isHumanId } from '../../../../common/ids.ts';
 import { writtenAt } from '../../../../common/chats/written-at.ts';
+import { isHumanId } from '../../../../common/ids.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';

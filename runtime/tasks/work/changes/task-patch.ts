@@ -54,7 +54,8 @@ function valuesOf(patch: TaskPatch): Partial<Task> {
 }
 
 export function patchLedger({ ledger }: Task, patch: TaskPatch): boolean {
-  const steps = patch.checklist ?? (patch.plan && planSteps(patch.plan)) ?? (patch.tick && withTick(ledger, patch.tick));
+  const steps =
+    patch.checklist ?? (patch.plan && planSteps(patch.plan)) ?? (patch.tick && withTick(ledger, patch.tick));
   const fact = patch.fact?.trim();
   if (steps) storeSteps(ledger, steps);
   if (fact) addFact(ledger, fact);

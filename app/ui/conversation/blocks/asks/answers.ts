@@ -3,7 +3,6 @@ import { answerText, summaryLine } from '../../../../../common/blocks/answers/an
 import { askWording } from '../../../../../common/blocks/answers/ask-wording.ts';
 import { hasSecretField } from '../../../../../common/blocks/ask-rules.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
-import { blockId } from '../../../../../common/blocks/block.ts';
 import { newId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
@@ -16,22 +15,13 @@ import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
 import { together } from '../../../controls/listen.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
 import { findLine } from '../../../data/lines/lines-store.ts';
-import { SignalMap } from '../../../data/signal-map.ts';
 import { doneCountOf } from '../../../data/tasks/task-records.ts';
 import { humanTodos, putTask, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { press } from '../../outbox/presses.ts';
-
-export type AnswerTarget = { kind: 'block'; messageId: string; blockIndex: number } | { kind: 'task'; taskId: string };
-
-/** The receipts of answered asks, by answer key. */
-const marks = new SignalMap<string>();
-
-export function answerKey(target: AnswerTarget): string {
-  return target.kind === 'task' ? `task_${target.taskId}` : blockId(target.messageId, target.blockIndex);
-}
+import { press } from '../../outbox/press.ts';
+import { type AnswerTarget, answerKey, markAnswered, receipts } from './receipts.ts';
 
 /** What is begun in a chat goes on under "Needs you", and the other way round: both keep it under the to-do. */
 export function useDraftKey(target: AnswerTarget): string {
@@ -42,20 +32,10 @@ export function useDraftKey(target: AnswerTarget): string {
   return ofTodo.current ?? answerKey(target);
 }
 
-export function markAnswered(target: AnswerTarget, summary: string): void {
-  marks.set(answerKey(target), summary);
-}
-
-/** A repeating ask shows its receipt for a moment, and then asks for the next time. */
-export function markAnsweredOnce(target: AnswerTarget, summary: string): void {
-  markAnswered(target, summary);
-  setTimeout(() => marks.delete(answerKey(target)), 1500);
-}
-
 /** The runtime is asked about a block whenever it is shown unanswered, and again when it may have been answered or reopened. */
 export function useAnsweredSummary(target: AnswerTarget, stored: boolean): string | undefined {
   const key = answerKey(target);
-  const summary = marks.get(key);
+  const summary = receipts.get(key);
   const isOpen = summary === undefined;
   const isKnown = stored && mayAnswer(target);
   useEffect(() => {
@@ -77,7 +57,7 @@ async function checkBlock(target: AnswerTarget & { kind: 'block' }): Promise<voi
   const { state } = await rpc.call('blocks.state', { messageId: target.messageId, blockIndex: target.blockIndex });
   const { answered, answer, summary } = asObject(state);
   if (answered === true || answer !== undefined) markAnswered(target, withoutHandles(asText(summary)) || 'Answered');
-  else marks.delete(answerKey(target));
+  else receipts.delete(answerKey(target));
 }
 
 /** A member answers the to-dos that were given to them, never a block of a message. */

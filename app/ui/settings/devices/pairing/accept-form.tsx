@@ -31,7 +31,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const known = withProfile(peopleList.value).filter(({ fromEmployer }) => !fromEmployer);
   // Whoever has left may come back as who they were.
   const people = [...known.filter((one) => !hasLeft(one)), ...known.filter(hasLeft)];
-  const [deviceName, setDeviceName] = useState(request.name);
+  // A browser knows only its own name, which all others of its kind have too.
+  const isUnnamed = deviceKind === 'browser';
+  const [deviceName, setDeviceName] = useState(isUnnamed ? '' : request.name);
   const [isKnown, setKnown] = useState(false);
   const [personId, setPersonId] = useState<string>();
   /** The person of the same name who it is not. */
@@ -110,7 +112,16 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       onSubmit={accept}
       onKeyDown={(event) => event.key === 'Escape' && onClose()}
     >
-      <TextField label="Device name" autofocus required maxLength={60} value={deviceName} onChange={setDeviceName} />
+      <TextField
+        label="Device name"
+        hint={isUnnamed && 'By this you find it among the others, should it be lost'}
+        placeholder={isUnnamed ? 'Such as “My phone”' : undefined}
+        autofocus
+        required
+        maxLength={60}
+        value={deviceName}
+        onChange={setDeviceName}
+      />
       {isCompany && people.length > 0 && (
         <Field label="Whose device" hint={isAsked && askWhose(namesake)}>
           {() => (

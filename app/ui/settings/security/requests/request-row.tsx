@@ -11,7 +11,7 @@ import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { Verbatim } from '../../../controls/verbatim.tsx';
-import { refuseWithoutLink } from '../../../conversation/outbox/presses.ts';
+import { refuseWithoutLink } from '../../../conversation/outbox/press.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { RequestAnswers } from '../../../tasks/requests/request-answers.tsx';
