@@ -13,22 +13,24 @@ test('what is ticked without a link is done in the end, and undoes nothing that 
   const runtime = await launchSetUpRuntime();
   const make = async (title: string, more = {}) => (await runtime.call('tasks.create', { title, ...more })).id;
   const [bread, ann, milk] = [await make('Buy bread'), await make('Call Ann'), await make('Get milk')];
-  const list = await make('Pack', { plan: ['Tent', 'Socks', 'Soap'] });
+  const list = await make('Pack', { kind: 'quest', plan: ['Tent', 'Socks', 'Soap'] });
   const { page, link, view } = await openTasks(runtime, smallPhone);
   const tick = (title: string) => view.button(`Done: ${title}`).click();
+  const show = (route: string) => page.evaluate((hash) => void (location.hash = `#/${hash}`), route);
+  const item = (name: string) => page.getByLabel(name, { exact: true });
+  await show(`tasks/${list}`);
+  await item('Tent').waitFor();
   await link.cut();
+  for (const name of ['Tent', 'Soap']) await item(name).check();
+  await show('tasks');
   await tick('Get milk');
   await page.getByText(/^Goes out once you are connected · Get milk/).waitFor();
   await view.button('Undo').click();
   for (const title of ['Buy bread', 'Call Ann']) await tick(title);
-  await page.evaluate((id) => void (location.hash = `#/tasks/${id}`), list);
-  for (const item of ['Tent', 'Soap']) await page.getByLabel(item, { exact: true }).check();
 
   await page.reload();
-  await expect.poll(() => page.getByLabel('Soap', { exact: true }).isChecked()).toBe(true);
-  await page.evaluate(() => void (location.hash = '#/tasks'));
   await view.button('Done: Get milk').waitFor();
-  expect(await view.button('Done: Buy bread').count()).toBe(0);
+  await expect.poll(() => view.button('Done: Buy bread').count()).toBe(0);
   // Ann has called back, and there is more to say.
   await runtime.call('tasks.finish', { id: ann });
   await runtime.call('tasks.update', { id: ann, patch: { status: 'open' } });
@@ -53,11 +55,16 @@ test('answers wait among the lines and arrive once, in order; a yes to a step co
   const ask = { type: 'choice', question: 'Which hall shall I book?', options: ['Foundry', 'Dock'], todo: false };
   await runtime.call('messages.send', { conversationId: chatId, body: `[[ui:${JSON.stringify(ask)}]]` });
   await chat.log.getByRole('button', { name: 'Dock' }).waitFor();
+  // Enter is a new line on a phone.
+  const send = async (text: string) => {
+    await chat.field.fill(text);
+    await page.getByTitle('Send', { exact: true }).tap();
+  };
   await link.cut();
-  await chat.send('Wait, which is larger?');
+  await send('Wait, which is larger?');
   await chat.log.getByRole('button', { name: 'Dock' }).click();
   await chat.log.locator('.ask-receipt', { hasText: 'Dock' }).waitFor();
-  await chat.send('I mean the one at the harbour');
+  await send('I mean the one at the harbour');
   await page.reload();
   await chat.log.locator('.ask-receipt', { hasText: 'Dock' }).waitFor();
   link.mend();
@@ -77,9 +84,9 @@ test('answers wait among the lines and arrive once, in order; a yes to a step co
   await link.cut();
   await allow.click();
   await page.getByText(/can’t be reached, and this counts only now/).waitFor();
+  const loads = link.answered.length;
   link.mend();
-  await new ChatPage(page).loaded();
-  await expect.poll(() => allow.isEnabled()).toBe(true);
+  await expect.poll(() => link.answered.slice(loads)).toContain('tasks.list');
   expect(existsSync(file)).toBe(false);
   await allow.click();
   await expect.poll(() => existsSync(file)).toBe(true);

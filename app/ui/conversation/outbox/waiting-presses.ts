@@ -83,7 +83,8 @@ function taken({ seen }: StoredPress, answer: unknown): Outcome {
 }
 
 async function refused({ seen, title }: StoredPress, error: unknown): Promise<Outcome> {
-  showToast({ title: `Not done: ${title}`, body: errorText(error), tone: 'error', taskId: seen?.id }, 0);
+  const notice = { title: `Not done: ${title}`, body: errorText(error), taskId: seen?.id, overList: true } as const;
+  showToast({ ...notice, tone: 'error' }, 0);
   if (seen)
     await rpc.call('tasks.get', { id: seen.id }).then(
       (task) => outlastLoad(() => putTask(task)),
