@@ -12,7 +12,7 @@ test('over plain http, a page of settings that texts name says how it opens, and
   const phone = await profile.newPage();
   await join(home, phone, code.href);
   await show(phone, 'settings/models');
-  const way = 'needs HTTPS: Settings › Devices says how to get such an address.';
+  const way = 'needs HTTPS: see Settings › Devices.';
   await phone.getByText(`Settings › Models ${way}`).waitFor();
   await show(phone, 'settings');
   await phone.getByText(`The rest (Models, Secrets, Apps, About) ${way}`).waitFor();

@@ -11,30 +11,26 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith, isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
 import { strand } from '../../foundation/storage/stranded.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
-import type { StoredEntry } from './stored-entry.ts';
-import { isStoredEntry, toOutboxEntry } from './stored-entry.ts';
-import { isStoredPress, type StoredPress } from './stored-press.ts';
+import { isStoredEntry, type StoredEntry } from './stored-entry.ts';
+import type { StoredPress } from './stored-press.ts';
 
-/** Ticks and answers wait here too: all that the person does goes out in its order. */
-const messageOutbox = new Outbox<StoredEntry | StoredPress>({
+const messageOutbox = new Outbox<StoredEntry>({
   prefix: 'chat:',
   key: ({ id }) => id,
   at: ({ at }) => at,
-  valid: (value) => isStoredEntry(value) || isStoredPress(value),
+  valid: isStoredEntry,
 });
 
 const delivery = messageOutbox.delivery(
-  (stored) =>
-    'call' in stored
-      ? presses().then(
-          (code) => code.deliverPress(stored),
-          () => 'waiting',
-        )
-      : deliverEntry(toOutboxEntry(stored)),
+  async (stored) => ('call' in stored ? (await presses()).deliverPress(stored) : deliverEntry(await lineOf(stored))),
   { list: listEntries },
 );
 
 const presses = () => import('./waiting-presses.ts');
+
+async function lineOf(stored: Exclude<StoredEntry, StoredPress>): Promise<OutboxEntry> {
+  return 'params' in stored ? (await import('./earlier-entry.ts')).fromEarlier(stored) : stored;
+}
 
 const recordings = () => import('../../voice/takes/line-recordings.ts');
 
@@ -60,13 +56,8 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
   return isStored(entry);
 }
 
-export async function keepPress(stored: StoredPress): Promise<void> {
-  await messageOutbox.put(stored);
-  if (rpc.isOpen) await delivery.run();
-}
-
-export const takePressBack = (id: string) => messageOutbox.remove(id);
-export const sendWaiting = () => delivery.run();
+/** Where presses wait too, and what sends all that waits. */
+export { delivery as waitingDelivery, messageOutbox };
 
 /** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
 export async function startOutbox(): Promise<void> {
@@ -80,7 +71,7 @@ export async function startOutbox(): Promise<void> {
       void presses().then((code) => code.showPress(stored));
       continue;
     }
-    const entry = toOutboxEntry(stored);
+    const entry = await lineOf(stored);
     if (entry.takenBack) continue;
     showLocalLine(entry, 'waiting');
     await giveRecordings(entry);

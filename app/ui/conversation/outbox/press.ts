@@ -6,7 +6,7 @@ import { putTask, taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { pcText } from '../../foundation/pc-text.ts';
-import { keepPress, sendWaiting, takePressBack } from './message-outbox.ts';
+import { messageOutbox, waitingDelivery } from './message-outbox.ts';
 import type { KeptCall, StoredPress } from './stored-press.ts';
 import { keptTag, sendCall, showAsPressed, waitingPresses } from './waiting-presses.ts';
 
@@ -28,7 +28,7 @@ export async function press<Call extends KeptCall>(
 ): Promise<Result<Call['method']> | undefined> {
   if (on.countsNow) refuseWithoutLink();
   // No press may overtake an earlier one.
-  else if (rpc.isOpen && waitingPresses.size > 0) await sendWaiting();
+  else if (rpc.isOpen && waitingPresses.size > 0) await waitingDelivery.run();
   if (rpc.isOpen) {
     try {
       return (await sendCall(call)) as Result<Call['method']>;
@@ -53,14 +53,15 @@ async function keep(call: KeptCall, { task, title, receipt }: PressedOn): Promis
   const before = task && taskRecords.peek(task.id);
   const undo = async () => {
     if (!waitingPresses.delete(stored.id)) return;
-    await takePressBack(stored.id);
+    await messageOutbox.remove(stored.id);
     if (before) putTask(before);
   };
   const action = before && !receipt ? { label: 'Undo', run: undo } : undefined;
   waitingPresses.add(stored.id);
   showAsPressed(stored);
   if (!rpc.isOpen) showToast({ title: 'Goes out once you are connected', body: title, tag: keptTag, action });
-  await keepPress(stored);
+  await messageOutbox.put(stored);
+  if (rpc.isOpen) await waitingDelivery.run();
 }
 
 function idOf({ method, params }: KeptCall): string {

@@ -1,4 +1,3 @@
-import { asObject, isPlainObject } from '../../../../common/json.ts';
 import type { Method, Sent } from '../../../../common/methods/methods.ts';
 import type { AnswerTarget } from '../blocks/asks/receipts.ts';
 
@@ -19,9 +18,4 @@ export interface StoredPress {
   seen?: { id: string; rev: number; movedAt: number };
   /** An answered question of a line, and what its receipt says. */
   receipt?: { target: AnswerTarget; words: string };
-}
-
-export function isStoredPress(value: unknown): value is StoredPress {
-  const { id, at, title, call } = asObject(value);
-  return typeof id === 'string' && typeof at === 'number' && typeof title === 'string' && isPlainObject(call);
 }

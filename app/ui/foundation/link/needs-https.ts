@@ -4,8 +4,7 @@ import { session } from './session.ts';
 /** Names the HTTPS address where there is one, and else how to get it. */
 export function needsHttps(what = 'This'): string {
   const { secureUrl, kind } = session.value ?? {};
-  const asked =
-    kind === 'person' ? 'ask the owner for such an address' : 'Settings › Devices says how to get such an address';
+  const asked = kind === 'person' ? 'ask the owner for such an address' : 'see Settings › Devices';
   return `${what} needs HTTPS: ${secureUrl ? `open ${secureUrl}` : asked}.`;
 }
 

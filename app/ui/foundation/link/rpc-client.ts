@@ -5,7 +5,6 @@ import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { makingMethods, repeatedMethods } from '../../../../common/methods/making-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
-import { writtenMethods } from '../../../../common/methods/written-methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
 import { shortMarks } from '../../../../common/text/short-marks.ts';
@@ -24,7 +23,7 @@ import { pressOf } from './unanswered-presses.ts';
 export interface Link {
   send(request: RpcRequest): void;
   closed: Promise<void>;
-  /** Closes it if it is dead, though nothing has said so. With `soon`, there is a reason to think so. */
+  /** Closes it if it is dead, though nothing has said so. */
   check?(soon?: boolean): void;
 }
 
@@ -58,6 +57,8 @@ export class RpcClient {
   readonly outdated = signal<string | null>(null);
   /** Answers in the runtime's place, also while there is no link. */
   standIn?: StandIn;
+  /** For what the person does: while no link can be had, they are told at once, and not on another screen. */
+  isPress?: (method: string) => boolean;
   /** Whether the person has done by now what a call was refused for: it is made again. */
   mendRefusal?: (error: unknown) => Promise<boolean>;
 
@@ -133,8 +134,7 @@ export class RpcClient {
 
   #wait(request: RpcRequest): void {
     const expire = () => this.#calls.refuse(request.id, linkLost());
-    // Whoever presses something while no link can be had is told at once, not on another screen.
-    const since = writtenMethods.has(request.method) ? this.#triedSince : Date.now();
+    const since = this.isPress?.(request.method) ? this.#triedSince : undefined;
     this.#queue.add(request, this.#awaitsStart ? undefined : expire, since);
   }
 
@@ -176,16 +176,14 @@ export class RpcClient {
     if (this.#lastId < 2) this.#lastId = 1 + Math.floor(Math.random() * 2 ** 40);
   }
 
-  /** The next attempt to connect does not wait for its turn, and a link that seems to be open shows that it is. */
-  wake(): void {
+  /**
+   * The next attempt to connect does not wait for its turn, and a link that seems to be open shows that it is: `soon`, when the
+   * device says that it has no network.
+   */
+  wake(soon?: boolean): void {
     this.#triedSince = Date.now();
     this.#wake?.();
-    this.#link?.check?.();
-  }
-
-  /** The device has lost its network. */
-  doubt(): void {
-    this.#link?.check?.(true);
+    this.#link?.check?.(soon);
   }
 
   receiveFrame(data: unknown): void {

@@ -11,7 +11,7 @@ export function startLink(): void {
   // A network that is back, or a phone taken out of the pocket, need not wait for the next attempt.
   addEventListener('online', () => rpc.wake());
   // The link may go on all the same: to this PC, it needs no network.
-  addEventListener('offline', () => rpc.doubt());
+  addEventListener('offline', () => rpc.wake(true));
   pageVisible.subscribe((visible) => visible && rpc.wake());
 }
 
