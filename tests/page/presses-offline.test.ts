@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { phoneScreen } from './browser.ts';
-import { ChatPage, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
+import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { openTasks } from './tasks-page.ts';
 
 const smallPhone = { ...phoneScreen, viewport: { width: 360, height: 740 } };
