@@ -106,6 +106,8 @@ export const taskMethods = {
       reply: is.text(4000, { multiline: true, allowEmpty: true }).maybe(),
       choice: is.text(300).maybe(),
       decline: is.boolean.maybe(),
+      /** The card's, as the person saw it. Said of an answer that has waited for a link: the same tasks may ask anew. */
+      since: time,
     },
   ),
   'tasks.laterCard': method<TaskView[]>().takesOnly(

@@ -14,6 +14,8 @@ interface PressedOn {
   task?: Task;
   title: string;
   receipt?: StoredPress['receipt'];
+  /** Of a card that asks for several tasks: since when it has. */
+  since?: number;
   /** It must not arrive hours later, or be kept in a browser. */
   countsNow?: boolean;
 }
@@ -47,8 +49,9 @@ export function refuseWithoutLink(): void {
   throw new Error(text);
 }
 
-async function keep(call: KeptCall, { task, title, receipt }: PressedOn): Promise<void> {
+async function keep(pressed: KeptCall, { task, title, receipt, since }: PressedOn): Promise<void> {
   const seen = task && { id: task.id, rev: task.rev, movedAt: lastMoved(task) };
+  const call = pressed.method === 'tasks.answerCard' ? { ...pressed, params: { ...pressed.params, since } } : pressed;
   const stored: StoredPress = { id: idOf(call), at: Date.now(), call, title, seen, receipt };
   const before = task && taskRecords.peek(task.id);
   const undo = async () => {
@@ -64,8 +67,10 @@ async function keep(call: KeptCall, { task, title, receipt }: PressedOn): Promis
   if (rpc.isOpen) await waitingDelivery.run();
 }
 
+/** The ids in it follow when they move. */
 function idOf({ method, params }: KeptCall): string {
-  if (method === 'blocks.answer') return `press ${params.messageId} ${params.blockIndex}`;
+  if (method === 'blocks.answer') return `press:${params.messageId}:${params.blockIndex}`;
+  if (method === 'tasks.answerCard') return `press:${params.ids.join(':')}`;
   const tick = method === 'tasks.update' && params.patch?.tick;
-  return `press ${params.id}${tick ? ` ${tick.id}` : ''}`;
+  return `press:${params.id}${tick ? `:${tick.id}` : ''}`;
 }

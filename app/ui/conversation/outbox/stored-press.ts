@@ -2,7 +2,10 @@ import type { Method, Sent } from '../../../../common/methods/methods.ts';
 import type { AnswerTarget } from '../blocks/asks/receipts.ts';
 
 /** Each says in its parameters which state it changes, so that it does no harm hours later, nor when it comes twice. */
-type KeptMethod = Extract<Method, 'tasks.finish' | 'tasks.update' | 'todos.decline' | 'blocks.answer'>;
+type KeptMethod = Extract<
+  Method,
+  'tasks.finish' | 'tasks.update' | 'tasks.answerCard' | 'todos.decline' | 'blocks.answer'
+>;
 
 export type KeptCall = { [Name in KeptMethod]: { method: Name; params: Sent<Name> } }[KeptMethod];
 

@@ -3,6 +3,7 @@
 import { effect } from '@preact/signals';
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText } from '../../../../common/errors.ts';
+import { isPlainObject } from '../../../../common/json.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { storeSteps, withTick } from '../../../../common/tasks/steps.ts';
 import { lastMoved } from '../../../../common/tasks/task-state.ts';
@@ -10,7 +11,7 @@ import { closeToasts, showToast } from '../../controls/notices/toasts.ts';
 import { outlastLoad } from '../../data/load/load-all.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
-import { putTask, taskRecords } from '../../data/tasks/task-store.ts';
+import { putTask, putTasks, taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { markAnswered } from '../blocks/asks/receipts.ts';
@@ -63,9 +64,10 @@ function asPressed<Held extends Task>(task: Held, { method, params }: KeptCall):
   if (method === 'blocks.answer' || method === 'tasks.finish')
     return { ...task, status: (method === 'tasks.finish' && params.status) || 'done', completedAt: Date.now() };
   if (method === 'todos.decline') return { ...task, status: 'dropped', completedAt: Date.now() };
-  const { tick } = params.patch ?? {};
+  const tick = method === 'tasks.update' && params.patch?.tick;
+  if (!tick) return task;
   const ledger = structuredClone(task.ledger);
-  if (tick) attempt(() => storeSteps(ledger, withTick(ledger, tick)));
+  attempt(() => storeSteps(ledger, withTick(ledger, tick)));
   return { ...task, ledger };
 }
 
@@ -74,9 +76,10 @@ export function sendCall({ method, params }: KeptCall): Promise<unknown> {
 }
 
 function taken({ seen }: StoredPress, answer: unknown): Outcome {
-  const task = answer as TaskView | undefined;
-  if (!seen || !task?.id) return 'sent';
-  putTask(task);
+  const tasks = [answer].flat().filter((one) => isPlainObject(one) && 'rev' in one) as TaskView[];
+  putTasks(tasks);
+  const [task] = tasks;
+  if (!seen || !task) return 'sent';
   if (task.rev === newestSeen(seen).rev + 1)
     ownChanges.set(seen.id, { ...seen, rev: task.rev, movedAt: lastMoved(task) });
   return 'sent';
