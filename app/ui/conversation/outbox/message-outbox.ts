@@ -1,4 +1,3 @@
-import { toastError } from '../../controls/notices/toasts.ts';
 import { withLineBack } from '../../data/drafts/draft.ts';
 import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored as isStoredFile } from '../../data/files/held-recording.ts';
@@ -8,8 +7,7 @@ import { outgoing } from '../../data/lines/take-back.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { failedWith, isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
-import { strand } from '../../foundation/storage/stranded.ts';
+import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
 import { isStoredEntry, type StoredEntry } from './stored-entry.ts';
 import type { StoredPress } from './stored-press.ts';
@@ -162,21 +160,9 @@ async function uploaded(entry: OutboxEntry): Promise<OutboxEntry> {
 }
 
 async function refuseEntry(entry: OutboxEntry, error: unknown): Promise<Outcome> {
-  const isChatGone = await isGone(entry.conversationId);
-  if (isChatGone) strand({ ...entry, attachments: entry.attachments.filter(isStoredFile) });
-  else intoComposer(entry);
-  if (holdsRecordings(entry)) void recordings().then(({ takeRecordingsBack }) => takeRecordingsBack(entry, isChatGone));
+  await (await import('./refused-line.ts')).giveBack(entry, error, intoComposer);
   dropLocalLine(entry);
-  toastError(error, 'Message not sent');
   return 'refused';
-}
-
-/** Nobody would see a draft in a chat that was deleted, or that the person was taken out of. */
-function isGone(id: string): Promise<boolean> {
-  return rpc.call('chats.get', { id }).then(
-    () => false,
-    (error) => failedWith(error, 'not_found', 'forbidden'),
-  );
 }
 
 function isStored({ conversationId, id }: OutboxEntry): boolean {
