@@ -10,9 +10,9 @@ import { useNow } from '../../controls/use-now.ts';
 import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { isPersonHere } from '../../foundation/person-here.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
-import { dictationProblem } from '../../voice/takes/voice-problem.ts';
 import { canEnterCalls } from '../enter/enter-call.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
@@ -75,6 +75,7 @@ export function CallsPage() {
         </ul>
       </section>
       {!recent && <EmptyState>Loading…</EmptyState>}
+      {!isSecureContext && <p role="status">{needsHttps('Calling')}</p>}
       {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
       {isEmpty && (query ? <EmptyState>{`No calls with “${query}”`}</EmptyState> : <NoCalls />)}
       {days.map(({ title, entries }) => (
@@ -126,7 +127,7 @@ function NoCalls() {
     <div class="no-calls">
       <Icon name="phone" size={24} />
       <b>No calls yet</b>
-      <small>{dictationProblem() ?? 'Tap the phone in any chat to call. Every call shows up here.'}</small>
+      <small>{canEnterCalls() && 'Tap the phone in any chat to call. '}Every call shows up here.</small>
       {canEnterCalls() && <Button onClick={toggleNewCall}>New call</Button>}
     </div>
   );
