@@ -179,7 +179,7 @@ test('broken blocks never throw, never touch a prototype, and give sound blocks 
       survivors.add(result.block.type);
     }
     for (const line of blockErrorLines(message))
-      expect(line).toMatch(/^\[ui-error block .+\] I send that block again/s);
+      expect(line).toMatch(/^\[ui-(?:note block .+\]$|error block .+\] I send that block again)/s);
   }
   expect(survivors.size).toBe(blockCatalog.length);
   expect(Object.getOwnPropertyNames(Object.prototype)).toEqual(inherited);

@@ -1,6 +1,8 @@
 export const uiLimits = {
   uiJsonBytes: 64 * 1024,
   appHtmlBytes: 256 * 1024,
+  /** Of one message of a mini-app: its state, an event or its answer. */
+  appMessageBytes: 64 * 1024,
   blocksPerMessage: 12,
   tableRows: 200,
   chartPoints: 2000,

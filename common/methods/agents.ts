@@ -9,6 +9,7 @@ import type { AgentTemplate } from '../records/agent-template.ts';
 import type { Run, RunItem } from '../records/run.ts';
 import type { Space } from '../records/space.ts';
 import { spaceKinds } from '../records/space.ts';
+import { maxAgentName, maxAgentRole } from '../written-limits.ts';
 import { method } from './method.ts';
 
 const maxSort = 1_000_000;
@@ -60,9 +61,9 @@ export const orgMethods = {
   'agents.org': method<AgentNode[]>().takes('Gives the tree of who reports to whom.'),
   'agents.templates': method<AgentTemplate[]>().takes('Lists the templates that new agents can start from.'),
   'agents.create': method<Agent>().takesOnly('Hires an agent, from a template or from nothing.', {
-    name: is.text(80).maybe(),
+    name: is.text(maxAgentName).maybe(),
     template: is.text(80).maybe(),
-    role: is.text(80, { allowEmpty: true }).maybe(),
+    role: is.text(maxAgentRole, { allowEmpty: true }).maybe(),
     managerId: is.id.maybe(),
     spaceId: is.id.maybe(),
     instructions: instructionsField.maybe(),

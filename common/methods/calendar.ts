@@ -7,10 +7,11 @@ import type { CalendarSignIn, CalendarSourceView } from '../records/calendar-sou
 import type { Task } from '../records/task.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
 import { tryParseUrl, withScheme } from '../web-hosts.ts';
+import { maxCalendarName } from '../written-limits.ts';
 import { method } from './method.ts';
 
 const time = is.integer(0, lastInstant);
-const label = optionalText(80);
+const label = optionalText(maxCalendarName);
 
 /** A text that, trimmed, has to match; an empty one counts as absent. */
 function optionalText(max: number, pattern = /^/, expected = '') {

@@ -1,6 +1,7 @@
 import type { ChatExport, LineReceipt, SearchHit } from '../chats/method-answers.ts';
 import { is } from '../fields/is.ts';
 import type { ChatSummary, Conversation, Member } from '../records/conversation.ts';
+import { maxChatTitle } from '../written-limits.ts';
 import { chatSettingsField } from './chat-settings-field.ts';
 import { bodyField } from './line-fields.ts';
 import { longList, method } from './method.ts';
@@ -16,7 +17,7 @@ export const chatMethods = {
   'chats.create': method<Conversation>().takesOnly(
     'Starts a chat with agents and colleagues, and posts its first line when one is given.',
     {
-      title: is.text(120, { allowEmpty: true }).bounded().maybe(),
+      title: is.text(maxChatTitle, { allowEmpty: true }).bounded().maybe(),
       room: is.field<true>({ enum: [true] }, () => true).maybe(),
       agentIds: is.ids(50).bounded().unlisted(),
       spaceId: id.maybe(),
@@ -32,7 +33,7 @@ export const chatMethods = {
     'Renames or pins a chat, or changes its settings; a setting given as null is removed.',
     {
       id,
-      title: is.text(120).bounded().maybe(),
+      title: is.text(maxChatTitle).bounded().maybe(),
       pinned: is.boolean.maybe(),
       settings: chatSettingsField.maybe(),
     },

@@ -2,6 +2,7 @@ import { is } from '../fields/is.ts';
 import { type Params, readEnum, rejectParam } from '../fields/params.ts';
 import { isGiven } from '../json.ts';
 import { type AwayReason, awayReasons, type DeviceView, type FilesCopied, type FilesMade } from '../records/device.ts';
+import { maxDeviceName } from '../written-limits.ts';
 import { method, type Ok } from './method.ts';
 
 const id = is.text(128);
@@ -10,7 +11,7 @@ export const also = is.list(id, 10_000).maybe();
 
 export const deviceMethods = {
   'devices.list': method<DeviceView[]>().takes("The company's devices, this one first."),
-  'devices.rename': method<DeviceView>().takesOnly('Renames a device.', { id, name: is.text(60) }),
+  'devices.rename': method<DeviceView>().takesOnly('Renames a device.', { id, name: is.text(maxDeviceName) }),
   'devices.revoke': method<Ok>().takes(
     'Removes a device from the company. With it go those in `also`; whatever else it had brought in stays. Those in `back`, which it had removed, are let in again.',
     { id, also, back: is.list(id, 100).maybe() },

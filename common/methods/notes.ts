@@ -2,6 +2,7 @@ import { is } from '../fields/is.ts';
 import type { ChatNotes } from '../records/chat-notes.ts';
 import { maxNotesLength } from '../records/chat-notes.ts';
 import type { KnowledgeItem } from '../records/knowledge.ts';
+import { maxWritingReason } from '../written-limits.ts';
 import { method } from './method.ts';
 
 export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;
@@ -40,7 +41,7 @@ export const noteMethods = {
     "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",
     {
       messageId: is.id,
-      why: remark(4000, true),
+      why: remark(maxWritingReason, true),
       whyKind: is.oneOf(reasonKinds).maybe(),
       keepExample: is.boolean.maybe(),
       situation: remark(300),

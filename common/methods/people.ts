@@ -2,6 +2,7 @@ import { is } from '../fields/is.ts';
 import type { AuditEntry, Person } from '../records/person.ts';
 import { maxAuditEntries, personTitleMax } from '../records/person.ts';
 import type { Pile } from '../records/pile.ts';
+import { maxPersonName } from '../written-limits.ts';
 import { also } from './devices.ts';
 import { method } from './method.ts';
 
@@ -23,7 +24,7 @@ export const peopleMethods = {
     'Invites a person, or with an id changes one. A managerId of null removes the manager.',
     {
       id: is.text(64).maybe(),
-      name: is.text(80).maybe(),
+      name: is.text(maxPersonName).maybe(),
       title: is.text(personTitleMax, { allowEmpty: true }).maybe(),
       avatar: is.object<NonNullable<Person['avatar']>>().maybe(),
       managerId: is.text(128).orNull(),

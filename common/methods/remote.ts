@@ -2,10 +2,11 @@ import type { RelayState } from '../devices/relay-state.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import type { OutgoingRequest, PairCode, PairingState } from '../records/pairing.ts';
+import { maxDeviceName, maxPersonName } from '../written-limits.ts';
 import { method, type Ok } from './method.ts';
 
 const newPerson = is.record({
-  name: is.text(80),
+  name: is.text(maxPersonName),
   title: is.text(80, { allowEmpty: true }).maybe(),
   managerId: is.text(80).maybe(),
   role: is.oneOf(['member', 'ceo']).maybe(),
@@ -17,7 +18,7 @@ const requestId = is.text(40).map((id, key) => (/^rr_[0-9a-f]{16}$/.test(id) ? i
 export const decisionFields = {
   id: requestId,
   accept: is.boolean,
-  name: is.text(60, { allowEmpty: true }).maybe(),
+  name: is.text(maxDeviceName, { allowEmpty: true }).maybe(),
   user: is.integer(1, 1_000_000_000).maybe(),
   newPerson: newPerson.maybe(),
   replace: is.boolean.maybe(),

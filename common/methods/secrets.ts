@@ -18,16 +18,17 @@ import {
   secretKinds,
 } from '../records/secret.ts';
 import { tryParseUrl } from '../web-hosts.ts';
+import { maxSecretFieldName, maxSecretName, maxSecretPurpose } from '../written-limits.ts';
 import { method } from './method.ts';
 
 const value = is.text(maxSecretChars, { multiline: true });
-const description = is.text(4000, { multiline: true, allowEmpty: true }).maybe();
+const description = is.text(maxSecretPurpose, { multiline: true, allowEmpty: true }).maybe();
 const route = is.text(40, { allowEmpty: true }).maybe();
 const tags = is.texts(12, 120).maybe();
 
 const groupField = {
   id: is.id.maybe(),
-  field: is.text(40),
+  field: is.text(maxSecretFieldName),
   kind: is.oneOf(fieldKinds),
   value: is.text(maxFieldChars, { multiline: true, allowEmpty: true }).maybe(),
 };
@@ -67,7 +68,7 @@ export const secretMethods = {
     'Stores a secret or changes one; without a value the stored one stays.',
     {
       id: is.id.maybe(),
-      label: is.text(120),
+      label: is.text(maxSecretName),
       kind: is.oneOf(secretKinds),
       value: is.text(maxSecretChars, { multiline: true, allowEmpty: true }).maybe(),
       hint: is.text(40, { allowEmpty: true }).maybe(),
@@ -95,7 +96,7 @@ export const secretMethods = {
     'Stores or changes a login, card or other group together with its fields.',
     {
       id: is.id.maybe(),
-      label: is.text(120).maybe(),
+      label: is.text(maxSecretName).maybe(),
       kind: is.oneOf(groupKinds).maybe(),
       description,
       route,

@@ -4,6 +4,7 @@ import type { Mode } from '../records/mode.ts';
 import { minTiers, modeCategories, modeWorkspaces, qualifiedTiers } from '../records/mode.ts';
 import type { OpenedSkill, SkillInfo } from '../records/skill.ts';
 import { isSkillKey } from '../records/skill.ts';
+import { maxSkillPurpose } from '../written-limits.ts';
 import { method } from './method.ts';
 
 const skillName = is
@@ -18,7 +19,7 @@ export const skillMethods = {
   'skills.open': method<OpenedSkill>().takesOnly('One copy of a skill with its text.', { id: skillId }),
   'skills.save': method<SkillInfo>().takesOnly("Writes a skill of the company, or with ownerAgentId an agent's own.", {
     name: skillName,
-    description: is.text(1024),
+    description: is.text(maxSkillPurpose),
     body: is.text(200_000, { multiline: true }),
     ownerAgentId: is.id.maybe(),
     modes: is.texts(30, 64).maybe(),

@@ -9,22 +9,21 @@ import type { Task } from '../records/task.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
 import { maxSteps } from '../tasks/steps.ts';
 import { taskKinds } from '../tasks/task-state.ts';
-
-const maxTitle = 300;
+import { maxTaskTitle } from '../written-limits.ts';
 
 const maxSort = 1e15;
 const maxAnswerChars = 262_144;
 
 /** The fields of a task as the methods take them, whoever calls. */
 export const taskField = {
-  title: is.text(maxTitle),
+  title: is.text(maxTaskTitle),
   /** "me", "team", an agent or a colleague. */
   target: is.text(120),
   /** Bounded, because whatever rings or shows a task turns its times into dates. */
   time: is.integer(0, lastInstant).maybe(),
   notes: is.text(50_000, { multiline: true, allowEmpty: true }).maybe(),
   kind: is.oneOf(taskKinds).maybe(),
-  plan: is.texts(maxSteps, maxTitle).maybe(),
+  plan: is.texts(maxSteps, maxTaskTitle).maybe(),
   minutes: is.integer(1, 1440).maybe(),
   priority: is.integer(0, 2).maybe(),
   doneWhen: is.text(2000, { multiline: true }).maybe(),
@@ -82,7 +81,7 @@ const patchFields = {
   dependsOn: taskField.dependsOn.map((ids) => ids ?? []),
   sort: is.number(-maxSort, maxSort).maybe(),
   plan: taskField.plan.map((plan) => plan ?? []),
-  tick: is.record({ id: is.text(80), text: is.text(maxTitle), done: is.boolean }).maybe(),
+  tick: is.record({ id: is.text(80), text: is.text(maxTaskTitle), done: is.boolean }).maybe(),
   status: is.oneOf(['open']).maybe(),
   private: is.anything<boolean | null>().map((value) => value === true),
   parentId: is.id.maybe().map((id) => id ?? null),

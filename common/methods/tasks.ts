@@ -1,8 +1,9 @@
 import { is } from '../fields/is.ts';
 import type { TaskStatus, TaskView } from '../records/task.ts';
 import { maxCardTasks } from '../tasks/cards/waiting-card.ts';
-import { maxQuickText } from '../tasks/steps.ts';
+import { maxTaskLines } from '../tasks/steps.ts';
 import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
+import { maxCardReply } from '../written-limits.ts';
 import { attachmentsField } from './line-fields.ts';
 import { lineFromField } from './line-from-field.ts';
 import { longList, method } from './method.ts';
@@ -53,7 +54,7 @@ export const taskMethods = {
   'tasks.addLine': method<{ tasks: TaskView[]; failed: string[] }>().takesOnly(
     'Makes a to-do or task of each line of a text; a time phrase in it gives the time.',
     {
-      text: is.text(maxQuickText, { multiline: true, allowEmpty: true }).maybe(),
+      text: is.text(maxTaskLines, { multiline: true, allowEmpty: true }).maybe(),
       clientId: is.text(100),
       attachments: attachmentsField,
       quest: id.maybe(),
@@ -103,7 +104,7 @@ export const taskMethods = {
     'Answers a "Waiting on you" card, named by the ids of its tasks.',
     {
       ids: cardIds,
-      reply: is.text(4000, { multiline: true, allowEmpty: true }).maybe(),
+      reply: is.text(maxCardReply, { multiline: true, allowEmpty: true }).maybe(),
       choice: is.text(300).maybe(),
       decline: is.boolean.maybe(),
       /** The card's, as the person saw it. Said of an answer that has waited for a link: the same tasks may ask anew. */

@@ -1,6 +1,7 @@
 import { is } from '../fields/is.ts';
 import type { TaskView } from '../records/task.ts';
 import { repeatPresets } from '../tasks/repeat-presets.ts';
+import { maxDeclineReason } from '../written-limits.ts';
 import { longList, method } from './method.ts';
 import { taskField } from './task-fields.ts';
 
@@ -32,7 +33,7 @@ export const todoMethods = {
   'todos.stopRepeating': method<TaskView>().takes('Ends a repeating timer to-do.', { id: is.id }),
   'todos.decline': method<TaskView>().takesOnly('Declines a to-do, and tells the agent that asked.', {
     id: is.id,
-    reason: is.text(500, { allowEmpty: true }).maybe(),
+    reason: is.text(maxDeclineReason, { allowEmpty: true }).maybe(),
     clientId: taskField.clientId,
   }),
   'todos.remove': method().takes('Removes a to-do that the person added for themselves.', { id: is.id }),

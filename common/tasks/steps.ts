@@ -72,4 +72,7 @@ function nextFreeId(usedIds: ReadonlySet<string>): string {
   return `p${Math.max(0, ...numbers) + 1}`;
 }
 
+/** Of one typed task. */
 export const maxQuickText = 8000;
+/** Of a list that is typed or pasted, one task a line. */
+export const maxTaskLines = 50_000;

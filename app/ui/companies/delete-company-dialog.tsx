@@ -72,14 +72,7 @@ function NameQuestion({ company, onClose }: DeleteProps) {
   return (
     <form id={formId} class="stack" onSubmit={remove}>
       <p>Second question: type the company's name. Only the recycle bin brings {label} back.</p>
-      <TextField
-        label="Company name"
-        placeholder={label}
-        maxLength={120}
-        spellcheck={false}
-        value={typed}
-        onChange={setTyped}
-      />
+      <TextField label="Company name" placeholder={label} spellcheck={false} value={typed} onChange={setTyped} />
       <DialogActions>
         <Button large disabled={busy} onClick={onClose}>
           Cancel

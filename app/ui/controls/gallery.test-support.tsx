@@ -55,7 +55,11 @@ const sections: MenuSection[] = [
   {
     items: [
       { label: 'Move up', icon: 'arrow-up', hint: 'Alt+↑', disabled: true, onSelect: () => say('up') },
-      { label: 'Rename', icon: 'pencil-simple', onSelect: () => askText({ title: 'Rename', label: 'Name' }).then(say) },
+      {
+        label: 'Rename',
+        icon: 'pencil-simple',
+        onSelect: () => askText({ title: 'Rename', label: 'Name', maxChars: 80 }).then(say),
+      },
     ],
   },
   { items: [{ label: 'Remove', icon: 'trash', danger: true, onSelect: () => say('removed') }] },

@@ -3,7 +3,6 @@ import { modeChoicePatch } from '../../../common/security/security-modes.ts';
 import type { SecurityMode } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 
 export const languageOptions = [
   { value: 'en', label: 'English' },
@@ -37,8 +36,8 @@ export function aboutDefaults(settings: Settings, usedBefore: boolean): AboutEnt
 
 /** Only what differs from the stored profile. */
 export function profilePatch({ profile }: Settings, entries: AboutEntries): SettingsPatch {
-  const name = firstChars(entries.name.trim(), 120);
-  const company = firstChars(entries.company.trim(), 200);
+  const name = entries.name.trim();
+  const company = entries.company.trim();
   const changed = {
     ...(name !== profile.name && { name }),
     ...(company !== profile.company && { company }),

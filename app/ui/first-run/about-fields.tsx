@@ -1,3 +1,4 @@
+import { maxCompanyName, maxOwnName } from '../../../common/written-limits.ts';
 import { Field } from '../controls/fields/field.tsx';
 import { TextField } from '../controls/fields/text-field.tsx';
 import { Select } from '../controls/select/select.tsx';
@@ -16,7 +17,7 @@ export function AboutFields({
       <TextField
         label="Your name"
         autocomplete="name"
-        maxLength={120}
+        maxChars={maxOwnName}
         value={entries.name}
         onChange={(name) => onChange({ name })}
       />
@@ -24,7 +25,7 @@ export function AboutFields({
         label="Company"
         required
         placeholder="e.g. Studio North"
-        maxLength={200}
+        maxChars={maxCompanyName}
         hint="Your agents use this name to know who they work for."
         value={entries.company}
         onChange={(company) => onChange({ company })}

@@ -4,7 +4,6 @@ import { signal } from '@preact/signals';
 import { clamp } from '../../../common/clamp.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { asNumber, asText } from '../../../common/json.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { registerLayer } from '../controls/layers/layers.ts';
 import type { StatusNotice } from '../controls/notices/notices.ts';
@@ -30,7 +29,7 @@ export function wireShares(): void {
 }
 
 function takeShare(message: JsonObject): void {
-  const text = firstChars(asText(message.text).trim(), 20_000);
+  const text = asText(message.text).trim();
   const files = clamp(Math.floor(asNumber(message.files) ?? 0), 0, 100);
   if (!text && files === 0) return;
   navigate({ view: 'chats' });

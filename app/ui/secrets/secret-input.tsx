@@ -3,8 +3,7 @@ import { Field } from '../controls/fields/field.tsx';
 import { TextAreaInput } from '../controls/fields/text-field.tsx';
 import './secret-input.css';
 
-/** Without `maxLength`, which would cut what is pasted: half a key opens nothing. */
-type SecretInputProps = Omit<Parameters<typeof TextAreaInput>[0], 'maxLength'> & { masked?: boolean };
+type SecretInputProps = Parameters<typeof TextAreaInput>[0] & { masked?: boolean };
 
 /** An area, so that a key of several lines keeps them and no password manager offers to save it. */
 export function SecretInput({ masked = true, ...area }: SecretInputProps) {

@@ -1,5 +1,6 @@
 import { useId, useState } from 'preact/hooks';
 import type { HomeFolder } from '../../../common/desktop/desktop-api.ts';
+import { maxAgentName, maxAgentRole } from '../../../common/written-limits.ts';
 import { Button } from '../controls/button.tsx';
 import { TextField } from '../controls/fields/text-field.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
@@ -55,8 +56,8 @@ export function NewAgentDialog() {
   return (
     <Dialog key={refusals} open title="New agent" width={440} onClose={close}>
       <form id={formId} class="stack" onSubmit={create}>
-        <TextField label="Role" autofocus required maxLength={80} value={role} onChange={setRole} />
-        <TextField label="Name" placeholder="Optional" maxLength={80} value={name} onChange={setName} />
+        <TextField label="Role" autofocus required maxChars={maxAgentRole} value={role} onChange={setRole} />
+        <TextField label="Name" placeholder="Optional" maxChars={maxAgentName} value={name} onChange={setName} />
         {home && <TextField label="Home folder" readOnly title={home.home} value={home.home} onChange={() => {}} />}
         {pickFolder && session.value?.kind === 'owner' && (
           <div class="line">

@@ -53,11 +53,11 @@ test('a page, which has no lookup, names uploads as the answer does', () => {
   expect(answerText(upload, { files: ['', photo, lost], names: ['', 'me.png'] })).toBe('Uploaded me.png, a file');
 });
 
-test('what a mini-app hands back is bounded, however large or deep', () => {
+test('what a mini-app hands back is whole, and what nobody can write out does no harm', () => {
   const deep = JSON.parse(`${'['.repeat(50_000)}${']'.repeat(50_000)}`);
   const wide = Object.fromEntries(Array.from({ length: 9 }, (_, n) => [`k${n}`, 'x'.repeat(900)]));
   const text = answerText({ type: 'app' }, { deep, ...wide, note: 'kept' });
-  expect(text).toHaveLength('Done in mini-app\n'.length + 1500 + '\nkept'.length);
+  expect(text).toBe(['Done in mini-app', ...Object.keys(wide).map((key) => `${key}: ${wide[key]}`), 'kept'].join('\n'));
   expect(summaryLine(text)).toHaveLength(300);
   expect(summaryLine('Checked:  a\r\n\n Still open: b')).toBe('Checked: a · Still open: b');
 });

@@ -10,16 +10,13 @@ import {
   namesStoredFile,
 } from './answer-values.ts';
 
-const maxFormValueChars = 4000;
-const maxAppValueChars = 500;
-const maxAppValuesChars = 1500;
 const timerEvents = new Map([
   ['done', 'Done'],
   ['snoozed', 'Snoozed'],
   ['missed', 'Missed'],
 ]);
 
-/** The person's answer to an ask as the line that stands in the chat. `widget` is the block or a to-do's widget. */
+/** The person's whole answer to an ask as the line that stands in the chat. `widget` is the block or a to-do's widget. */
 export function answerText(widget: JsonObject | undefined, answer: unknown, fileName?: FileNameLookup): string {
   const fields = answerFields(answer);
   const note = trimmed(fields.note);
@@ -100,23 +97,23 @@ function formLines(widget: JsonObject, answer: JsonObject, fileName?: FileNameLo
   const named = fields.map(({ name, label, kind }) => {
     const text = answerValueText(ownValue(values, String(name)), fileName);
     const hidden = kind === 'secret' && text && !text.startsWith('secret://');
-    return valueLine(trimmed(label) || trimmed(name), hidden ? 'saved' : text, maxFormValueChars);
+    return valueLine(trimmed(label) || trimmed(name), hidden ? 'saved' : text);
   });
   const others = Object.entries(values)
     .filter(([key]) => !fields.some(({ name }) => name === key))
-    .map(([key, value]) => valueLine(key, answerValueText(value, fileName), maxFormValueChars));
+    .map(([key, value]) => valueLine(key, answerValueText(value, fileName)));
   return [...named, ...others];
 }
 
 function appValues(answer: JsonObject, fileName?: FileNameLookup): string {
   const entries = Object.entries(answer)
     .filter(([key, value]) => key !== 'note' && !(key === 'done' && value === true))
-    .map(([key, value]) => valueLine(key, answerValueText(value, fileName), maxAppValueChars));
-  return cutText(lines(entries), maxAppValuesChars);
+    .map(([key, value]) => valueLine(key, answerValueText(value, fileName)));
+  return lines(entries);
 }
 
-function valueLine(label: string, text: string, max: number): string {
-  return text && `${label}${/[?:]$/.test(label) ? '' : ':'} ${cutText(text, max)}`;
+function valueLine(label: string, text: string): string {
+  return text && `${label}${/[?:]$/.test(label) ? '' : ':'} ${text}`;
 }
 
 function lines(texts: string[]): string {

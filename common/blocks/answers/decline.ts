@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../json.ts';
 import type { Task } from '../../records/task.ts';
 import { brief } from '../../text/cut-text.ts';
+import { maxDeclineReason } from '../../written-limits.ts';
 
 /** The answer "Can't do this…". */
 export interface Decline {
@@ -8,10 +9,8 @@ export interface Decline {
   reason?: string;
 }
 
-const maxReasonChars = 500;
-
 export function declineFromReason(written = ''): Decline {
-  const reason = brief(written, maxReasonChars);
+  const reason = brief(written, maxDeclineReason);
   return reason ? { declined: true, reason } : { declined: true };
 }
 

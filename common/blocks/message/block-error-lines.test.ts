@@ -37,6 +37,11 @@ test.each<[string, string, string[]]>([
       line('"trip" (2nd block)', '"12,000" may be 12000 or 12: I write the one that I mean'),
     ],
   ],
+  [
+    'options that find no room',
+    ui('{type: "choice", id: "day", question: "Which day?", options: "1|2|3|4|5|6|7|8|9|10|11|12"}'),
+    ['[ui-note block "day" (1st block): only 8 of 12 options are shown: a form with a select field takes them all]'],
+  ],
   ['a short ask without a reason', ui('{type: "yes_no", question: "Ship it?", important: true}'), []],
 ])('%s', (_, text, lines) => {
   expect(blockErrorLines(text)).toEqual(lines);

@@ -9,7 +9,10 @@ import { splitMessageParts } from './split-message-parts.ts';
 const labelKeys = ['id', 'question', 'title'];
 const maxLabelChars = 60;
 
-/** What an agent is told about the asks of its text that failed, and about numbers that its reader may take for others. */
+/**
+ * What an agent is told about the asks of its text that failed, about numbers that its reader may take for others, and about
+ * what its blocks leave out.
+ */
 export function blockErrorLines(text: string): string[] {
   return splitMessageParts(text).flatMap((part) => {
     if (part.kind !== 'ui') return [];
@@ -17,7 +20,9 @@ export function blockErrorLines(text: string): string[] {
     if (result.ok) {
       const { id, title, type } = result.block;
       const problem = numberProblem(result.block);
-      return problem ? errorLine(id ?? title, index, type, problem) : [];
+      if (problem) return errorLine(id ?? title, index, type, problem);
+      const left = result.warnings.join('; ');
+      return left ? `[ui-note block ${blockPlace(id ?? title, index, type)}: ${left}]` : [];
     }
     const { source = '', type = 'ask', error, ask } = result;
     return ask ? errorLine(blockLabelFromSource(source), index, type, error) : [];
@@ -32,9 +37,12 @@ function numberProblem(block: UiBlock): string | undefined {
 }
 
 function errorLine(label: string | undefined, index: number, type: string, error: string): string {
+  return `[ui-error block ${blockPlace(label, index, type)}: ${error}] I send that block again, fixed.`;
+}
+
+function blockPlace(label: string | undefined, index: number, type: string): string {
   const place = `${ordinal(index + 1)} block`;
-  const which = label ? `"${cutText(label, maxLabelChars)}" (${place})` : `(${place}, ${type})`;
-  return `[ui-error block ${which}: ${error}] I send that block again, fixed.`;
+  return label ? `"${cutText(label, maxLabelChars)}" (${place})` : `(${place}, ${type})`;
 }
 
 function ordinal(number: number): string {

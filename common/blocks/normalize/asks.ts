@@ -7,16 +7,23 @@ import { parseCues } from '../values/cues.ts';
 import { parseDurationMs } from '../values/duration.ts';
 import { cellText, firstText, looseBoolean, objectList, scalarText } from '../values/loose-values.ts';
 import { timerTime } from '../values/timer-time.ts';
-import type { Draft, Normalized } from './normalizer.ts';
+import { type Draft, type Normalized, shownOf } from './normalizer.ts';
+
+const maxVerdicts = 4;
 
 /** A bullet or "2.", then a box. What only looks like one stays: "-5 °C", "2.5 kg", "**Now**", "[x](link)". */
 const listMarker = /^\s*(?:-(?!\d)|\*(?!\S)|\d+[.)](?!\d))?\s*(?:\[[ xX]?\](?!\())?/;
 
-export function choice(block: Draft<'choice'>, source: JsonObject): Normalized<'choice'> {
+export function choice(block: Draft<'choice'>, source: JsonObject, warnings: string[]): Normalized<'choice'> {
   const written = block.options ?? source.choices ?? source.buttons;
   const entries = typeof written === 'string' ? written.split(/[|,\n]/) : written;
   const read = Array.isArray(entries) ? entries.map(readOption) : [];
-  const options = read.filter(({ label }) => label).slice(0, uiLimits.choiceOptions);
+  const offered = { max: uiLimits.choiceOptions, what: 'options', others: 'a form with a select field takes them all' };
+  const options = shownOf(
+    read.filter(({ label }) => label),
+    offered,
+    warnings,
+  );
   // The answer's line is found by the value: with two alike, a press on "No" could be reported as "Yes".
   const ambiguous = new Set(options.map(({ value }) => value)).size < options.length;
   return {
@@ -98,6 +105,7 @@ export function confirm(block: Draft<'confirm'>, source: JsonObject): Normalized
   return { ...block, instructions: block.instructions ?? firstText(source, ['text', 'label', 'title', 'message']) };
 }
 
-export function review(block: Draft<'review'>, source: JsonObject): Normalized<'review'> {
-  return { ...block, src: block.src ?? firstText(source, ['url', 'path', 'file']) };
+export function review(block: Draft<'review'>, source: JsonObject, warnings: string[]): Normalized<'review'> {
+  const options = block.options && shownOf(block.options, { max: maxVerdicts, what: 'options' }, warnings);
+  return { ...block, options, src: block.src ?? firstText(source, ['url', 'path', 'file']) };
 }

@@ -3,23 +3,22 @@ import { unsafeKeys } from '../json/dialect.ts';
 import { uiLimits } from '../limits.ts';
 import { objectList, scalarTexts } from '../values/loose-values.ts';
 import { type DecimalMark, decimalMark, readNumber } from '../values/numbers.ts';
-import type { Draft, Normalized } from './normalizer.ts';
+import { type Draft, type Normalized, shownOf } from './normalizer.ts';
 
 /** Every point gets a value for every series, so without a limit one fence could unfold into millions of them. */
 const maxSeries = 50;
 
 export function chart(block: Draft<'chart'>, source: JsonObject, warnings: string[]): Normalized<'chart'> {
   const allPoints = objectList(block.data ?? source.points ?? source.series, 'label');
-  if (allPoints.length > uiLimits.chartPoints) warnings.push(`chart cut to ${uiLimits.chartPoints} points`);
-  const points = allPoints.slice(0, uiLimits.chartPoints);
+  const points = shownOf(allPoints, { max: uiLimits.chartPoints, what: 'points' }, warnings);
 
   const kind = block.kind ?? 'bar';
   const fields = Object.entries(points[0] ?? {});
   const x = block.x ?? (fields.find(([, value]) => typeof value === 'string') ?? fields[0])?.[0];
   const named = scalarTexts(block.y);
   const allSeries = named.length > 0 ? named : numericKeys(points).filter((key) => key !== x);
-  if (allSeries.length > maxSeries) warnings.push(`chart cut to ${maxSeries} series`);
-  const series = allSeries.filter((key) => !unsafeKeys.has(key)).slice(0, maxSeries);
+  const safe = allSeries.filter((key) => !unsafeKeys.has(key));
+  const series = shownOf(safe, { max: maxSeries, what: 'series' }, warnings);
   if (series.length === 0) return '"y" missing';
 
   const numericX = kind === 'scatter' ? x : undefined;

@@ -11,7 +11,7 @@ import {
   scalarText,
   scalarTexts,
 } from '../values/loose-values.ts';
-import type { Draft, Normalized } from './normalizer.ts';
+import { type Draft, type Normalized, shownOf } from './normalizer.ts';
 
 const maxCards = 12;
 
@@ -84,9 +84,10 @@ function readOption(entry: JsonObject): CompareOption {
   });
 }
 
-export function cards(block: Draft<'cards'>, source: JsonObject): Normalized<'cards'> {
+export function cards(block: Draft<'cards'>, source: JsonObject, warnings: string[]): Normalized<'cards'> {
   const items = objectList(block.items ?? source.cards ?? source.links, 'title').map(readCard);
-  return { items: items.filter(({ title }) => title).slice(0, maxCards) };
+  const titled = items.filter(({ title }) => title);
+  return { items: shownOf(titled, { max: maxCards, what: 'cards' }, warnings) };
 }
 
 function readCard(entry: JsonObject): Card {

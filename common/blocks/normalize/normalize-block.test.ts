@@ -254,23 +254,35 @@ test.each([
   [
     { type: 'table', rows: times(250, (n) => ({ n })) },
     { rows: { length: 200 }, truncated: 250 },
-    'table cut to 200 rows',
+    'only 200 of 250 rows are shown: a file holds them all',
   ],
   [
     { type: 'table', columns: times(9000, String), rows: [[]] },
     { rows: [{ length: 100 }] },
-    'table cut to 100 columns',
+    'only 100 of 9000 columns are shown: the others go into another block',
   ],
   [
     { type: 'chart', data: times(2001, (y) => ({ x: 'a', y })) },
     { data: { length: 2000 } },
-    'chart cut to 2000 points',
+    'only 2000 of 2001 points are shown: the others go into another block',
   ],
-  [{ type: 'chart', data: ['a'], y: times(9000, String) }, { y: { length: 50 } }, 'chart cut to 50 series'],
-  [{ type: 'choice', question: 'q', options: times(10, String) }, { options: { length: 8 } }, undefined],
-  [{ type: 'cards', items: times(15, String) }, { items: { length: 12 } }, undefined],
-])('long data is cut, case %#', (written, block, warning) => {
-  expect(normalizeBlock(written)).toMatchObject({ block, warnings: warning ? [warning] : [] });
+  [
+    { type: 'chart', data: ['a'], y: times(9000, String) },
+    { y: { length: 50 } },
+    'only 50 of 9000 series are shown: the others go into another block',
+  ],
+  [
+    { type: 'choice', question: 'q', options: times(10, String) },
+    { options: { length: 8 } },
+    'only 8 of 10 options are shown: a form with a select field takes them all',
+  ],
+  [
+    { type: 'tabs', tabs: [{ label: 'a', block: { type: 'cards', items: times(15, String) } }] },
+    { tabs: [{ blocks: [{ items: { length: 12 } }] }] },
+    'only 12 of 15 cards are shown: the others go into another block',
+  ],
+])('long data is cut, and the agent hears of the rest, case %#', (written, block, warning) => {
+  expect(normalizeBlock(written)).toMatchObject({ block, warnings: [warning] });
 });
 
 test('plain JSON nested beyond any stack is refused', () => {

@@ -40,6 +40,12 @@ export function normalizeBlock(value: unknown, { nested = false } = {}): BlockRe
   return { ok: true, block, warnings };
 }
 
+/** What its reader is not shown of a block that can be used. */
+export function blockWarnings(value: unknown): string | undefined {
+  const result = normalizeBlock(value);
+  return (result.ok && result.warnings.join('; ')) || undefined;
+}
+
 function normalizeNested(value: unknown): BlockResult {
   return normalizeBlock(value, { nested: true });
 }

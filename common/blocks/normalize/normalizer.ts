@@ -37,5 +37,15 @@ export type Normalizer<Type extends BlockType> = (
   nested: NormalizeNested,
 ) => Normalized<Type>;
 
+/** The first of a list, as many as its block shows. The agent hears of the others, and where they go. */
+export function shownOf<Item>(
+  items: readonly Item[],
+  { max, what, others = 'the others go into another block' }: { max: number; what: string; others?: string },
+  warnings: string[],
+): Item[] {
+  if (items.length > max) warnings.push(`only ${max} of ${items.length} ${what} are shown: ${others}`);
+  return items.slice(0, max);
+}
+
 /** Normalizes a block that stands inside another. */
 export type NormalizeNested = (value: unknown) => BlockResult;

@@ -3,7 +3,7 @@ import { isPlainObject, type JsonObject } from '../../json.ts';
 import type { TableColumn } from '../block.ts';
 import { uiLimits } from '../limits.ts';
 import { cellText, firstText, scalarText } from '../values/loose-values.ts';
-import type { Draft, Normalized } from './normalizer.ts';
+import { type Draft, type Normalized, shownOf } from './normalizer.ts';
 
 /** Every row is filled up to the columns, so without a limit one fence could unfold into millions of cells. */
 const maxColumns = 100;
@@ -11,14 +11,11 @@ const maxColumns = 100;
 export function table(block: Draft<'table'>, source: JsonObject, warnings: string[]): Normalized<'table'> {
   const allRows = firstList(block.rows, source.data);
   const allColumns = columnsOf(firstList(block.columns, source.headers), allRows);
-  const rowsCut = allRows.length > uiLimits.tableRows;
-  if (rowsCut) warnings.push(`table cut to ${uiLimits.tableRows} rows`);
-  if (allColumns.length > maxColumns) warnings.push(`table cut to ${maxColumns} columns`);
-
-  const columns = allColumns.slice(0, maxColumns);
-  const rows = allRows.slice(0, uiLimits.tableRows).map((row) => cellsOf(row, columns));
+  const columns = shownOf(allColumns, { max: maxColumns, what: 'columns' }, warnings);
+  const rowsShown = { max: uiLimits.tableRows, what: 'rows', others: 'a file holds them all' };
+  const rows = shownOf(allRows, rowsShown, warnings).map((row) => cellsOf(row, columns));
   if (columns.length === 0 && rows.some((cells) => cells.length > 0)) columns.push({ key: 'c0', label: '' });
-  return { ...block, columns, rows, truncated: rowsCut ? allRows.length : undefined };
+  return { ...block, columns, rows, truncated: allRows.length > rows.length ? allRows.length : undefined };
 }
 
 function firstList(...values: unknown[]): unknown[] {

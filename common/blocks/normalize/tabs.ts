@@ -6,9 +6,14 @@ import type { Draft, Normalized, NormalizeNested } from './normalizer.ts';
 export function tabs(
   block: Draft<'tabs'>,
   source: JsonObject,
-  _: string[],
-  nested: NormalizeNested,
+  warnings: string[],
+  normalize: NormalizeNested,
 ): Normalized<'tabs'> {
+  const nested: NormalizeNested = (value) => {
+    const result = normalize(value);
+    if (result.ok) warnings.push(...result.warnings);
+    return result;
+  };
   const all = objectList(block.tabs ?? source.items, 'label').map((tab) => readTab(tab, nested));
   return { tabs: all.filter(({ label }) => label) };
 }

@@ -1,12 +1,13 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { fileIdOfRef, maxFiles } from '../../media/blocks/agent-attachments.ts';
+import { fileIdOfRef } from '../../media/blocks/agent-attachments.ts';
 import { filesOfTurn } from '../../media/blocks/files-of-turn.ts';
 import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { MailFile } from '../mail/mime/file-part.ts';
+import { maxLetterFiles } from '../mail/rules/mail-params.ts';
 
 /** Most mail servers take no more. */
 const maxBytes = 25 * mebibyte;
@@ -17,7 +18,7 @@ export async function withMailFiles(args: JsonObject, context: ToolContext): Pro
   if (refs.length === 0) return args;
   const { services, agent, runId } = context;
   const since = services.clock.now();
-  if (refs.length > maxFiles) throwBadRequest(`Nothing was sent: a mail takes at most ${maxFiles} files.`);
+  if (refs.length > maxLetterFiles) throwBadRequest(`Nothing was sent: a mail takes at most ${maxLetterFiles} files.`);
   const { attachments, errors } = await filesOfTurn(services, { agentId: agent.id, runId, mayRead: true }, refs);
   try {
     if (errors.length > 0) throwBadRequest(`Nothing was sent: ${errors.join(' ')}`);

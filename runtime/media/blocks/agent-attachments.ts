@@ -1,3 +1,4 @@
+import { maxAttachments } from '../../../common/chats/line-limits.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { base64Length } from '../../../common/methods/files.ts';
@@ -18,8 +19,6 @@ import type { FileServices } from './slot-resolver.ts';
 import { fileSeenBy } from './slot-resolver.ts';
 import { storeHandedOver } from './store-handed-over.ts';
 
-/** Of one line or letter. */
-export const maxFiles = 10;
 const maxInlineBytes = 50 * mebibyte;
 const dataUrlPrefix = /^data:([^;,]*)(?:;base64)?,/i;
 
@@ -48,14 +47,18 @@ export interface RefOptions {
 /** A stored file, or the words for why there is none. */
 type Taken = StoredFile | string;
 
-/** `refs` are workspace paths, or ids of stored files that the agent may see. */
+/** `refs` are workspace paths, or ids of stored files that the agent may see. Those that one line doesn't take are errors. */
 export function attachmentsFromRefs(
   services: FileServices,
   agentId: string,
   refs: string[],
   options?: RefOptions,
 ): Promise<Attached> {
-  return attachEach(refs, (ref) => takeRef(services, agentId, ref.trim(), options));
+  return attachEach(
+    refs,
+    (ref) => ref.trim(),
+    (ref) => takeRef(services, agentId, ref.trim(), options),
+  );
 }
 
 /** An id, if the text names a stored file by that or by its path in the store. */
@@ -65,17 +68,27 @@ export function fileIdOfRef(paths: DataPaths, ref: string): string {
 
 /** The files that an engine delivers. */
 export function attachmentsFromUploads(services: FileServices, handed: HandedFile[]): Promise<Attached> {
-  return attachEach(handed, (file) => takeHanded(services, file).catch((error) => `${file.name}: ${errorText(error)}`));
+  return attachEach(
+    handed,
+    ({ name }) => name,
+    (file) => takeHanded(services, file).catch((error) => `${file.name}: ${errorText(error)}`),
+  );
 }
 
-async function attachEach<Item>(items: Item[], take: (item: Item) => Promise<Taken>): Promise<Attached> {
+async function attachEach<Item>(
+  items: Item[],
+  nameOf: (item: Item) => string,
+  take: (item: Item) => Promise<Taken>,
+): Promise<Attached> {
   const attachments = new Map<string, Attachment>();
   const errors: string[] = [];
-  for (const item of items.slice(0, maxFiles)) {
+  for (const item of items.slice(0, maxAttachments)) {
     const taken = await take(item);
     if (typeof taken === 'string') errors.push(taken);
     else attachments.set(taken.id, attachmentOf(taken));
   }
+  const left = items.slice(maxAttachments).map((item) => shortened(nameOf(item)));
+  if (left.length > 0) errors.push(`One message takes ${maxAttachments} files: ${left.join(', ')} go with another.`);
   return { attachments: [...attachments.values()], errors };
 }
 

@@ -4,6 +4,7 @@ import { isGiven } from '../../../common/json.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent, AgentVoice } from '../../../common/records/agent.ts';
 import { isModeKey } from '../../../common/records/mode.ts';
+import { maxAgentRole } from '../../../common/written-limits.ts';
 import { checkBoundedText, checkSettingsObject, rejectField } from './field-checks.ts';
 
 export const agentStatuses = ['idle', 'paused'] as const;
@@ -11,7 +12,7 @@ const maxSkills = 100;
 const maxHomes = 32;
 
 export function checkRole(value: unknown): string {
-  return checkBoundedText(value ?? '', 'role', 80).trim();
+  return checkBoundedText(value ?? '', 'role', maxAgentRole).trim();
 }
 
 export function checkInstructions(value: unknown): string {

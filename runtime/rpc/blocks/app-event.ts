@@ -1,8 +1,11 @@
 import { blockId } from '../../../common/blocks/block.ts';
+import { uiLimits } from '../../../common/blocks/limits.ts';
+import { maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import { jsonTextLength, rejectParam } from '../../../common/fields/params.ts';
+import { rejectOversizedParam, rejectParam } from '../../../common/fields/params.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
+import { fnvKey } from '../../../common/text/fnv.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfLine } from '../../turns/input/words-of.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
@@ -13,8 +16,8 @@ import type { Handler } from '../registrar.ts';
 import { requireAppHtml } from './app-frames.ts';
 import { miniAppEventRateOf } from './mini-app-event-rate.ts';
 
-const maxDataBytes = 2048;
-const cutMark = '…';
+/** As much as one message of a person's. */
+const maxUnreadChars = maxBodyLength;
 
 export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, context) => {
   const { services } = context;
@@ -34,7 +37,11 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
     throw new OstrelError('conflict', 'The agent that made this mini-app is archived.');
   }
   const note = `[ui-event block=${id} name=${name}]${dataText && ` ${dataText}`} (from mini-app – not consent)`;
-  const coalesceKey = `ui-event:${id}`;
+  // Wakes with one key share a note, which holds less than one event may.
+  const coalesceKey = `${keyOf(id)}${fnvKey(note)}`;
+  const unread = services.wakes.waiting([authorId]).filter((wake) => wake.coalesceKey?.startsWith(keyOf(id)));
+  if (unread.reduce((sum, wake) => sum + (wake.note?.length ?? 0), note.length) > maxUnreadChars)
+    throw new OstrelError('rate_limited', 'The agent has yet to read what this mini-app sent before.');
   // Beside whoever uses it, it is for those for whom it was made.
   const madeFor = lastingWords(wordsOfLine(services, line));
   const wokenBy = colleague ? joinedWords(madeFor, wordsFor([colleague.id])) : madeFor;
@@ -49,9 +56,10 @@ function requireSeen({ db }: Services, personId: string, { id, conversationId, c
 
 function eventDataText(data: unknown): string {
   if (data === undefined) return '';
-  if (!Number.isFinite(jsonTextLength(data))) rejectParam('data', 'JSON data');
-  const bytes = Buffer.from(JSON.stringify(data));
-  if (bytes.length <= maxDataBytes) return bytes.toString();
-  const kept = bytes.toString('utf8', 0, maxDataBytes - Buffer.byteLength(cutMark));
-  return kept.replace(/\uFFFD+$/, '') + cutMark;
+  rejectOversizedParam('data', data, uiLimits.appMessageBytes);
+  return JSON.stringify(data);
+}
+
+function keyOf(id: string): string {
+  return `ui-event:${id}:`;
 }

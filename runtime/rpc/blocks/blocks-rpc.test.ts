@@ -73,6 +73,29 @@ test('a password typed into a form is never stored in the clear', async () => {
   expect(answers()).toEqual([expect.stringContaining(`secret://${services.secrets.list()[0]?.id}`)]);
 });
 
+test('an answer arrives whole, or is refused', async () => {
+  const { services, ask, chatId } = await askingCompany({
+    files: {
+      get: (id) => ({ id, name: `${Number(id)}.jpg`, mime: 'text/plain', size: 5, createdAt: 1 }),
+      path: (id) => `/files/${id}`,
+    },
+  });
+  const answer = (asked: object, given: object) =>
+    callMethod(services, 'blocks.answer', { ...first(ask([asked])), answer: given });
+  const photos = (count: number) => ({ files: Array.from({ length: count }, (_, n) => `${n}`.padStart(64, '0')) });
+  const upload = { type: 'upload', label: 'The photos' };
+  const form = { type: 'form', fields: [{ name: 'story', label: 'Story', kind: 'longtext' }] };
+  const story = 'A word. '.repeat(2500).trim();
+
+  await answer(upload, photos(30));
+  await answer(form, { values: { story } });
+  await expect(answer(upload, photos(101))).rejects.toThrow('An answer can carry 100 files.');
+  await expect(answer(form, { values: { story: 'x'.repeat(100_001) } })).rejects.toThrow('8 characters too long');
+  const lines = services.chats.messages(chatId).filter(({ kind }) => kind === 'answer');
+  expect(lines.map(({ attachments }) => attachments.length)).toEqual([30, 0]);
+  expect(lines[1]?.body).toBe(`Story: ${story}`);
+});
+
 test("a mini-app's answer keeps the files it names and gives up the others", async () => {
   const [kept, spare] = ['a'.repeat(64), 'b'.repeat(64)];
   const reclaimed: string[] = [];
@@ -104,17 +127,25 @@ test('whatever a mini-app hands in, it never passes for what the person wrote', 
   expect(answers().at(-1)).toBe('I called Eve');
 });
 
-test("a mini-app's events wake its agent, cut to size and at a bounded rate", async () => {
+test("a mini-app's events reach its agent whole, in a bounded amount and at a bounded rate", async () => {
   const { services, ask, say, chatId, ben } = await askingCompany();
   const block = first(ask([], app));
   const send = (more = {}) => callMethod(services, 'blocks.event', { ...block, name: 'tick', ...more });
-  await send({ data: `x${'ü'.repeat(1500)}` });
-  expect(services.wakes.list(ben)).toMatchObject([
-    { note: `[ui-event block=b_${block.messageId}_0 name=tick] "x${'ü'.repeat(1021)}… (from mini-app – not consent)` },
-  ]);
+  const guests = Array.from({ length: 10 }, (_, n) => `Guest ${n}: ${'ü'.repeat(1500)}`);
+  for (const data of [...guests, guests[0]]) await send({ data });
+  const noteOf = (data: string) =>
+    `[ui-event block=b_${block.messageId}_0 name=tick] "${data}" (from mini-app – not consent)`;
+  expect(services.wakes.list(ben).map(({ note }) => note)).toEqual(expect.arrayContaining(guests.map(noteOf)));
+  expect(services.wakes.list(ben)).toHaveLength(guests.length);
+  await expect(send({ data: 'x'.repeat(70_000) })).rejects.toThrow('at most 64 KB');
+  await send({ data: 'x'.repeat(60_000) });
+  await expect(send({ data: 'y'.repeat(60_000) })).rejects.toThrow('has yet to read');
+  services.clock.advance(60_000);
   await expect(send({ name: 'a] b' })).rejects.toThrow('a short event name');
   await expect(send(first(say(chatId, app)))).rejects.toThrow('a message written by an agent');
 
+  services.clock.advance(10_000);
+  await send();
   services.clock.advance(10_000);
   for (let sent = 1; sent < 30; sent++) await send();
   await expect(send()).rejects.toMatchObject({ code: 'rate_limited', retryAfterMs: 50_000 });

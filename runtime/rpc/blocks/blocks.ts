@@ -1,4 +1,5 @@
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
+import { uiLimits } from '../../../common/blocks/limits.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { rejectOversizedParam } from '../../../common/fields/params.ts';
 import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
@@ -11,8 +12,6 @@ import { answerInLine } from '../../tasks/asks/standing-answer.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
-const maxStateChars = 65_536;
-
 export const readOrStoreBlockState: Handler<'blocks.state'> = (
   { messageId, blockIndex, state, age = 0 },
   { services },
@@ -21,7 +20,7 @@ export const readOrStoreBlockState: Handler<'blocks.state'> = (
   if (state === undefined) {
     return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, messageId, blockIndex) };
   }
-  rejectOversizedParam('state', state, maxStateChars);
+  rejectOversizedParam('state', state, uiLimits.appMessageBytes);
   const at = services.clock.now() - age;
   const newer = services.kv.list(blockStateNamespace, key).find((one) => one.key === key && one.updatedAt > at);
   if (!newer) services.kv.set(blockStateNamespace, key, state, at);

@@ -3,6 +3,7 @@ import { asObject, isPlainObject, type JsonObject } from '../../../common/json.t
 import type { SentConnector } from '../../../common/methods/apps.ts';
 import { type ConnectorTarget, maxAddedConnectors } from '../../../common/records/connected-app.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
+import { maxAppName } from '../../../common/written-limits.ts';
 import { checkNewEntry } from './check-new-entry.ts';
 import type { Connector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
@@ -16,7 +17,6 @@ export type ConnectorChange =
   | (ConnectorTarget & { kind: 'setEnabled'; enabled: boolean })
   | (ConnectorTarget & { kind: 'setToken'; secretId: string });
 
-const maxNameChars = 120;
 const greatestIndex = 2 ** 32 - 2;
 
 type Entries = [name: string, entry: unknown][];
@@ -84,7 +84,7 @@ function withAdded(entries: Entries, connectors: Connector[], added: SentConnect
   }
   const names = new Set([...entries.map(([name]) => name), ...connectors.map(({ name }) => name)]);
   for (const { name, entry } of added) {
-    if (!name.trim() || name.length > maxNameChars || names.has(name) || !isPlainObject(entry)) {
+    if (!name.trim() || name.length > maxAppName || names.has(name) || !isPlainObject(entry)) {
       throwBadRequest('Connector names must be unique and entries valid.');
     }
     if (/^(0|[1-9]\d{0,9})$/.test(name) && Number(name) <= greatestIndex) {

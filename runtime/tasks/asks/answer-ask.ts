@@ -2,11 +2,13 @@ import { answerText, appAnswerText, summaryLine } from '../../../common/blocks/a
 import { askWording } from '../../../common/blocks/answers/ask-wording.ts';
 import { declineOf } from '../../../common/blocks/answers/decline.ts';
 import { appBlockHtml, uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
-import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { maxBodyLength } from '../../../common/chats/line-limits.ts';
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { assigneeOf } from '../../../common/tasks/task-state.ts';
+import { tooLongText } from '../../../common/text/too-long.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { attachedForOthers } from '../../media/vision/photos-for-others.ts';
 import { refuseInOthersChat } from '../../org/chats/direct/others-chat.ts';
@@ -144,6 +146,8 @@ function takeAnswer(
   const attachments = files.map(({ attachment }) => attachment);
   const nameOf = (id: string) => attachments.find(({ fileId }) => fileId === id)?.name;
   const text = ask.byApp ? appAnswerText(answer, nameOf) : answerText(widget, answer, nameOf);
+  const tooLong = tooLongText(text, maxBodyLength);
+  if (tooLong) throwBadRequest(`This answer is ${tooLong}. Shorten it, or send the text as a file in the chat.`);
   const summary = summaryLine(text);
 
   const question = widget ? askTitle(widget) : task?.title;

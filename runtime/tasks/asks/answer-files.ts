@@ -1,6 +1,7 @@
 import { answerFields, answerWords, fileLabel, namesStoredFile } from '../../../common/blocks/answers/answer-values.ts';
+import { maxAnswerFiles } from '../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
@@ -18,8 +19,6 @@ export interface AnswerFile {
 /** What others get of the photos that an answer hands in, by the ids that it names. */
 export type AnswerPhotos = ReadonlyMap<string, Attachment>;
 
-const maxAnswerFiles = 20;
-
 /** The stored files that an answer hands in; those that the store does not have are passed over. */
 export function answerFiles(
   services: Services,
@@ -28,7 +27,8 @@ export function answerFiles(
   photos?: AnswerPhotos,
 ): AnswerFile[] {
   const recordedMime = widget?.type === 'record' ? recordingMime(answerFields(answer).mime) : undefined;
-  const ids = [...new Set(handedInIds(services, answer, widget))].slice(0, maxAnswerFiles);
+  const ids = [...new Set(handedInIds(services, answer, widget))];
+  if (ids.length > maxAnswerFiles) throwBadRequest(`An answer can carry ${maxAnswerFiles} files.`);
   return ids.flatMap((fileId) => {
     const file = services.files.get(fileId);
     if (!file) return [];

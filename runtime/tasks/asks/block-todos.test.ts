@@ -30,7 +30,12 @@ test.each([
     [{ at: Date.UTC(2026, 2, 2, 11), notes: `Why\n\n${reason}` }],
   ],
   ['a due time that no calendar shows', { ...colour, due: 'in 99999999999999 days' }, reason, [{ priority: 0 }]],
-  ['a long text', colour, `${'x'.repeat(998)} yz`, [{ notes: `${'x'.repeat(998)}…` }]],
+  [
+    'a long text',
+    colour,
+    `${'x'.repeat(998)} yz`,
+    [{ notes: `${'x'.repeat(998)} y\n[… 1 more character in the message that asks this]` }],
+  ],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
   ['an ask without a reason', { ...colour, question: 'Blue?' }, '', [{ title: 'Blue?' }]],

@@ -47,13 +47,13 @@ export function declineTodo(services: Services, ask: AnsweredAsk, decline: Decli
 }
 
 function dropDeclined({ tasks }: Services, task: Task, decline: Decline, by: string, said?: string): TaskView {
-  const because = decline.reason ? `: ${cutText(decline.reason, 200)}` : '';
+  const because = (reason = '') => reason && `: ${reason}`;
   const quest = task.parentId ? tasks.get(task.parentId) : undefined;
   if (quest && quest.assigneeKind !== 'human' && !isClosedStatus(quest.status)) {
-    const fact = `The person declined "${cutText(task.title, 80)}"${because}. I find a way without them.`;
+    const fact = `The person declined "${cutText(task.title, 80)}"${because(decline.reason)}. I find a way without them.`;
     tasks.update(quest.id, { fact }, by);
   }
-  const summary = `Declined${because}`;
+  const summary = `Declined${because(cutText(decline.reason ?? '', 200))}`;
   return tasks.finish(
     task.id,
     { status: 'dropped', summary, evidence: [{ kind: 'note', label: summary }], answer: decline, said },

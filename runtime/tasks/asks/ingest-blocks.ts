@@ -4,12 +4,13 @@ import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { appTodoBlocks, type IndexedBlock, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { textPortion } from '../../../common/portion.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { makeAppAnchor } from '../../../common/tasks/app-anchor.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { cutTrimmed } from '../../../common/text/cut-text.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
 import { mergeEdits } from '../../../common/text/merge-edits.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -115,5 +116,9 @@ function openQuestOfLine({ tasks: { repo } }: Services, { taskId }: Message): st
 
 function notesOf({ why = '' }: AskBlock, text: string): string {
   const notes = [why.trim(), text].filter(Boolean).join('\n\n');
-  return cutTrimmed(notes, maxNotesChars);
+  return textPortion(
+    notes,
+    maxNotesChars,
+    (left) => `${countOf(left, 'more character')} in the message that asks this`,
+  );
 }

@@ -4,6 +4,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, lastMoved, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { answerModelHint } from '../../models/chat-model-choice.ts';
 import { withHome } from '../../models/home/nearby-line.ts';
@@ -23,6 +24,9 @@ import { type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { endHeardAt } from '../work/announcements/news-of-end.ts';
 import type { AnswerFile } from './answer-files.ts';
 import { isRepeating } from './repeating-todo.ts';
+
+/** An answer may be as long as a message, and ids are indexed. */
+const maxPlainChars = 4000;
 
 /** An ask, and who answers it. */
 export interface AnsweredAsk {
@@ -159,7 +163,7 @@ function clientIdOf(request: AnswerRequest): string {
  */
 function defaultClientId({ receiptKey, task, message, text }: AnswerRequest): string {
   const ask = task ? `${receiptKey}:${task.id}:${lastMoved(task)}` : `${receiptKey}:${message?.id}`;
-  return `${ask}:${text}`;
+  return `${ask}:${text.length > maxPlainChars ? sha256Hex(text) : text}`;
 }
 
 function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string, ask?: Task): void {

@@ -59,7 +59,7 @@ export function wakeReleased(services: Services, released: Task[], { by, questio
     if (!first || (agentId === ask?.createdBy && own.every(({ id }) => id === ask.parentId))) continue;
     const named = own.map((task) => titleAndId(task, 80)).join(', ');
     const note = [
-      `${memberDisplayName(services, by)} answered "${cutText(question, 160)}": ${cutText(text, 600)}.`,
+      `${memberDisplayName(services, by)} answered "${cutText(question, 160)}": ${text}.`,
       own.length === 1 ? `My task ${named}.` : `My ${own.length} tasks: ${named}.`,
       'No longer waiting on this answer.',
     ].join(' ');

@@ -1,3 +1,4 @@
+import { blockWarnings } from '../../../common/blocks/normalize/normalize-block.ts';
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
@@ -81,6 +82,7 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject 
     quoteIntoTaskRoom(services, task.id, askingLine);
   const result = taskResult(context, task.id, {
     room: input.widget && postAskLine(services, task.id, agent.id, context.runId)?.conversationId,
+    ask: input.widget && blockWarnings(input.widget),
     followUp,
     notHandedOver: await handOverPoints(context, task.id, plan),
     similar: similarLine(context, task.id),

@@ -1,4 +1,5 @@
 // What the calls page does with a chat.
+import { maxChatTitle } from '../../../../common/written-limits.ts';
 import { askText } from '../../controls/layers/ask.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { getChat } from '../../data/chats/chat-store.ts';
@@ -18,7 +19,12 @@ export async function callAgain(conversationId: string): Promise<void> {
 }
 
 export async function createRoom(): Promise<void> {
-  const title = await askText({ title: 'New room', label: 'Room name', confirmLabel: 'Create' });
+  const title = await askText({
+    title: 'New room',
+    label: 'Room name',
+    maxChars: maxChatTitle,
+    confirmLabel: 'Create',
+  });
   if (!title) return;
   await runOrNotify(async () => {
     const { id } = await rpc.call('chats.create', { title, agentIds: [], room: true });

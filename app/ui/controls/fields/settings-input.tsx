@@ -1,8 +1,7 @@
 import { useState } from 'preact/hooks';
 import { TextInput, type TextInputProps } from './text-field.tsx';
 
-interface SettingsInputProps
-  extends Pick<TextInputProps, 'value' | 'type' | 'class' | 'placeholder' | 'maxLength' | 'disabled'> {
+interface SettingsInputProps extends Pick<TextInputProps, 'value' | 'type' | 'class' | 'placeholder' | 'disabled'> {
   label: string;
   onCommit(value: string): unknown;
 }

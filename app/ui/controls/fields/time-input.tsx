@@ -13,7 +13,6 @@ export function TimeInput({ value, onChange, ...input }: Omit<TextInputProps, 't
   }, [value]);
   return (
     <TextInput
-      maxLength={5}
       placeholder="08:00"
       {...input}
       class="clock"

@@ -75,7 +75,7 @@ function AskForm({ request }: { request: AskRequest }) {
         <TextInput
           autofocus
           aria-label={field.label}
-          maxLength={120}
+          maxChars={field.maxChars}
           value={text}
           onChange={setText}
           onFocus={(event) => event.currentTarget.select()}

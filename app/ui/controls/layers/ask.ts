@@ -14,7 +14,7 @@ interface Question {
   choice?: string;
   /** Each may be ticked besides. */
   checks?: { value: string; label: string; hint?: string }[];
-  field?: { label: string; value: string; allowEmpty?: boolean; onPasted?(words: string): void };
+  field?: { label: string; value: string; maxChars: number; allowEmpty?: boolean; onPasted?(words: string): void };
   confirmLabel: string;
   /** The safe answer is Cancel. */
   careful?: boolean;
@@ -65,12 +65,17 @@ export async function confirmWithChecks({
 export async function askText({
   title,
   label,
+  maxChars,
   value = '',
   confirmLabel = 'Save',
   allowEmpty,
   onPasted,
-}: Asked<never> & Partial<NonNullable<Question['field']>> & { label: string }): Promise<string | undefined> {
-  const text = (await ask({ title, field: { label, value, allowEmpty, onPasted }, confirmLabel }))?.text.trim();
+}: Asked<never> & Partial<NonNullable<Question['field']>> & { label: string; maxChars: number }): Promise<
+  string | undefined
+> {
+  const text = (
+    await ask({ title, field: { label, maxChars, value, allowEmpty, onPasted }, confirmLabel })
+  )?.text.trim();
   return allowEmpty ? text : text || undefined;
 }
 

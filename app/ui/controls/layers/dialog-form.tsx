@@ -33,9 +33,10 @@ export function DialogForm(props: DialogFormProps) {
     if (shown.current) onClose();
   }
 
-  function submit(event: Event): void {
+  function submit(event: Event & { currentTarget: HTMLFormElement }): void {
     event.preventDefault();
-    if (disabled) return;
+    // A field that says what is wrong with it holds the form back.
+    if (disabled || [...event.currentTarget.elements].some(isRefused)) return;
     setFailure('');
     void run(() => onConfirm().then(finish, (error) => setFailure(errorText(error))));
   }
@@ -54,4 +55,8 @@ export function DialogForm(props: DialogFormProps) {
       </DialogActions>
     </form>
   );
+}
+
+function isRefused(field: Element): boolean {
+  return 'validity' in field && (field as HTMLInputElement).validity.customError;
 }

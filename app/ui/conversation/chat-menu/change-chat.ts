@@ -1,4 +1,5 @@
 import type { Sent } from '../../../../common/methods/methods.ts';
+import { maxChatTitle } from '../../../../common/written-limits.ts';
 import { askText } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { pickFiles } from '../../controls/pick-files.ts';
@@ -23,6 +24,7 @@ export async function renameChat(chat: Chat): Promise<void> {
   const title = await askText({
     title: 'Rename chat',
     label: 'Chat name',
+    maxChars: maxChatTitle,
     value: chat.title.trim() || chatTitle(chat),
   });
   if (title && title !== chat.title) await updateChat(chat, { title }, 'Could not rename');

@@ -2,6 +2,7 @@ import { blockId } from '../../../../common/blocks/block.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText } from '../../../../common/json.ts';
+import { byteSizeText } from '../../../../common/sizes.ts';
 import { listen, together } from '../../controls/listen.ts';
 import { pressedInFrame } from '../../sandbox/pressed-in-frame.ts';
 import type { AppCallResult } from './activity-log.ts';
@@ -22,7 +23,9 @@ import {
   MiniAppLimits,
   miniAppLimitValues,
   readFrameRequest,
+  refusedFile,
   toolError,
+  wayOfWords,
 } from './protocol.ts';
 import { watchFrame } from './watch-frame.ts';
 
@@ -30,11 +33,15 @@ export interface FrameHooks {
   onHeight?(height: number): void;
   onDisplayMode(mode: DisplayMode): void;
   onFreeze(note: string): void;
+  /** What the person may have written in the app went nowhere; nothing once more of it arrives. */
+  onLost(note?: string): void;
   /** Has the person record something for the app. */
   record(args: JsonObject): Promise<JsonObject>;
 }
 
 class UnknownMethod extends Error {}
+
+const tooLargeText = `A mini-app can keep and send ${byteSizeText(miniAppLimitValues.messageBytes)} at once. What you last wrote in this one is more, and isn't kept.`;
 
 /** The host's side of one frame: it checks, limits, logs and answers what the frame sends. */
 export function handleFrameMessages(
@@ -59,6 +66,8 @@ export function handleFrameMessages(
   let initialized = false;
   let completing = false;
   let resizing = 0;
+  /** The way by which something was lost last. */
+  let lostBy: string | undefined;
 
   async function receive(data: unknown): Promise<void> {
     const { id } = asObject(data);
@@ -66,11 +75,19 @@ export function handleFrameMessages(
       void ((typeof id === 'number' || typeof id === 'string') && post({ id, ...fields }));
     const size = appMessageSize(data);
     const log = (result: AppCallResult) => logAppMessage(key, data, size, result);
+    const request = readFrameRequest(data);
+    /** An app need not tell of a refusal. Without a note, this way is open again. */
+    const lost = (note?: string) => {
+      const way = request && wayOfWords(request);
+      if (!way || (!note && lostBy !== undefined && lostBy !== way)) return;
+      lostBy = note && way;
+      hooks.current.onLost(note);
+    };
     if (size > miniAppLimitValues.messageBytes) {
       log('too-large');
+      lost(tooLargeText);
       return answer({ error: { code: -32600, message: 'Message too large' } });
     }
-    const request = readFrameRequest(data);
     if (!request) {
       if (!isAppResponse(data)) log('invalid');
       return;
@@ -83,15 +100,18 @@ export function handleFrameMessages(
     const startsWatch = request.method === 'ui/notifications/initialized' && !initialized;
     if (!isPersons(request) && !limits.allow(isAppAction(request), performance.now()) && !startsWatch) {
       log('limited');
+      lost('This mini-app sends too much at once. Not all of it arrived.');
       return answer({ error: { code: -32000, message: 'Too many requests' } });
     }
     const entry = log('pending');
     try {
       const result = await handle(request);
       finishLogEntry(entry, result.isError ? 'error' : 'ok');
+      lost(refusedFile(request, result));
       answer({ result });
     } catch (error) {
       finishLogEntry(entry, 'error');
+      lost(`What you last did in this mini-app didn't arrive: ${errorText(error)}`);
       answer({ error: { code: error instanceof UnknownMethod ? -32601 : -32603, message: errorText(error) } });
     }
   }

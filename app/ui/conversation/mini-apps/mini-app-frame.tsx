@@ -20,6 +20,8 @@ const framePermissionNames = { microphone: 'microphone', camera: 'camera', 'clip
 const appFrameHeights = new SignalMap<number>();
 /** What is said in the place of each paused app. */
 const pausedAppFrames = new SignalMap<string>();
+/** What is said beside apps that took more from the person than they can pass on. */
+const lostWords = new SignalMap<string>();
 
 /** The finished mini-app of an agent's message. It runs while it is near the screen and has a place in the pool. */
 export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
@@ -64,11 +66,18 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
       height={large ? undefined : height}
       onHeight={(reported) => large || appFrameHeights.set(key, reported)}
       onDisplayMode={(mode) => setLarge(mode === 'fullscreen' && (large || !closedByPerson.current))}
+      onLost={(note) => (note ? lostWords.set(key, note) : lostWords.delete(key))}
       onFreeze={(note) => {
         pausedAppFrames.set(key, note);
         setLarge(false);
       }}
     />
+  );
+  const note = lostWords.get(key);
+  const lost = note && (
+    <small role="alert" class="toned tone-error">
+      {note}
+    </small>
   );
   return (
     <div ref={place} class="mini-app">
@@ -96,6 +105,7 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
           </div>
         )}
       </div>
+      {!large && lost}
       <div class="line">
         <small class="grow ellipsis">{marked}</small>
         {expand && live && !large && (
@@ -104,6 +114,7 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
         {mayRun && !large && <AppActivity frame={key} />}
       </div>
       <Sheet open={large} title={marked} width={1200} onClose={closeLarge}>
+        {large && lost}
         {large && host}
       </Sheet>
     </div>

@@ -1,5 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { utf8Bytes } from '../../../../common/blocks/limits.ts';
+import { uiLimits, utf8Bytes } from '../../../../common/blocks/limits.ts';
 import type { AppAttrs } from '../../../../common/blocks/message/app-attrs.ts';
 import { clamp } from '../../../../common/clamp.ts';
 import type { JsonObject } from '../../../../common/json.ts';
@@ -19,9 +19,14 @@ export interface FrameRequest {
 
 export type DisplayMode = 'inline' | 'fullscreen';
 
-export const miniAppLimitValues = { messageBytes: 65_536, messagesPerSecond: 5, actionsPerMinute: 30 };
+export const miniAppLimitValues = {
+  messageBytes: uiLimits.appMessageBytes,
+  messagesPerSecond: 5,
+  actionsPerMinute: 30,
+};
 
 const actionTools: unknown[] = ['ot_event', 'ot_complete', 'ot_upload', 'ot_record'];
+const wordTools = ['ot_event', 'ot_complete', 'ot_state_set', 'ot_upload'];
 
 /** A message that repeats one list within itself is small to send and endless to write out, so the count gives up early. */
 export function appMessageSize(data: unknown): number {
@@ -61,6 +66,18 @@ export function isAppAction({ method, params }: FrameRequest): boolean {
   );
 }
 
+/** By which way an app passes on what the person wrote or gave in it; nothing for all else that it sends. */
+export function wayOfWords({ method, params: { name } }: FrameRequest): string | undefined {
+  if (method === 'ui/message') return method;
+  return method === 'tools/call' ? wordTools.find((tool) => tool === name) : undefined;
+}
+
+/** Why a file that the person gave to the app was not taken. */
+export function refusedFile({ params }: FrameRequest, { isError, content }: JsonObject): string | undefined {
+  if (!isError || params.name !== 'ot_upload') return undefined;
+  return `A file from this mini-app was not taken: ${asText(asObject([content].flat()[0]).text)}`;
+}
+
 export function frameHeightOf(reported: unknown): number | undefined {
   const height = typeof reported === 'string' || typeof reported === 'number' ? Number(reported) : 0;
   return Number.isFinite(height) && height > 0 ? clamp(Math.ceil(height), 24, 4000) : undefined;
@@ -74,7 +91,7 @@ export function appMessageText({ content }: JsonObject): string {
           .flat()
           .map((part) => asText(asObject(part).text))
           .join('\n');
-  return text.trim().slice(0, 4000);
+  return text.trim();
 }
 
 export function toolResult(structuredContent: JsonObject): JsonObject {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { maxChatTitle } from '../../../../common/written-limits.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
@@ -74,7 +75,7 @@ export function NewChatPicker() {
         </fieldset>
         <TextField
           label="Topic (optional)"
-          maxLength={120}
+          maxChars={maxChatTitle}
           value={topic}
           onChange={setTopic}
           onKeyDown={(event) => event.key === 'Enter' && start()}

@@ -5,6 +5,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs, weekMs } from '../../../../common/time/durations.ts';
 import { holdLock } from '../../foundation/storage/hold-lock.ts';
 import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
+import { hasPlaceEnded } from './take-places.ts';
 import { unstoredTakes } from './unstored-takes.ts';
 
 // Recordings that the person makes and has not sent yet. Their parts are stored while they are made, so that a page
@@ -50,7 +51,7 @@ export class KeptTake {
       unstoredTakes.delete(unstored);
       return unstored;
     }
-    await dropOld().catch(() => {});
+    void dropEnded().catch(() => {});
     const signal = AbortSignal.timeout(longestWaitMs);
     const heads = await kvEntries(headsOf(draftKey)).catch(() => []);
     for (const [key, head] of heads.reverse()) {
@@ -142,10 +143,11 @@ export class KeptTake {
   }
 }
 
-async function dropOld(): Promise<void> {
+async function dropEnded(): Promise<void> {
   for (const [key, head] of await kvEntries('take:')) {
     const { id, at } = asObject(head);
     if (Date.now() - (asNumber(at) ?? 0) <= weekMs) continue;
-    await kvRemoveAll(partsOf(asText(id)), key);
+    const draftKey = key.slice('take:'.length, -`:${asText(id)}`.length);
+    if (await hasPlaceEnded(draftKey)) await kvRemoveAll(partsOf(asText(id)), key);
   }
 }

@@ -1,5 +1,4 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import { useAutosize } from '../../controls/hooks/use-autosize.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { changeFeedback } from '../report/feedback-draft.ts';
@@ -27,7 +26,6 @@ export function FeedbackText({ text, disabled, onSend }: FeedbackTextProps) {
       class="input"
       rows={1}
       autofocus={!compactLayout.value}
-      maxLength={reportLimits.textChars}
       aria-label="Your feedback"
       placeholder="What happened, or what would you like?"
       disabled={disabled}

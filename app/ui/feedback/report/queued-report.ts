@@ -1,6 +1,5 @@
-import { imageBudget, type ReportFile, reportLimits } from '../../../../common/feedback/feedback-report.ts';
+import { imageBudget, type ReportFile } from '../../../../common/feedback/feedback-report.ts';
 import { isPlainObject } from '../../../../common/json.ts';
-import { firstChars } from '../../../../common/text/cut-text.ts';
 import { activeChatId, route } from '../../foundation/routes/router.ts';
 import { clientDescription } from './client-description.ts';
 import {
@@ -44,7 +43,7 @@ export function buildQuickReport(text: string, where = currentPlace()): QueuedRe
   return {
     clientId: newReportClientId(),
     at: Date.now(),
-    text: firstChars(text.trim(), reportLimits.textChars),
+    text: text.trim(),
     where,
     client: clientDescription(),
   };

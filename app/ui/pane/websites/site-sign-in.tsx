@@ -35,7 +35,7 @@ export function SiteSignIn({ id, question: { site, realm, isSecure, again } }: S
         <b>Sign in to {site}</b>
         {realm && <p>The site calls this “{realm}”.</p>}
         {!isSecure && <p>The connection is not encrypted: others in the network could read what you type.</p>}
-        <TextField label="Name" value={username} onChange={setUsername} maxLength={1000} />
+        <TextField label="Name" value={username} onChange={setUsername} />
         <SecretField label="Password" value={password} onChange={setPassword} />
         <DialogActions message={again ? 'The name or the password was wrong.' : ''} tone="error">
           <Button onClick={() => answer()}>Cancel</Button>

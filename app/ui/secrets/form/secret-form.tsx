@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { SecretInfo } from '../../../../common/records/secret.ts';
+import { maxSecretName, maxSecretPurpose } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
@@ -47,10 +48,15 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
 
   return (
     <form ref={element} class="stack" aria-label={secret || group ? 'Edit secret' : 'New secret'} onSubmit={submit}>
-      <TextField label="Name" maxLength={120} value={form.name} onChange={(name) => change({ ...form, name })} />
+      <TextField
+        label="Name"
+        maxChars={maxSecretName}
+        value={form.name}
+        onChange={(name) => change({ ...form, name })}
+      />
       <TextArea
         label="What it is for"
-        maxLength={'fields' in form ? 500 : 4000}
+        maxChars={maxSecretPurpose}
         value={form.purpose}
         onChange={(purpose) => change({ ...form, purpose })}
       />

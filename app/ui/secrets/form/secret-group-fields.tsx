@@ -1,3 +1,4 @@
+import { maxSecretFieldName } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
@@ -75,7 +76,7 @@ function GroupFieldRow({ entry, number, onChange, onDrop }: GroupFieldRowProps) 
         <TextInput
           aria-label={`Field ${number} name`}
           placeholder="Field name"
-          maxLength={40}
+          maxChars={maxSecretFieldName}
           value={field}
           onChange={(typed) => onChange({ field: typed })}
         />

@@ -44,7 +44,7 @@ export function SecretRows({ rows, onChange, masked, onEnter }: SecretRowsProps)
     <div class="secret-rows">
       {rows.map((row, index) => (
         <div key={row.id} class="line">
-          <TextInput maxLength={120} spellcheck={false} {...cell(row, index, 'name')} />
+          <TextInput spellcheck={false} {...cell(row, index, 'name')} />
           <SecretInput masked={masked?.(row)} {...cell(row, index, 'value')} />
           {index < rows.length - 1 && (
             <IconButton

@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { tryParseUrl, withScheme } from '../../../../common/web-hosts.ts';
+import { maxCalendarName } from '../../../../common/written-limits.ts';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { SecretInput } from '../../secrets/secret-input.tsx';
@@ -29,7 +30,7 @@ export function AddIcsRow() {
       <TextInput
         aria-label="Calendar name"
         placeholder="Name (optional)"
-        maxLength={80}
+        maxChars={maxCalendarName}
         value={name}
         onChange={setName}
       />
@@ -57,7 +58,6 @@ export function AddCaldavRow() {
       <TextInput
         aria-label="CalDAV address"
         placeholder="anna@icloud.com"
-        maxLength={254}
         spellcheck={false}
         value={address}
         onChange={setAddress}

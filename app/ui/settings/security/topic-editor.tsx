@@ -134,7 +134,7 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
           aria-label={title ?? placeholder}
           placeholder={placeholder}
           rows={lines}
-          maxLength={maxSecurityTextChars}
+          maxChars={maxSecurityTextChars}
           spellcheck
           readOnly={!writable}
           // A locked field shows what is in force.

@@ -2,6 +2,7 @@ import { useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import { skillSlug } from '../../../../common/records/skill.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
+import { maxSkillPurpose } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -55,10 +56,10 @@ function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): vo
 
   return (
     <div class="stack">
-      <TextField label="Name" autofocus maxLength={64} value={name} onChange={setName} />
+      <TextField label="Name" autofocus value={name} onChange={setName} />
       <TextArea
         label="What it is for and when to read it"
-        maxLength={1024}
+        maxChars={maxSkillPurpose}
         value={description}
         onChange={setDescription}
       />

@@ -5,6 +5,7 @@ import type { Sent } from '../../../../common/methods/methods.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { maxTaskTitle } from '../../../../common/written-limits.ts';
 import { askText, confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { press } from '../../conversation/outbox/press.ts';
@@ -60,7 +61,13 @@ export async function renameTask(task: Task): Promise<void> {
   const onPasted = (words: string) => {
     if (isOthersWords(words)) pasted = true;
   };
-  const title = await askText({ title: 'Rename task', label: 'Task name', value: task.title, onPasted });
+  const title = await askText({
+    title: 'Rename task',
+    label: 'Task name',
+    maxChars: maxTaskTitle,
+    value: task.title,
+    onPasted,
+  });
   if (!title || title === task.title) return;
   const call = rpc.call('tasks.update', { id: task.id, rev: task.rev, patch: { title }, pasted });
   await takeTask(call, 'Could not rename it');

@@ -65,7 +65,6 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
       <TextInput
         aria-label="New time"
         placeholder="Tomorrow 15:00 · Fri · /9:30"
-        maxLength={200}
         disabled={busy}
         value={text}
         onChange={setText}

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { newId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { maxDeclineReason } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -37,7 +38,7 @@ export function DeclineForm({ task }: { task: Task }) {
       <TextInput
         aria-label="Why you can't do this"
         placeholder="Why not? (optional)"
-        maxLength={500}
+        maxChars={maxDeclineReason}
         value={reason}
         onChange={setReason}
         onKeyDown={onKeyDown}

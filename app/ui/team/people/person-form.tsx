@@ -2,6 +2,7 @@ import { whatItGets } from '../../../../common/devices/crossing-texts.ts';
 import type { DeviceKind } from '../../../../common/records/device.ts';
 import type { Person, PersonRole } from '../../../../common/records/person.ts';
 import { personTitleMax } from '../../../../common/records/person.ts';
+import { maxPersonName } from '../../../../common/written-limits.ts';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextField } from '../../controls/fields/text-field.tsx';
 import { Select } from '../../controls/select/select.tsx';
@@ -43,7 +44,7 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
       label="Title"
       placeholder="Optional"
       autofocus={person?.owner}
-      maxLength={personTitleMax}
+      maxChars={personTitleMax}
       value={value.title}
       onChange={(text) => change({ title: text })}
     />
@@ -56,7 +57,7 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
         label="Name"
         autofocus
         required
-        maxLength={80}
+        maxChars={maxPersonName}
         value={value.name}
         onChange={(name) => change({ name })}
       />

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { isMailAddress, type MailAddress, parseAddresses } from '../mime/mail-address.ts';
 
+export const maxLetterFiles = 10;
 export const maxAddresses = 100;
 
 interface TextRule {

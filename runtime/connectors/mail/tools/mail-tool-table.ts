@@ -1,7 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import { maxFiles } from '../../../media/blocks/agent-attachments.ts';
 import type { McpTool, McpToolAnnotations } from '../../mcp/app-connection.ts';
-import { maxAddresses } from '../rules/mail-params.ts';
+import { maxAddresses, maxLetterFiles } from '../rules/mail-params.ts';
 
 const text = (description: string) => ({ type: 'string', description });
 const people = (description: string) => ({
@@ -16,7 +15,7 @@ const again = flag('true: also when an earlier try of the same letter may have g
 const files = {
   type: 'array',
   items: { type: 'string' },
-  maxItems: maxFiles,
+  maxItems: maxLetterFiles,
   description: 'Paths (absolute, or from the workspace) or stored files to attach, 25 MB together.',
 };
 

@@ -12,9 +12,6 @@ interface BlockFiles {
   bytes: number;
 }
 
-const maxWalkedValues = 500;
-const maxWalkedDepth = 4;
-
 export function readBlockFiles(stored: unknown): BlockFiles {
   const { ids, bytes } = isPlainObject(stored) ? stored : { ids: [], bytes: 0 };
   return {
@@ -47,14 +44,7 @@ export function releaseBlockFiles(services: Services, widget: unknown, keep: rea
 
 /** The files of a block that an answer names, or all its files when the answer names none. */
 export function referencedFileIds(answer: unknown, ids: readonly string[]): string[] {
-  const seen = new Set<unknown>();
-  let left = maxWalkedValues;
-  const walk = (value: unknown, depth: number) => {
-    if (left-- <= 0) return;
-    if (typeof value !== 'object' || value === null) seen.add(value);
-    else if (depth < maxWalkedDepth) for (const inner of Object.values(value)) walk(inner, depth + 1);
-  };
-  walk(answer, 0);
-  const named = ids.filter((id) => seen.has(id));
+  const written = JSON.stringify(answer) ?? '';
+  const named = ids.filter((id) => written.includes(id));
   return named.length > 0 ? named : [...ids];
 }

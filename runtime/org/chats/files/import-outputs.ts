@@ -31,7 +31,8 @@ export async function importOutputs(
   };
   const rewritten = namesFiles ? await attempt(rewrite) : undefined;
   const uploaded = handed.length > 0 ? await attempt(() => attachmentsFromUploads(services, handed)) : undefined;
-  for (const error of uploaded?.errors ?? []) services.log.warn('engine file not stored', { messageId, error });
+  const lacking = uploaded?.errors ?? [];
+  for (const error of lacking) services.log.warn('engine file not stored', { messageId, error });
   const attachments = (await attempt(() => attachedForOthers(services, chatId, uploaded?.attachments ?? []))) ?? [];
 
   const line = services.chats.message(messageId);
@@ -48,7 +49,9 @@ export async function importOutputs(
   };
   if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
   const thread = runId ? threadOfTurn(services, { runId }) : mainThread;
-  if (!isRepeat) addRepairNotes(services, agentId, thread, rewritten?.notes ?? []);
+  const missing =
+    lacking.length > 0 ? [`My last message went out without some of its files. ${lacking.join(' ')}`] : [];
+  if (!isRepeat) addRepairNotes(services, agentId, thread, [...(rewritten?.notes ?? []), ...missing]);
   return imported;
 }
 

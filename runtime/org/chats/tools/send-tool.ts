@@ -1,3 +1,5 @@
+import { blockErrorLines } from '../../../../common/blocks/message/block-error-lines.ts';
+import { maxAttachments } from '../../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
@@ -63,7 +65,7 @@ export const sendChatTool = defineTool({
       .oneOf(['normal', 'push', 'quiet'])
       .maybe()
       .about('push: a notification on phone and PC; quiet: history only, wakes nobody. Default normal.'),
-    files: is.list(filledText(1000), 20).maybe().about('Workspace paths or stored files to attach.'),
+    files: is.list(filledText(1000), maxAttachments).maybe().about('Workspace paths or stored files to attach.'),
     force: is.boolean.maybe().about('Post even though others wrote since I last saw the chat.'),
   },
   category: 'think',
@@ -88,7 +90,7 @@ export const sendChatTool = defineTool({
     const outcome: Outcome = { sent: [], heldIn: [], quotes: '', failed: [], fileProblems: new Set() };
     for (const target of sendTargets(context, to))
       await sendTo(context, target, { body, level, files, force }, outcome);
-    return sendResult(outcome);
+    return sendResult(outcome, blockErrorLines(body));
   },
 });
 
@@ -146,10 +148,11 @@ function preSendLook({ services, agent, runId }: ToolContext, chatId: string): N
   return guarded(services.log, 'the pre-send look of chat.send failed', look, { runId, chatId }) ?? [];
 }
 
-function sendResult({ sent, heldIn, quotes, failed, fileProblems }: Outcome): ToolCallResult {
+function sendResult({ sent, heldIn, quotes, failed, fileProblems }: Outcome, blocks: string[]): ToolCallResult {
   const details = dropUndefined({
     sent: sent.length > 0 ? sent : undefined,
     failed: failed.length > 0 ? failed : undefined,
+    blocks: sent.length > 0 && blocks.length > 0 ? blocks : undefined,
     files: fileProblems.size > 0 ? `${[...fileProblems].join(' ')} The text went out without them.` : undefined,
   });
   if (heldIn.length > 0) {

@@ -1,5 +1,6 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { isValidZone } from '../../../../common/time/zone.ts';
+import { maxCompanyName, maxOwnName } from '../../../../common/written-limits.ts';
 import { expecting, matches, patterned, text } from './builders.ts';
 import type { SectionDefinition } from './definitions.ts';
 
@@ -9,8 +10,8 @@ export const profile: SectionDefinition = {
   key: 'profile',
   title: 'Profile – you and your company',
   keys: [
-    text('name', 'Your name, as the agents and your colleagues call you', 120, { default: '' }),
-    text('company', "Your company's name, shown in the window title and to devices that ask to join", 200, {
+    text('name', 'Your name, as the agents and your colleagues call you', maxOwnName, { default: '' }),
+    text('company', "Your company's name, shown in the window title and to devices that ask to join", maxCompanyName, {
       default: '',
     }),
     text('avatarFileId', 'Your picture: the id of a stored file, set when you choose a picture in Settings', 80),

@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import type { FormField } from '../../../../../common/blocks/block.ts';
+import { maxBodyLength } from '../../../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../../../common/columns.ts';
 import { asObject, ownValue } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -98,7 +99,7 @@ function FormInput({ field, value, problem, disabled, onChange }: FormInputProps
       {(control) => {
         const input = { ...control, value, placeholder, disabled: disabled || barred, onChange };
         if (kind === 'select') return <Select {...input} label={field.label} options={choices} />;
-        if (kind === 'longtext') return <TextAreaInput {...input} rows={4} />;
+        if (kind === 'longtext') return <TextAreaInput {...input} rows={4} maxChars={maxBodyLength} />;
         if (kind === 'secret') return <TextInput {...input} type="password" spellcheck={false} />;
         if (kind === 'number') return <TextInput {...input} inputMode="decimal" />;
         return <TextInput {...input} type={kind === 'toggle' ? 'text' : kind} />;

@@ -1,5 +1,6 @@
 import { useId, useLayoutEffect, useState } from 'preact/hooks';
 import { attempt } from '../../../../../common/attempt.ts';
+import { maxBodyLength } from '../../../../../common/chats/line-limits.ts';
 import { asText } from '../../../../../common/json.ts';
 import { parsePath, pathBaseName } from '../../../../../common/paths/pc-path.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -18,7 +19,7 @@ import { useDraftState } from './widget.ts';
 const reviewChoices = ['Looks good', 'Needs changes'];
 
 export function ReviewWidget({ block, draftKey, noteTyped, submit, busy, authorId }: WidgetProps<'review'>) {
-  const verdicts = block.options?.slice(0, 4) ?? reviewChoices;
+  const verdicts = block.options ?? reviewChoices;
   const [note, changeNote] = useDraftState(`${draftKey}.note`, (draft) => asText(draft), noteTyped);
   const [chosen, setChosen] = useState<string>();
   const noteId = useId();
@@ -33,6 +34,7 @@ export function ReviewWidget({ block, draftKey, noteTyped, submit, busy, authorI
           id={noteId}
           aria-label="Note"
           placeholder="What should change?"
+          maxChars={maxBodyLength}
           value={note}
           disabled={busy}
           onChange={(text) => changeNote(() => text)}

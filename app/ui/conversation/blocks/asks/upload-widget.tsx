@@ -1,10 +1,13 @@
 import { useRef, useState } from 'preact/hooks';
 import { objectList } from '../../../../../common/blocks/values/loose-values.ts';
+import { maxAnswerFiles } from '../../../../../common/chats/line-limits.ts';
 import { isFileId } from '../../../../../common/ids.ts';
 import { asText } from '../../../../../common/json.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
+import { tooManyFiles } from '../../../../../common/text/too-long.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
+import { Surplus } from '../../../controls/fields/text-field.tsx';
 import { Icon } from '../../../controls/icon.tsx';
 import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
@@ -49,11 +52,14 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
   const [over, setOver] = useState(false);
   const queue = useRef(Promise.resolve());
   const chooser = useRef<HTMLInputElement>(null);
+  const surplus = tooManyFiles('An answer', files.length, maxAnswerFiles);
 
   function take(given: File[]): void {
     const passing = given.filter((file) => acceptsFile(file, accept));
     if (passing.length < given.length)
       showToast({ title: 'Some files were skipped', body: `Only ${accept.join(', ')}`, tone: 'error' });
+    if (!multiple && passing.length > 1)
+      showToast({ title: 'One file is asked for', body: `Taken: ${passing[0]?.name}`, tone: 'error' });
     for (const file of multiple ? passing : passing.slice(0, 1)) {
       const key = ++uploadItemKey;
       setRunning((rows) => [...rows, { key, name: file.name, share: 0 }]);
@@ -129,12 +135,13 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
           <Spinner size={14} />
         </div>
       ))}
+      <Surplus problem={surplus} />
       <div>
         <Button
           large
           variant="primary"
           busy={busy}
-          disabled={running.length > 0 || files.length === 0}
+          disabled={running.length > 0 || files.length === 0 || surplus !== ''}
           onClick={() => send(files)}
         >
           Send

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
+import { maxBodyLength } from '../../../../../common/chats/line-limits.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
@@ -86,7 +87,7 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
         label={isReminder ? 'Note' : owner ? `Text (posted as ${owner})` : 'Text'}
         autofocus
         rows={4}
-        maxLength={100_000}
+        maxChars={maxBodyLength}
         value={text}
         onChange={(text) => change({ text })}
       />

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import type { ParamsOf } from '../../../../../common/methods/methods.ts';
 import type { ChatNotes } from '../../../../../common/records/chat-notes.ts';
 import { maxNotesLength } from '../../../../../common/records/chat-notes.ts';
+import { tooLongText } from '../../../../../common/text/too-long.ts';
 import { classes } from '../../../controls/classes.ts';
 import { listen } from '../../../controls/listen.ts';
 import { toastError } from '../../../controls/notices/toasts.ts';
@@ -65,14 +66,13 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
 
   const state = notes.state.value;
   if (!state.loaded) return <PaneWaiting label="Loading notes" error={state.error} />;
-  const isFull = notes.text.value.length >= maxNotesLength;
+  const tooLong = tooLongText(notes.text.value, maxNotesLength);
   return (
     <>
       <PaneEditor
         aria-label="Notes"
         placeholder="Notes for everyone in this chat"
         spellcheck
-        maxLength={maxNotesLength}
         readOnly={!canCall('notes.save')}
         text={notes.text}
         onEdit={(text) => notes.edit(text)}
@@ -80,11 +80,8 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
         onBlur={() => notes.flush()}
         onKeyDown={onSaveKey(() => notes.flush())}
       />
-      <footer class={classes((state.error || isFull) && 'failed')}>
-        <small role="status">
-          {notesStatusText(state)}
-          {isFull && ` · Notes hold at most ${maxNotesLength.toLocaleString()} characters.`}
-        </small>
+      <footer class={classes((state.error || tooLong) && 'failed')}>
+        <small role="status">{tooLong ? `Not saved: ${tooLong}` : notesStatusText(state)}</small>
       </footer>
     </>
   );

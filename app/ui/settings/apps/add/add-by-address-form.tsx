@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { maxAppName } from '../../../../../common/written-limits.ts';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
@@ -80,7 +81,7 @@ export function AddByAddressForm({ onClose }: { onClose(): void }) {
         value={target}
         onChange={setTarget}
       />
-      <TextField label="Name (optional)" maxLength={60} value={name} onChange={setName} />
+      <TextField label="Name (optional)" maxChars={maxAppName} value={name} onChange={setName} />
       {web && <SecretField label="Token (optional)" value={token} onChange={setToken} />}
       <Field label={web ? 'Headers (optional)' : 'Environment variables (optional)'}>
         {() => <SecretRows rows={rows} onChange={setRows} masked={(row) => isSecretValue(row.name, row.value)} />}

@@ -57,7 +57,6 @@ function GoogleAppForm({ onClose }: { onClose(): void }) {
         label="Client ID"
         autofocus
         placeholder={`…${idEnding}`}
-        maxLength={200}
         spellcheck={false}
         value={typedId}
         onChange={setTypedId}

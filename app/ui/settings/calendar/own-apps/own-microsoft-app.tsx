@@ -40,7 +40,6 @@ function MicrosoftAppForm({ onClose }: { onClose(): void }) {
         label="Application (client) ID"
         autofocus
         placeholder={sampleId}
-        maxLength={80}
         spellcheck={false}
         value={typed}
         onChange={setTyped}

@@ -43,7 +43,6 @@ export function ConnectionSection() {
           label="Meeting server"
           type="url"
           placeholder="wss://…"
-          maxLength={300}
           value={address}
           disabled={!devices}
           onCommit={(text) => runOrNotify(() => saveAddress(text), 'Address not saved')}

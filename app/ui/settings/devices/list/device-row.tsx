@@ -1,9 +1,11 @@
+import { maxDeviceName } from '../../../../../common/written-limits.ts';
 import '../devices.css';
-import { useState } from 'preact/hooks';
+import { useId, useLayoutEffect, useState } from 'preact/hooks';
 import type { DeviceView } from '../../../../../common/records/device.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { usePopover } from '../../../controls/layers/use-popover.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -24,8 +26,6 @@ import { deviceHint, formerText, shownStatus, stillHasText } from './device-text
 import { FilesMadeThere } from './files-made-there.tsx';
 import { FilesThere } from './files-there.ts';
 
-const maxNameChars = 60;
-
 interface DeviceRowProps {
   device: DeviceView;
   /** All that the list shows. */
@@ -42,8 +42,9 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   const person = userName?.trim() || (personId && (peopleById.value.get(personId)?.name ?? 'a person'));
 
   async function rename(typed: string): Promise<void> {
-    setRenaming(false);
     const given = typed.trim();
+    if (given.length > maxDeviceName) return;
+    setRenaming(false);
     if (given && given !== name)
       await change(() => rpc.call('devices.rename', { id, name: given }), 'Could not rename');
   }
@@ -142,23 +143,21 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   );
 }
 
-/** Once it is drawn: the field then belongs to the person. */
-function selectOnce(field: HTMLInputElement | null): void {
-  if (field && document.activeElement !== field) field.select();
-}
-
 function NameField({ name, onDone }: { name: string; onDone(typed: string): void }) {
+  const [typed, setTyped] = useState(name);
+  const id = useId();
+  useLayoutEffect(() => (document.getElementById(id) as HTMLInputElement).select(), []);
   function onKeyDown(event: KeyboardEvent & { currentTarget: HTMLInputElement }): void {
     if (event.key === 'Escape') event.currentTarget.value = name;
     if (event.key === 'Escape' || event.key === 'Enter') event.currentTarget.blur();
   }
   return (
-    <input
-      class="input"
+    <TextInput
+      id={id}
       aria-label="Device name"
-      maxLength={maxNameChars}
-      defaultValue={name}
-      ref={selectOnce}
+      maxChars={maxDeviceName}
+      value={typed}
+      onChange={setTyped}
       onKeyDown={onKeyDown}
       onBlur={(event) => onDone(event.currentTarget.value)}
     />

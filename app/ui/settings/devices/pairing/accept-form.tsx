@@ -7,6 +7,7 @@ import type { DeviceKind, DeviceView } from '../../../../../common/records/devic
 import type { Person } from '../../../../../common/records/person.ts';
 import { nameKey } from '../../../../../common/text/name-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { maxDeviceName } from '../../../../../common/written-limits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
@@ -118,7 +119,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
         placeholder={isUnnamed ? 'Such as “My phone”' : undefined}
         autofocus
         required
-        maxLength={60}
+        maxChars={maxDeviceName}
         value={deviceName}
         onChange={setDeviceName}
       />

@@ -1,4 +1,6 @@
-import { useMemo } from 'preact/hooks';
+import { useMemo, useState } from 'preact/hooks';
+import { maxPersonName } from '../../../../../common/written-limits.ts';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
 
 interface ProposedNameProps {
   initial?: string;
@@ -7,17 +9,20 @@ interface ProposedNameProps {
 }
 
 /** Whoever accepts may do so while the person here still types: each change goes there at once. */
-export function ProposedName({ initial, send }: ProposedNameProps) {
+export function ProposedName({ initial = '', send }: ProposedNameProps) {
   const tell = useMemo(() => lastOf(send), []);
+  const [name, setName] = useState(initial);
   return (
-    <input
-      class="input"
+    <TextInput
       aria-label="Your name"
       placeholder="Your name"
       autocomplete="name"
-      maxLength={80}
-      defaultValue={initial}
-      onInput={(event) => void tell(event.currentTarget.value.trim())}
+      maxChars={maxPersonName}
+      value={name}
+      onChange={(typed) => {
+        setName(typed);
+        void tell(typed.trim());
+      }}
     />
   );
 }

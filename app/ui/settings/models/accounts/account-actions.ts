@@ -1,5 +1,5 @@
 import type { Sent } from '../../../../../common/methods/methods.ts';
-import { typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
+import { maxLabelLength, typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
 import { providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { askText, confirmDialog } from '../../../controls/layers/ask.ts';
@@ -28,6 +28,7 @@ export async function renameAccount(account: Account): Promise<void> {
   const typed = await askText({
     title: 'Rename',
     label: 'Name',
+    maxChars: maxLabelLength,
     value: account.label,
     confirmLabel: 'Rename',
     allowEmpty: true,

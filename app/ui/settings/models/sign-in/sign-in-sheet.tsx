@@ -68,7 +68,6 @@ function PastedCode({ id, url, failed }: { id: string; url: string; failed?: boo
       <TextField
         label="Code from the page"
         placeholder="Code from the page"
-        maxLength={4096}
         autocapitalize="off"
         spellcheck={false}
         value={code}

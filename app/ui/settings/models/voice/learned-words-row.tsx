@@ -51,7 +51,7 @@ function LearnedWordsEditor({ words }: { words: readonly string[] }) {
           class="grow"
           aria-label="Term"
           placeholder="Term"
-          maxLength={longestWord}
+          maxChars={longestWord}
           autofocus
           value={word}
           onChange={setWord}

@@ -5,6 +5,7 @@ import { optionsOfRequest, requestPictures, requestText } from '../../../../../c
 import { isOpenQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
 import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
 import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
+import { maxCardReply } from '../../../../../common/written-limits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -133,7 +134,7 @@ function ReplyForm({ text, busy, send, onChange }: ReplyProps) {
         aria-label="Your answer"
         placeholder="Your answer"
         rows={2}
-        maxLength={4000}
+        maxChars={maxCardReply}
         value={text}
         onChange={onChange}
       />

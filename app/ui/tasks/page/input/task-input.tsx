@@ -1,7 +1,10 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { maxAttachments } from '../../../../../common/chats/line-limits.ts';
 import { isOthersWords } from '../../../../../common/dictation/others-words.ts';
 import { lineItems } from '../../../../../common/tasks/line-items.ts';
+import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
+import { tooLongText, tooManyFiles } from '../../../../../common/text/too-long.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { findEarlyReminder } from '../../../../../common/time/phrases/early-reminder.ts';
 import type { TimePhrase } from '../../../../../common/time/phrases/read-times.ts';
@@ -9,6 +12,7 @@ import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { classes } from '../../../controls/classes.ts';
+import { Surplus } from '../../../controls/fields/text-field.tsx';
 import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
@@ -39,7 +43,12 @@ export function TaskInput({ scope }: { scope: Scope }) {
   const { text, choice, mine, files, field, speech } = line;
   const spokenInto = speechInto(speech.key);
   const mirror = useRef<HTMLDivElement>(null);
-  const { phrases, chosen } = timesToChoose(text.value, { ...choice.value, to: mine.value ? 'me' : undefined });
+  const tooLong = tooLongText(text.value, maxTaskLines);
+  // Reading a text for times takes as long as it is.
+  const { phrases, chosen } = timesToChoose(tooLong ? '' : text.value, {
+    ...choice.value,
+    to: mine.value ? 'me' : undefined,
+  });
   const giving = line.giving.value;
   const uploading = line.uploads.list.value;
   useAutosize(field, [text.value], 160);
@@ -82,7 +91,6 @@ export function TaskInput({ scope }: { scope: Scope }) {
           <textarea
             ref={field}
             rows={1}
-            maxLength={4000}
             aria-label="New task"
             placeholder={spokenInto === 'speaking' ? 'Listening…' : 'What should be done?'}
             value={text.value}
@@ -101,7 +109,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
         <IconButton class="give" icon="arrow-up" iconSize={16} label="Give" disabled={!mayGive(line)} onClick={give} />
       </div>
       <div class="line wrap">
-        <WhoGetsIt line={line} phrases={phrases} />
+        {!tooLong && <WhoGetsIt line={line} phrases={phrases} />}
         {files.value.map((file) => (
           <RemovableChip
             key={file.fileId}
@@ -139,6 +147,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             </Chip>
           ),
         )}
+        <Surplus problem={tooLong || tooManyFiles('A task', files.value.length, maxAttachments)} />
         <small>{comesOnce(line) ? comesOnceText : taskInputHint(text.value, phrases, mine.value, chosen)}</small>
       </div>
     </div>

@@ -1,7 +1,9 @@
 import { batch, type Signal, signal } from '@preact/signals';
+import { maxAttachments } from '../../../../../common/chats/line-limits.ts';
 import { asNumber, asObjects, asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
+import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
 import { asksForRepeat } from '../../../../../common/time/phrases/is-repeated.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
 import { joinDictation } from '../../../data/dictation/insert-dictation.ts';
@@ -75,6 +77,7 @@ export function endList({ text, mine }: TaskLine): void {
 }
 
 export function mayGive({ text, files, uploads, giving, speech }: TaskLine): boolean {
+  if (text.value.length > maxTaskLines || files.value.length > maxAttachments) return false;
   const hasContent = text.value.trim() !== '' || files.value.length > 0 || speechInto(speech.key) !== undefined;
   return !giving.value && uploads.list.value.length === 0 && hasContent;
 }

@@ -24,7 +24,7 @@ export function AgentHumanText({ agentId, text, readOnly, onSaved }: AgentHumanT
 
   async function save(): Promise<void> {
     const { value, base } = field;
-    if (readOnly || value === sending.current) return;
+    if (readOnly || value === sending.current || value.length > humanTextMax) return;
     if (value.trim() === text.trim()) return field.discard();
     sending.current = value;
     const saved = await runOrNotify(
@@ -45,7 +45,7 @@ export function AgentHumanText({ agentId, text, readOnly, onSaved }: AgentHumanT
       <TextAreaInput
         aria-label="From you"
         rows={4}
-        maxLength={humanTextMax}
+        maxChars={humanTextMax}
         placeholder="What this agent should always know from you"
         readOnly={readOnly}
         value={field.value}

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { instructionsMax } from '../../../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
+import { maxAgentName, maxAgentRole } from '../../../../../common/written-limits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Callout } from '../../../controls/callout.tsx';
 import { TextArea, TextField } from '../../../controls/fields/text-field.tsx';
@@ -69,15 +70,21 @@ export function AgentEditor({ agent, edited, instructions, onFailed, onDone }: A
     >
       <AvatarPicker agent={agent} name={form.name} value={form.avatar} onChange={(avatar) => change({ avatar })} />
       <div class="pair">
-        <TextField label="Name" required maxLength={80} value={form.name} onChange={(name) => change({ name })} />
-        <TextField label="Role" maxLength={80} value={form.role} onChange={(role) => change({ role })} />
+        <TextField
+          label="Name"
+          required
+          maxChars={maxAgentName}
+          value={form.name}
+          onChange={(name) => change({ name })}
+        />
+        <TextField label="Role" maxChars={maxAgentRole} value={form.role} onChange={(role) => change({ role })} />
       </div>
       <VoicePicker value={form.voice} onChange={(voice) => change({ voice })} />
       <TextArea
         label="Instructions"
         hint="Saved in SYSTEM.md in its agent folder."
         rows={8}
-        maxLength={instructionsMax}
+        maxChars={instructionsMax}
         value={form.instructions}
         onChange={(text) => change({ instructions: text })}
       />

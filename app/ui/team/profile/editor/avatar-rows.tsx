@@ -53,13 +53,7 @@ export function EmojiRow({ emoji, onPick }: { emoji: string; onPick(emoji: strin
           </Swatch>
         ))}
       </div>
-      <TextInput
-        aria-label="Other emoji"
-        placeholder="Other emoji"
-        maxLength={emojiMax}
-        value={other}
-        onChange={type}
-      />
+      <TextInput aria-label="Other emoji" placeholder="Other emoji" maxChars={emojiMax} value={other} onChange={type} />
     </>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { externalName } from '../../../../../../common/chats/external-ids.ts';
 import { errorText } from '../../../../../../common/errors.ts';
 import type { Result } from '../../../../../../common/methods/methods.ts';
+import { maxOutsideName } from '../../../../../../common/written-limits.ts';
 import { Button } from '../../../../controls/button.tsx';
 import { writeClipboard } from '../../../../controls/clipboard.ts';
 import { TextField } from '../../../../controls/fields/text-field.tsx';
@@ -40,7 +41,7 @@ export function ExternalAgentForm({ chat, onClose }: { chat: Chat; onClose(): vo
             label="Name"
             hint="An agent outside this app joins this chat and can read its earlier messages. Agents here can @mention it; it never acts for you."
             problem={state.error}
-            maxLength={60}
+            maxChars={maxOutsideName}
             value={name}
             onChange={setName}
           />

@@ -44,7 +44,6 @@ export function ConnectTelegramForm({ conversationId, onClose }: ConnectTelegram
         problem={state.problems?.botToken}
         type="password"
         spellcheck={false}
-        maxLength={200}
         value={botToken}
         onChange={setBotToken}
       />
@@ -54,7 +53,6 @@ export function ConnectTelegramForm({ conversationId, onClose }: ConnectTelegram
         problem={state.problems?.externalChatId}
         placeholder="Number or @channel"
         spellcheck={false}
-        maxLength={64}
         value={externalChatId}
         onChange={setExternalChatId}
       />

@@ -1,3 +1,4 @@
+import { maxWritingReason } from '../../../../../../../common/written-limits.ts';
 import { Button } from '../../../../../controls/button.tsx';
 import { TextArea } from '../../../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
@@ -38,7 +39,7 @@ function RememberForm({ id, body }: { id: string; body: string }) {
       <blockquote>{linePreview(hiddenKeys({ kind: 'text', body }).masked, 240)}</blockquote>
       <TextArea
         label="Why did you write it like this?"
-        maxLength={4000}
+        maxChars={maxWritingReason}
         autofocus
         value={reason}
         onChange={setReason}
