@@ -51,13 +51,11 @@ test('what is ticked without a link is done in the end, and undoes nothing that 
 
 test('over a link that breaks at any moment, each tick counts once', async () => {
   const runtime = await launchSetUpRuntime();
-  const ids: string[] = [];
-  for (let n = 0; n < 9; n++) ids.push((await runtime.call('tasks.create', { title: `Errand ${n}` })).id);
+  for (let n = 0; n < 9; n++) await runtime.call('tasks.create', { title: `Errand ${n}` });
   const { page, link, view } = await openTasks(runtime, smallPhone);
   const tick = (n: number) => view.button(`Done: Errand ${n}`).click();
-  const tasks = () => Promise.all(ids.map((id) => runtime.call('tasks.get', { id })));
-  const areDone = (count: number) =>
-    expect.poll(async () => (await tasks()).filter(({ status }) => status === 'done').length).toBe(count);
+  const done = () => runtime.call('tasks.list', { status: ['done'] });
+  const areDone = (count: number) => expect.poll(async () => (await done()).length, { interval: 200 }).toBe(count);
   for (let n = 0; n < 9; n += 3) {
     // The first answer is lost, the second press finds no link, and the third comes as there may be one again.
     link.deaf = true;
@@ -70,7 +68,7 @@ test('over a link that breaks at any moment, each tick counts once', async () =>
     await areDone(n + 3);
   }
   await view.button('Done today (9)').waitFor();
-  expect((await tasks()).flatMap(({ ledger }) => ledger.changes ?? [])).toHaveLength(9);
+  expect((await done()).flatMap(({ ledger }) => ledger.changes ?? [])).toHaveLength(9);
   expect(await page.getByText('Not done').count()).toBe(0);
 });
 
