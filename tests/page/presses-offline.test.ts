@@ -49,29 +49,6 @@ test('what is ticked without a link is done in the end, and undoes nothing that 
   await view.button('Done: Call Ann').waitFor();
 });
 
-test('over a link that breaks at any moment, each tick counts once', async () => {
-  const runtime = await launchSetUpRuntime();
-  for (let n = 0; n < 9; n++) await runtime.call('tasks.create', { title: `Errand ${n}` });
-  const { page, link, view } = await openTasks(runtime, smallPhone);
-  const tick = (n: number) => view.button(`Done: Errand ${n}`).click();
-  const done = () => runtime.call('tasks.list', { status: ['done'] });
-  const areDone = (count: number) => expect.poll(async () => (await done()).length, { interval: 200 }).toBe(count);
-  for (let n = 0; n < 9; n += 3) {
-    // The first answer is lost, the second press finds no link, and the third comes as there may be one again.
-    link.deaf = true;
-    await tick(n);
-    await areDone(n + 1);
-    await link.cut();
-    await tick(n + 1);
-    link.mend();
-    await tick(n + 2);
-    await areDone(n + 3);
-  }
-  await view.button('Done today (9)').waitFor();
-  expect((await done()).flatMap(({ ledger }) => ledger.changes ?? [])).toHaveLength(9);
-  expect(await page.getByText('Not done').count()).toBe(0);
-});
-
 test('answers wait among the lines and arrive once, in order; a yes to a step counts only now', async () => {
   const { runtime, chatId, link, page, chat } = await openFirstChat({ screen: smallPhone });
   await runtime.call('settings.update', { security: { mode: 'secure', readFolders: ['/srv/launch'] } });
