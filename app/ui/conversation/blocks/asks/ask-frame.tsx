@@ -15,23 +15,13 @@ import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { unsentRecordings } from '../../../voice/voice-state.ts';
 import { noteTyped } from '../../outbox/typed-answers.ts';
-import type { AnswerTarget } from './answers.ts';
-import {
-  answerKey,
-  answerSummary,
-  markAnswered,
-  markAnsweredOnce,
-  mayAnswer,
-  sendAnswer,
-  snoozeAnswer,
-  useAnsweredSummary,
-  useDraftKey,
-} from './answers.ts';
+import { answerSummary, mayAnswer, sendAnswer, snoozeAnswer, useAnsweredSummary, useDraftKey } from './answers.ts';
 import { ApproveWidget } from './approve-widget.tsx';
 import { ChecklistWidget } from './checklist-widget.tsx';
 import { ChoiceWidget } from './choice-widget.tsx';
 import { ConfirmWidget } from './confirm-widget.tsx';
 import { FormWidget } from './form-widget.tsx';
+import { type AnswerTarget, answerKey, markAnswered, markAnsweredOnce } from './receipts.ts';
 import { RecordChooser } from './record-chooser.tsx';
 import { ReviewWidget } from './review-widget.tsx';
 import { TimerWidget } from './timer-widget.tsx';
