@@ -98,6 +98,7 @@ export const taskMethods = {
       note: is.text(2000, { multiline: true, allowEmpty: true }).maybe(),
       clientId,
       doneCount: taskField.doneCount,
+      movedAt: taskField.movedAt,
       wording: taskField.wording,
     },
   ),
@@ -108,6 +109,8 @@ export const taskMethods = {
       reply: is.text(maxCardReply, { multiline: true, allowEmpty: true }).maybe(),
       choice: is.text(300).maybe(),
       decline: is.boolean.maybe(),
+      /** The card's, as the person saw it. Said of an answer that has waited for a link: the same tasks may ask anew. */
+      since: time,
     },
   ),
   'tasks.laterCard': method<TaskView[]>().takesOnly(

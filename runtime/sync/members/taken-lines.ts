@@ -179,6 +179,6 @@ function callSaidIn(
 }
 
 function personMeta(state: JsonObject, body: string): MessageMeta {
-  const { ultra, speech, marks } = jsonObject<MessageMeta>(state.meta) ?? {};
-  return personLineMeta(ultra === true ? { ultra } : {}, speech, body, marks);
+  const { ultra, speech, marks, waitedMs } = jsonObject<MessageMeta>(state.meta) ?? {};
+  return personLineMeta(ultra === true ? { ultra } : {}, speech, body, { ...marks, waitedMs });
 }

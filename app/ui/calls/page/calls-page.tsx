@@ -14,10 +14,11 @@ import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { firstOf } from '../../data/load/first-of.ts';
+import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { isPersonHere } from '../../foundation/person-here.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { canEnterCalls } from '../enter/enter-call.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
 import { recentByDay } from '../recent/calls-by-day.ts';
@@ -79,6 +80,7 @@ export function CallsPage() {
         </ul>
       </section>
       {!recent && <EmptyState>Loading…</EmptyState>}
+      {!isSecureContext && <p role="status">{needsHttps('Calling')}</p>}
       {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
       {isEmpty && (query ? <EmptyState>{`No calls with “${query}”`}</EmptyState> : <NoCalls />)}
       {days.map(({ title, entries }) => (
@@ -144,8 +146,8 @@ function NoCalls() {
     <div class="no-calls">
       <Icon name="phone" size={24} />
       <b>No calls yet</b>
-      <small>Tap the phone in any chat to call. Every call shows up here.</small>
-      {canCall('calls.start') && <Button onClick={toggleNewCall}>New call</Button>}
+      <small>{canEnterCalls() && 'Tap the phone in any chat to call. '}Every call shows up here.</small>
+      {canEnterCalls() && <Button onClick={toggleNewCall}>New call</Button>}
     </div>
   );
 }

@@ -135,6 +135,7 @@ test('a text carries the notes of its kind, state and channel', async () => {
     [{ ...own, meta: { pc: laptop.id } }, 'Hi'],
     [{ meta: { plannedAt: now - 3 * minuteMs } }, 'Hi'],
     [{ meta: { plannedAt: now - hourMs } }, 'Hi\n(sent late: it was scheduled for 09:00)'],
+    [{ meta: { waitedMs: hourMs } }, expect.stringMatching(/^Hi\n\(written at 09:00 .*counts from then\)$/)],
     [{ replyTo: ask.id }, `(reply to Mara (me): "Which 'day'?")\nHi`],
     [{ replyTo: elsewhere.id }, '(reply to a deleted message)\nHi'],
     [answer, `(answer to the ask "Which 'day'?")\nHi`],

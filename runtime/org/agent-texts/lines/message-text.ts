@@ -1,5 +1,6 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
+import { writtenAt } from '../../../../common/chats/written-at.ts';
 import { isHumanId } from '../../../../common/ids.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
@@ -98,7 +99,11 @@ function placeNote({ services }: LineContext, { authorId, meta: { pc } }: Messag
   return `(written at ${name} – "here" and the person's own folders mean that PC, not the one I work on)`;
 }
 
-function lateNote({ zone }: LineContext, { createdAt, meta: { plannedAt } }: Message): string {
+function lateNote({ zone }: LineContext, line: Message): string {
+  const { createdAt, meta } = line;
+  const { plannedAt, waitedMs } = meta;
+  if (waitedMs !== undefined)
+    return `(written at ${timeOrDayTime(writtenAt(line), zone, createdAt)} and on its way until now – "in an hour" counts from then)`;
   if (plannedAt === undefined || !isLate(plannedAt, createdAt)) return '';
   return `(sent late: it was scheduled for ${timeOrDayTime(plannedAt, zone, createdAt)})`;
 }

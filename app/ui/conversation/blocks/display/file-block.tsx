@@ -19,10 +19,10 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
   const ownName = visibleName(pathBaseName(path));
   const name = label ?? (ownName || 'File');
   const pcPath = parsePath(path);
-  const readsPath = pcPath && canCall('files.readPath');
+  const isClosed = !fileId && opensOverHttps('files.readPath');
   const open = (event: Event) =>
     run(async () => {
-      if (readsPath) await openPathLink(pcPath, writtenAround(event));
+      if (pcPath && (!fileId || canCall('files.readPath'))) await openPathLink(pcPath, writtenAround(event));
       else if (fileId && isPcWindow) await rpc.call('files.open', { id: fileId, reveal: false });
       else if (fileId) await openStored(fileId, ownName);
     }, "Couldn't open the file");
@@ -39,10 +39,10 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
               <InlineMarkdown text={note} />
             </small>
           )}
-          {!fileId && opensOverHttps('files.readPath') && <small>{needsHttps('Opening it')}</small>}
+          {isClosed && <small>{needsHttps('Opening it')}</small>}
         </div>
         <div class="line wrap">
-          {(readsPath || fileId) && (
+          {(fileId || (pcPath && !isClosed)) && (
             <Button disabled={busy} onClick={open}>
               Open
             </Button>

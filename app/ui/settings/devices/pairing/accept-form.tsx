@@ -32,7 +32,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const known = withProfile(peopleList.value).filter(({ fromEmployer }) => !fromEmployer);
   // Whoever has left may come back as who they were.
   const people = [...known.filter((one) => !hasLeft(one)), ...known.filter(hasLeft)];
-  const [deviceName, setDeviceName] = useState(request.name);
+  // A browser knows only its own name, which all others of its kind have too.
+  const isUnnamed = deviceKind === 'browser';
+  const [deviceName, setDeviceName] = useState(isUnnamed ? '' : request.name);
   const [isKnown, setKnown] = useState(false);
   const [personId, setPersonId] = useState<string>();
   /** The person of the same name who it is not. */
@@ -112,6 +114,8 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
     >
       <TextField
         label="Device name"
+        hint={isUnnamed && 'By this you find it among the others, should it be lost'}
+        placeholder={isUnnamed ? 'Such as “My phone”' : undefined}
         autofocus
         required
         maxChars={maxDeviceName}
