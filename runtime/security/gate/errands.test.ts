@@ -202,6 +202,7 @@ test.each<[what: string, said: string, opened: string, questions: number, pasted
   ['an address', `Open ${site}/offer and tell me the price.`, `${site}/offer`, 0],
   ['a site', 'What does shop.example cost? Look there. Read shop.example', site, 1],
   ['a site that is ordered', 'Read shop.example and tell me what tea costs', site, 0],
+  ['a site with an umlaut', 'Öffne bitte müller.example', 'https://xn--mller-kva.example/', 0],
   ['an address that they pasted', `Open this: ${site}/offer`, `${site}/offer`, 0, `${site}/offer`],
   ['one in a letter that they pasted', `See to this. ${letter}`, `${site}/offer`, 1, letter],
   ['one in a letter that they quote', `See to this.\n> ${letter}`, `${site}/offer`, 1],

@@ -71,7 +71,8 @@ export class OwnersOrder {
   /** The whole address of a page, or of a site alone. */
   namesLink(url: URL): boolean {
     const isIt = (part: string) => {
-      const mayBe = part.toLowerCase().includes(url.hostname) && !fileName.test(part);
+      // An address spells "müller.example" otherwise than a person does.
+      const mayBe = (part.toLowerCase().includes(url.hostname) || /[^ -~]/.test(part)) && !fileName.test(part);
       const link = mayBe ? tryParseUrl(withWebScheme(part)) : undefined;
       return link !== undefined && isLinkOn(link.href, url);
     };
