@@ -250,7 +250,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     openOutside,
     onOpen(opened) {
       websites?.browser.attach(opened);
-      opened.onChange(() => person.focusMayChange());
+      opened.onChange(() => {
+        person.focusMayChange();
+        bubble.windowChanged();
+      });
       servePage(opened.page, {
         channel,
         ports,

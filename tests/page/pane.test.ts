@@ -133,14 +133,14 @@ test("two windows and a reload share the layout without sending it back, and lea
   const handle = (await page.getByRole('separator', { name: 'Resize workspace' }).boundingBox())!;
   await page.mouse.move(handle.x + 3, 400);
   await page.mouse.down();
-  await page.mouse.move(handle.x + 163, 400);
+  await page.mouse.move(handle.x + 53, 400);
   await page.mouse.up();
-  await expect.poll(async () => (await runtime.call('settings.get')).preferences.workspaceWidth).toBe(460);
+  await expect.poll(async () => (await runtime.call('settings.get')).preferences.workspaceWidth).toBe(400);
   expect(await page.locator('.slots > .ghost').count()).toBe(0);
 
   await page.reload();
   await shows('example.com Sales* Venue');
-  expect((await page.locator('#workspace').boundingBox())?.width).toBe(460);
+  expect((await page.locator('#workspace').boundingBox())?.width).toBe(400);
   expect([sets(link), sets(otherLink)]).toEqual([3, 0]);
   expect(stored()).toEqual({ global: { shown: 'page:Sales', tabs: laterTabs } });
 });
@@ -151,8 +151,10 @@ test('each chat has its own tabs; one opened while the link is down stays, and a
   await page.locator('.chat-title').click();
   await page.locator('.chat-details').getByRole('button', { name: 'Notes' }).click();
   await shows('Launch*');
+  await button('Close details').click();
+  // An empty pane follows nobody to another screen.
   await page.locator('.sidebar').getByText('Budget').click();
-  await shows('New tab*');
+  await page.getByRole('region', { name: 'Workspace' }).waitFor({ state: 'detached' });
   await page.locator('.sidebar').getByText('Launch').first().click();
   await shows('Launch*');
 

@@ -22,6 +22,7 @@ import {
   firstDot,
   type Look,
   middleOf,
+  onOtherArea,
   type Point,
   placeOfLook,
   resized,
@@ -56,6 +57,8 @@ export interface BubblePlace {
   x: number;
   y: number;
   look: 'dot' | 'tab';
+  /** The free part of the screen that it was put on, which may be another one by now. */
+  area?: Rectangle;
   hidden?: true;
   /** The person has read that a picture of the screen goes along. */
   toldOfShot?: true;
@@ -92,6 +95,8 @@ interface BubbleOptions {
   work: BubbleWork;
   /** Of the screen at this point. */
   shot(at: Point): Promise<Shot>;
+  /** The person is in the app's window. */
+  appInFront: boolean;
   recording(take: number): Recording | undefined;
   /** The person speaks right now. */
   isRecording(): boolean;
@@ -135,12 +140,17 @@ export class Bubble {
   #look: Look;
   /** The remembered place; every other look follows from it. */
   #dot: Rectangle;
+  /** Where that is on its screen. */
+  #area: Rectangle;
   #draft = newDraft();
   readonly #added: string[] = [];
   #note?: string;
   #busy = false;
   #holdShot?: Shot;
   #hidden: boolean;
+  #appInFront: boolean;
+  /** It would lie on the app's own text, which has all that it offers. Whoever brings it out there sees it once. */
+  #aside: boolean;
   #toldOfShot: boolean;
   #pulling = false;
   /** Recordings that are being turned into words. */
@@ -160,7 +170,11 @@ export class Bubble {
     const { kept, frame, primaryArea, work, log } = options;
     this.#timers = options.timers ?? unrefTimers;
     const dot = kept ? dotAt(kept) : firstDot(primaryArea);
-    this.#dot = clampInto(dot, frame.workArea(dot));
+    const area = frame.workArea(dot);
+    this.#dot = kept?.area ? onOtherArea(dot, kept.area, area) : clampInto(dot, area);
+    this.#area = area;
+    this.#appInFront = options.appInFront;
+    this.#aside = options.appInFront;
     this.#hidden = kept?.hidden === true;
     this.#toldOfShot = kept?.toldOfShot === true;
     this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
@@ -220,6 +234,10 @@ export class Bubble {
   async handle(gesture: BubbleGesture): Promise<void> {
     if (gesture === 'press') {
       if (this.#hidden) this.setHidden(false);
+      else {
+        this.#aside = false;
+        this.#place(this.#look);
+      }
       return;
     }
     if (gesture !== 'pull' && !this.#pulling) return;
@@ -233,11 +251,12 @@ export class Bubble {
     const cursor = await this.options.frame.cursor();
     if (!this.#pulling) return;
     if (gesture === 'pull') {
-      this.#dot = centeredDot(cursor);
+      this.#putDot(centeredDot(cursor));
+      this.#aside = false;
       this.#unhide();
       return this.#place('dot');
     }
-    this.#dot = clampInto(centeredDot(cursor), this.options.frame.workArea(cursor));
+    this.#putDot(clampInto(centeredDot(cursor), this.options.frame.workArea(cursor)));
     this.#setBounds();
     if (gesture === 'drop') this.#endPull();
   }
@@ -246,10 +265,24 @@ export class Bubble {
     if (hidden !== this.#hidden) {
       this.#pulling = false;
       this.#hidden = hidden;
+      this.#aside = false;
       this.#place(this.#look === 'tab' ? 'tab' : 'dot');
       this.options.shownChanged(!hidden);
     }
     return this.view();
+  }
+
+  /** Its work goes on: an open panel and a press that is held stay until they are done. */
+  setAppInFront(inFront: boolean): void {
+    if (inFront === this.#appInFront) return;
+    this.#appInFront = inFront;
+    this.#aside = inFront;
+    if (!this.#pulling && this.#look !== 'panel') this.#place(this.#look);
+  }
+
+  /** Another screen, or one of another size. */
+  screensChanged(): void {
+    if (!this.#pulling) this.#setBounds();
   }
 
   async toggle(): Promise<void> {
@@ -381,7 +414,8 @@ export class Bubble {
     const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
     this.#look = closed ? (hasWords ? 'call' : 'dot') : wanted;
     this.#setBounds();
-    if (this.#hidden) frame.hide();
+    const isAside = this.#aside && this.#look !== 'panel' && !this.options.isRecording();
+    if (this.#hidden || isAside) frame.hide();
     else frame.show(this.#look, focus);
     this.#keep();
   }
@@ -392,17 +426,27 @@ export class Bubble {
     const look = this.#look === 'tab' ? 'tab' : 'dot';
     const told = this.#toldOfShot && { toldOfShot: true as const };
     const draft = text.trim() !== '' && { draft: { text, clientId } };
-    attempt(() => this.options.keep({ x, y, look, ...(this.#hidden && { hidden: true }), ...told, ...draft }));
+    const area = this.#area;
+    attempt(() => this.options.keep({ x, y, look, area, ...(this.#hidden && { hidden: true }), ...told, ...draft }));
   }
 
   #setBounds(): void {
     const { frame } = this.options;
-    frame.setBounds(placeOfLook(this.#look, this.#dot, frame.workArea(middleOf(this.#dot))), this.#look);
+    const area = frame.workArea(middleOf(this.#dot));
+    if (!isDeepStrictEqual(area, this.#area)) this.#dot = onOtherArea(this.#dot, this.#area, area);
+    this.#area = area;
+    frame.setBounds(placeOfLook(this.#look, this.#dot, area), this.#look);
+  }
+
+  /** Somebody has put it there. */
+  #putDot(dot: Rectangle): void {
+    this.#dot = dot;
+    this.#area = this.options.frame.workArea(middleOf(dot));
   }
 
   #leaveEdge(): void {
     const { frame } = this.options;
-    if (this.#look === 'tab') this.#dot = dotBesideTab(frame.bounds, frame.workArea(frame.bounds));
+    if (this.#look === 'tab') this.#putDot(dotBesideTab(frame.bounds, frame.workArea(frame.bounds)));
   }
 
   #unhide(): void {
@@ -426,8 +470,7 @@ export class Bubble {
     const { frame } = this.options;
     const place = resized(frame.bounds, this.#look);
     const area = frame.workArea(place);
-    if (this.#look === 'panel' || this.#look === 'call') this.#dot = dotOfPanel(place, area);
-    else this.#dot = dotAt(place);
+    this.#putDot(this.#look === 'panel' || this.#look === 'call' ? dotOfPanel(place, area) : dotAt(place));
     this.#place(this.#look, this.#look === 'panel');
   }
 

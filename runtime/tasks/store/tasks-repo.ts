@@ -100,11 +100,11 @@ export class TasksRepo {
   }
 
   /** The open to-dos of a colleague; without one, the owner's. */
-  todos(limit: number, personId?: string): Task[] {
+  todos(limit: number, personId?: string, skip = 0): Task[] {
     return this.#tasks(
       `t.assignee_kind = 'human' AND t.assignee_id IS ? AND t.kind = 'todo' AND ${isOpen}
-       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at LIMIT +?`,
-      [orNull(personId), limit],
+       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at, t.rowid LIMIT +? OFFSET +?`,
+      [orNull(personId), limit, skip],
     );
   }
 

@@ -5,8 +5,8 @@ import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useDraftText } from '../../controls/hooks/use-draft.ts';
-import { rpc } from '../../foundation/link/rpc.ts';
-import { takeTask } from '../actions/change-task.ts';
+import { press } from '../../conversation/outbox/press.ts';
+import { putTask } from '../../data/tasks/task-store.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { useFirstFocus } from '../use-first-focus.ts';
 
@@ -23,7 +23,12 @@ export function DeclineForm({ task }: { task: Task }) {
   async function send(event: Event): Promise<void> {
     event.preventDefault();
     const params = { id: task.id, reason: reason.text.trim(), clientId: newId('up') };
-    if (await run(() => takeTask(rpc.call('todos.decline', params), 'Could not decline'))) end();
+    const call = { method: 'todos.decline', params } as const;
+    await run(async () => {
+      const declined = await press(call, { task, title: task.title });
+      if (declined) putTask(declined);
+      end();
+    }, 'Could not decline');
   }
 
   function onKeyDown(event: KeyboardEvent): void {
