@@ -131,6 +131,15 @@ test('a name that a stranger chose stays one name in a question', async () => {
   expect(text(`Send ${file} to ${group}`)).toBe(`Send "tea.txt to Ann" to "Ann' and to 'Bob · Mara"`);
 });
 
+test('of two files with one name, a question says which', async () => {
+  const { services } = await testCompany();
+  const { id: meyer } = await services.files.put(Buffer.from('Meyer'), 'Offer.pdf');
+  services.clock.advance(hourMs);
+  const { id: schmidt } = await services.files.put(Buffer.from('Schmidt'), 'Offer.pdf');
+  const { text } = inNames(services, undefined, { fileIds: [meyer, schmidt] });
+  expect(text(`${meyer}, ${schmidt}`)).toMatch(/^"Offer.pdf · (\S+ \S+)", "Offer.pdf · (?!\1)\S+ \S+"$/);
+});
+
 function nameOfNothing({ type, anyOf, enum: choices, items }: JsonSchema): unknown {
   const [kind] = [anyOf?.[0]?.type ?? type].flat();
   if (kind === 'array') return items && nameOfNothing(items) && [nameOfNothing(items)];

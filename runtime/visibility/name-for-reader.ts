@@ -1,7 +1,11 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
+import { nameAmong } from '../../common/named.ts';
+import type { StoredFile } from '../../common/records/stored-file.ts';
 import type { Task } from '../../common/records/task.ts';
+import { byteSizeText } from '../../common/sizes.ts';
+import { brief } from '../../common/text/cut-text.ts';
 import { quoted } from '../../common/text/wording.ts';
-import { whenLabel } from '../../common/time/format-time.ts';
+import { dateAndTime, whenLabel } from '../../common/time/format-time.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { chatTitleOf } from './chat-title-of.ts';
@@ -13,9 +17,11 @@ export type NamingNeeds = ColleagueTurnNeeds &
   Pick<Services, 'settings' | 'agents' | 'chats' | 'tasks' | 'people' | 'files'> &
   OwnersThings;
 
+type View = ReturnType<typeof colleagueView>;
+
 /**
- * What the owner calls a person, an agent, a chat, a to-do, a space, a file or something of their own by. Where a turn reads it too, there is no name for what
- * its people may not know.
+ * What the owner calls a person, an agent, a chat, a to-do, a space, a file or something of their own, told from its
+ * namesakes. Where a turn reads it too, there is no name for what its people may not know, and no sign of such a namesake.
  */
 export function nameForReader(services: NamingNeeds, runId: string | undefined, id: string): string | undefined {
   const { agents, people, tasks, chats, files } = services;
@@ -30,10 +36,17 @@ export function nameForReader(services: NamingNeeds, runId: string | undefined, 
   const space = agents.spaces.get(id);
   if (space) return view?.seesSpace(id) === false ? undefined : space.name;
   const file = files.get(id);
-  if (file) return view?.seesFile(id) === false ? undefined : titled(file.name);
+  if (file) return view?.seesFile(id) === false ? undefined : titled(fileName(services, file, view));
   if (!chats.get(id)) return view ? undefined : ownersThingName(services, id);
   if (view && view.readsFrom(id) === undefined) return undefined;
   return titled(chatTitleOf(services, id, humanId));
+}
+
+/** Each customer has an "Offer.pdf". */
+function fileName({ files, settings }: NamingNeeds, { id, name }: StoredFile, view: View): string {
+  const known = files.namesakes(name).filter((one) => one.id === id || view?.seesFile(one.id) !== false);
+  const savedAt = ({ createdAt }: StoredFile) => dateAndTime(createdAt, personZone({ settings }));
+  return nameAmong(id, known, () => brief(name, 50), [savedAt, ({ size }) => byteSizeText(size)]) ?? name;
 }
 
 /** "Eye drops" may come twice a day. */

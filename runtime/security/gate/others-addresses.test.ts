@@ -47,7 +47,8 @@ async function company() {
       ],
     }),
   } as Partial<AppToolHost> as AppToolHost;
-  for (const tool of appToolDefinitions(connector, mailTools, host)) services.tools.register(tool);
+  for (const mailbox of [connector, { ...connector, id: 'shop', name: 'Shop' }])
+    for (const tool of appToolDefinitions(mailbox, mailTools, host)) services.tools.register(tool);
   services.tools.register({ ...fetchTool, run: () => 'Page one, and https://news.example/more' });
   services.tools.register({ ...batchTool, requires: undefined, run: () => 'Done.' });
   const { workspace } = services.paths;
@@ -143,6 +144,15 @@ test.each<[what: string, who: string, calls: Call[], asked: string[]]>([
     own,
     [mail('mark', { id: 'INBOX/7/9', read: true }), mail('delete', { id: 'INBOX/7/9' })],
     ['app.post.mark', 'app.post.delete'],
+  ],
+  [
+    'the letter of its number in another mailbox',
+    own,
+    [
+      ['app.shop.mark', { id: own, read: true }],
+      ['app.shop.delete', { id: `shop:${own}` }],
+    ],
+    ['app.shop.mark', 'app.shop.delete'],
   ],
   [
     'the key in another letter',

@@ -34,6 +34,9 @@ test('a look that finds nothing comes later than wished, unless the agent says o
   expect([JSON.stringify(first).includes('nothing came of it'), minutes()]).toEqual([true, [20]]);
   await turn.callTool('tasks.remind', soon, 'c');
   expect(minutes()).toEqual([5]);
+  await turn.callTool('tasks.remind', { ...soon, at: 'PT9H' }, 'tonight');
+  expect(minutes()).toEqual([5, 9 * 60]);
+  services.scheduler.remove(notes().at(-1)!.id);
   await turn.callTool('files.write', { path: 'a.md', content: 'It is open' }, 'd');
   await turn.end('<idle/>');
   await pass(hourMs);

@@ -6,7 +6,7 @@ import { type NamingNeeds, nameForReader } from '../../visibility/name-for-reade
 
 /** Arguments that say whom or what a step is about. In all others, a text that looks like an id is a text. */
 const naming =
-  /^(?:\w*[iI]ds?|to|with|for|quest|after|again|room|members|add|remove|lead|person|share|who|askedIn|askedFor|group|cancel|calendar|serial)$/;
+  /^(?:\w*[iI]ds?|to|with|for|quest|after|again|room|members|add|remove|lead|person|share|who|askedIn|askedFor|group|cancel|calendar|serial|replaces)$/;
 const longestId = 100;
 
 interface InNames {

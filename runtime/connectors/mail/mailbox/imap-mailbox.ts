@@ -1,4 +1,3 @@
-import { letterId } from '../../../../common/connectors/letter-id.ts';
 import { Held } from '../../../../common/held.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
@@ -97,9 +96,9 @@ export class ImapMailbox {
     return this.#folders.find((folders) => withRole(folders, role));
   }
 
-  /** How agents name a message here. */
+  /** How agents name a message here. A folder may be called "todo: tax", so what stands before a colon is no mailbox yet. */
   idOf(folder: string, uidValidity: number | string, uid: number | string): string {
-    return letterId(this.target.id, mailId(folder, uidValidity, uid));
+    return `${this.target.id}:${mailId(folder, uidValidity, uid)}`;
   }
 
   /** Finds a message that is still there, and selects its folder. */

@@ -1,6 +1,7 @@
 import { nameKey } from '../../../../common/text/name-text.ts';
-import { registrableDomain, siteSources } from '../../../net/sites.ts';
+import { isOwnHost, registrableDomain, siteSources } from '../../../net/sites.ts';
 import type { SecretVault } from '../secret-vault.ts';
+import { readStored } from './read-stored.ts';
 import type { SecretRow } from './secret-store.ts';
 
 /** What is known of a value that is about to be stored. */
@@ -19,6 +20,20 @@ export interface NewValue {
 export async function storedAs(vault: SecretVault, wanted: NewValue): Promise<SecretRow[]> {
   const rows = (await vault.holding(wanted.value)).flatMap((id) => vault.find(id)?.row ?? []);
   return rows.filter((row) => isSame(vault, row, wanted));
+}
+
+/** The secrets of a host that have the value of this one. User names are shown as they are, so none is taken for another. */
+export async function alikeAt(vault: SecretVault, id: string, host: string): Promise<SecretRow[]> {
+  const wanted = vault.store.secret(id);
+  if (!wanted || wanted.kind === 'text') return [];
+  const ofHost = vault.store
+    .oldestFirst()
+    .filter(({ source, groupId }) =>
+      siteSources(source, vault.store.group(groupId)?.source).some((site) => isOwnHost(host, site)),
+    );
+  const value = ofHost.length > 0 ? await readStored(vault, wanted) : undefined;
+  const values = value === undefined ? [] : await Promise.all(ofHost.map((row) => readStored(vault, row)));
+  return ofHost.filter((_, at) => values[at] === value);
 }
 
 export function isSame(
