@@ -3,6 +3,7 @@ import { isOwnHost, registrableDomain, siteSources } from '../../../net/sites.ts
 import type { SecretVault } from '../secret-vault.ts';
 import { readStored } from './read-stored.ts';
 import type { SecretRow } from './secret-store.ts';
+import { textHint } from './secret-values.ts';
 
 /** What is known of a value that is about to be stored. */
 export interface NewValue {
@@ -46,7 +47,7 @@ export function isSame(
   const sites = siteSources(row.source, group?.source).map(registrableDomain);
   if (site && sites.length > 0 && !sites.includes(site)) return false;
   const account = group && store.fieldsOf(group.id).find(({ kind }) => kind === 'text')?.hint;
-  if (username !== undefined && nameKey(username) !== nameKey(account ?? '')) return false;
+  if (username !== undefined && nameKey(textHint(username) ?? '') !== nameKey(account ?? '')) return false;
   // Nobody makes up the same key twice.
   const isKnownPlace = site !== undefined && sites.length > 0;
   return isKnownPlace || !(isPassword || row.kind === 'password') || nameKey(label) === nameKey((group ?? row).label);
