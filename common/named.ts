@@ -1,6 +1,9 @@
 // A name is what people and agents say, and not the thing: two things may share one. So a name becomes an id once, when it is
 // said, and the id is kept; where several fit, whoever said it is asked.
+import { firstChars } from './text/cut-text.ts';
 import { nameKey } from './text/name-text.ts';
+
+const maxListed = 5;
 
 /** What was meant by a name. */
 export type Meant<Thing> =
@@ -19,6 +22,12 @@ export function meantBy<Thing extends { id: string }>(
   const [first, second, ...others] = key ? things.filter((thing) => keyOf(nameOf(thing)) === key) : [];
   if (!first) return { is: 'none' };
   return second ? { is: 'several', things: [first, second, ...others] } : { is: 'one', thing: first };
+}
+
+/** What an agent reads that named several: it knows them by their ids. */
+export function severalText(said: string, things: readonly { id: string; name: string }[]): string {
+  const listed = things.slice(0, maxListed).map(({ id, name }) => `${name} (${id})`);
+  return `"${firstChars(said.trim(), 80)}" fits ${listed.join(', ')}${things.length > maxListed ? ', …' : ''}: name one by id.`;
 }
 
 /** What people know of a thing beside its name, such as its account, date, folder or people. */

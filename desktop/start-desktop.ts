@@ -56,6 +56,8 @@ export interface DesktopStart {
   /** Without showing the window. */
   background: boolean;
   env: NodeJS.ProcessEnv;
+  /** The person's folder for what they save. */
+  downloads?: string;
   /** What starts this company again. */
   again: AppStart;
   /** The system's languages, the preferred one first. */
@@ -135,6 +137,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     shell,
     services,
     data: paths.data,
+    downloads: start.downloads,
     link,
     settings,
     channel,
@@ -176,7 +179,8 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       show: () => void show(),
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
-    onBadge: (count) => tray.setBadge(count),
+    onBadge: (badge) => tray.setBadge(badge),
+    onDue: (due) => bubble.setDue(due),
     capture: services.screens && pictures,
     wantAgentWindow: shell.wantAgentWindow,
     websites: websites?.operations,
@@ -246,7 +250,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     openOutside,
     onOpen(opened) {
       websites?.browser.attach(opened);
-      opened.onChange(() => person.focusMayChange());
+      opened.onChange(() => {
+        person.focusMayChange();
+        bubble.windowChanged();
+      });
       servePage(opened.page, {
         channel,
         ports,
@@ -272,6 +279,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       bubble.setShade(shade);
     },
     onFocus() {
+      bubble.setDue(undefined);
       void updates.service.focused();
       start.housekeeping?.focused();
     },

@@ -8,6 +8,7 @@ import { modelRunnerFiles } from '../machine/files/turn-file.ts';
 import { buildDesktop } from './build-desktop.ts';
 import { buildPage } from './build-page.ts';
 import { buildDir, distDir, projectDir, resourcesDir } from './folders.ts';
+import { sourcesFile, sourcesNow } from './sources.ts';
 import { writeCompileCaches } from './write-compile-caches.ts';
 
 /** Node.js starts these sooner than ES modules. */
@@ -19,6 +20,8 @@ const commonJs: BuildOptions = {
 
 /** Writes `dist/` afresh: the runtime with its `ot` client, the page it serves and the files shipped with both. */
 export async function buildAll(): Promise<void> {
+  // As it begins: what is edited meanwhile may not be in it.
+  const sources = sourcesNow();
   await mkdir(buildDir);
   try {
     await Promise.all([
@@ -45,6 +48,7 @@ export async function buildAll(): Promise<void> {
       writeCommonJsMark(join(buildDir, 'runtime')),
     ]);
     await writeCompileCaches(process.execPath, join(buildDir, 'runtime'));
+    await writeFile(join(buildDir, sourcesFile), sources);
     await exchange();
   } finally {
     await rm(buildDir, { recursive: true, force: true });

@@ -29,7 +29,7 @@ test('attached files reach the model, and the file that the agent names can be f
   const picture = sample('picture.png').toString('base64');
   for (const part of [
     'Bring the keys.',
-    'x… (truncated)',
+    'characters are left: files.read {',
     'The rent is 900 €.',
     '| Lamp | 2.5 |',
     picture,

@@ -9,6 +9,7 @@ import { tone, toneWav, wavOf, withChunks } from '../runtime/media/audio/audio.t
 import { wavFile } from '../runtime/media/audio/wav-file.ts';
 import { transcriptionProvider, transcriptions } from '../runtime/media/hearing/hearing.test-support.ts';
 import { damaged, sample } from '../runtime/media/samples.test-support.ts';
+import { allSaid, readsOn } from './support/reads-on.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { talkToModel } from './support/talk-to-model.ts';
 import { tempFolder } from './support/temp-folder.ts';
@@ -41,6 +42,21 @@ test('an attached WAV and a voice note reach the model as text', async () => {
   await expect.poll(() => model.requests.at(-1)?.news).toMatch(/Call the roofer\..*its words are the message text/s);
   expect((await lines()).filter(({ meta }) => meta.dictation)).toMatchObject([{ body: 'Call the roofer.' }]);
   expect([provider.posts.length, runtime.problems()]).toEqual([2, []]);
+});
+
+test('an hour of talk reaches the agent whole, attached or as a voice note', async () => {
+  const { runtime, model, provider, store, say, runsAre } = await hearing();
+  const words = Array.from({ length: 6000 }, (_, n) => `word${n}.`);
+  const missing = (text = '') => words.filter((word) => !text.includes(word));
+  provider.answer(transcriptions, { json: { text: words.join(' ') } }, { json: { text: words.join(' ') } });
+  model.respond = readsOn();
+  await say('What does she say?', { attachments: [{ fileId: await store(sample('sound.wav')) }] });
+  await runsAre('done');
+  expect([missing(model.requests[0]?.news).length > 0, missing(allSaid(model.requests))]).toEqual([true, []]);
+
+  await say('', { attachments: [{ fileId: await store(toneWav()) }] });
+  await expect.poll(() => missing(model.requests.at(-1)?.news)).toEqual([]);
+  expect(runtime.problems()).toEqual([]);
 });
 
 test('a voice note whose paid hearing a crash cut off is answered, and sent again only when the person asks', async () => {

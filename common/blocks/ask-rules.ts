@@ -3,6 +3,7 @@ import { systemId } from '../ids.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import type { Task } from '../records/task.ts';
 import { oneLine } from '../text/cut-text.ts';
+import { askedWords } from './asked-words.ts';
 
 /** Only the runtime sets these, on its own widgets; they are removed from whatever others send. */
 const reservedBlockKeys: readonly string[] = ['accessRequestId'];
@@ -36,11 +37,9 @@ export function asksForTodo(block: JsonObject): boolean {
 /** The hint for an ask that could not be understood on a list, away from its chat. `context` is the text around it. */
 export function askHint(block: JsonObject, context?: string): string | undefined {
   if (block.type === 'timer') return undefined;
-  const question = [block.question, block.title, block.action, block.label, block.instructions]
-    .map(words)
-    .find(Boolean);
+  const question = askedWords(block);
   const reason = [block.why, context].map(words).filter(Boolean).join(' ');
-  return question && question.length >= minQuestionChars && reason.length >= minReasonChars ? undefined : askHintText;
+  return question.length >= minQuestionChars && reason.length >= minReasonChars ? undefined : askHintText;
 }
 
 export function isAccessRequestTodo({ createdBy, widget }: Pick<Task, 'createdBy' | 'widget'>): boolean {

@@ -19,6 +19,15 @@ export interface HostNotice extends NoticePlace {
   silent?: boolean;
   /** The newest of a tag replaces the others. It says nothing of what a click opens. */
   tag?: string;
+  /** A reminder's time has come: the bubble says so too. */
+  due?: true;
+}
+
+/** What the app's icon and the tray say. */
+export interface Badge {
+  count: number;
+  /** What becomes of the person's next reminder when they quit. */
+  atQuit?: string;
 }
 
 export interface AppFacts {
@@ -98,8 +107,7 @@ export interface HostAdapter {
 
   /** Asks the desktop to wait longer for this start. */
   extendBoot?(reason: string): Promise<void>;
-  /** The number on the app's icon and in the tray. */
-  setBadge?(badge: { count: number }): Promise<unknown>;
+  setBadge?(badge: Badge): Promise<unknown>;
   memory?: HostMemory;
   media?: HostMedia;
   /** A picture of one screen, or of all together. `maxEdge` holds for all together only. */

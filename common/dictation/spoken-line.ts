@@ -1,3 +1,4 @@
+import { readWaited } from '../chats/written-at.ts';
 import { OstrelError } from '../errors.ts';
 import { asObject, isGiven, isPlainObject } from '../json.ts';
 import type { Message, MessageMeta, Speech } from '../records/message.ts';
@@ -16,11 +17,13 @@ export function personLineMeta(meta: MessageMeta, speech: unknown, body: string,
   const spoken = readSpeechParam(speech);
   const valid = normalizeMarks(body, marks);
   const pasted = pastedIn(body, asObject(marks).pasted);
+  const waitedMs = readWaited(asObject(marks).waitedMs);
   return {
     ...meta,
     ...(spoken && { via: 'voice', speech: spoken }),
     ...(valid && { marks: valid }),
     ...(pasted.length > 0 && { pasted }),
+    ...(waitedMs !== undefined && { waitedMs }),
   };
 }
 

@@ -10,7 +10,7 @@ import type { Run, RunItem } from '../records/run.ts';
 import type { Space } from '../records/space.ts';
 import { spaceKinds } from '../records/space.ts';
 import { maxAgentName, maxAgentRole } from '../written-limits.ts';
-import { method } from './method.ts';
+import { method, skip } from './method.ts';
 
 const maxSort = 1_000_000;
 
@@ -100,6 +100,7 @@ export const orgMethods = {
   'agents.runs': method<Run[]>().takes("Lists an agent's runs, the newest first.", {
     id: is.id,
     limit: is.integer(1, 200).maybe(),
+    skip,
   }),
   'agents.log': method<{ runs: Run[]; items: RunItem[]; before?: number }>().takesOnly(
     'Gives a page of what an agent did: runs with their items. before leads to older pages.',

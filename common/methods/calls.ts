@@ -4,7 +4,7 @@ import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
 import type { CallRole, ListedCall, LiveCallState, RingAlert, VoiceTransport } from '../records/call.ts';
 import type { VoiceEngineId, VoiceOffer } from '../records/voice-offer.ts';
-import { method, type Ok } from './method.ts';
+import { method, type Ok, skip } from './method.ts';
 
 /** Who is called: the chat's agents, chosen members, or the whole company. */
 export type CallScope = { kind: 'chat' | 'system' } | { kind: 'pick'; members: string[] };
@@ -211,6 +211,7 @@ export const callMethods = {
   }),
   'calls.recent': method<{ calls: RecentCall[] }>().takesOnly('The last calls, the newest first.', {
     limit: is.integer(1, 100).maybe(),
+    skip,
   }),
   'calls.engines': method<CallVoices>().takesOnly('The voices that calls can have.', { conversationId: anyChat }),
   'calls.voiceOffer': method<{ sdp: string }>().takesOnly("Connects the device straight with the voice's provider.", {

@@ -4,7 +4,7 @@ import type { ChatSummary, Conversation, Member } from '../records/conversation.
 import { maxChatTitle } from '../written-limits.ts';
 import { chatSettingsField } from './chat-settings-field.ts';
 import { bodyField } from './line-fields.ts';
-import { longList, method } from './method.ts';
+import { longList, method, skip } from './method.ts';
 
 const id = is.id;
 
@@ -65,6 +65,7 @@ export const chatMethods = {
       text: is.text(200).bounded(),
       conversationId: id.maybe(),
       limit: is.integer(1, 100).bounded().maybe(),
+      skip,
     },
   ),
   'chats.export': method<ChatExport>().takesOnly(

@@ -8,7 +8,7 @@ import {
   knowledgeKinds,
   knowledgeScopes,
 } from '../records/knowledge.ts';
-import { method } from './method.ts';
+import { method, skip } from './method.ts';
 
 const cursor = is
   .text(12)
@@ -35,6 +35,7 @@ export const knowledgeMethods = {
   'knowledge.search': method<FoundNote[]>().takes('Finds the memory notes that hold all words, newest first.', {
     text: is.text(200).bounded(),
     limit: is.integer(1, 100).bounded().maybe(),
+    skip,
   }),
   'knowledge.toShare': method<KnowledgeItem[]>().takes(
     'Gives the notes from private chats that the owner may share with those for whom agents work, until they have answered.',

@@ -13,6 +13,7 @@ export const makingMethods: ReadonlySet<string> = new Set<Method>([
   'people.save',
   'spaces.save',
   'tasks.addLine',
+  'tasks.answerCard',
   'tasks.create',
   'tasks.handOverItem',
   'tasks.runAgain',

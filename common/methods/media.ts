@@ -3,7 +3,7 @@ import { type Params, rejectParam } from '../fields/params.ts';
 import { isFileId } from '../ids.ts';
 import type { FileUses } from '../records/file-uses.ts';
 import { type MediaEntry, mediaKinds, mediaLimits, type Thumbnail } from '../records/media-entry.ts';
-import { method } from './method.ts';
+import { method, skip } from './method.ts';
 
 const { fileId } = is;
 
@@ -20,6 +20,7 @@ export const mediaMethods = {
     kind: is.oneOf(mediaKinds).maybe(),
     text: is.text(200, { allowEmpty: true }).maybe(),
     limit: is.integer(1, mediaLimits.maxListed).maybe(),
+    skip,
   }),
   'media.describe': method<MediaEntry>().takes('Replaces the description or the tags of a file in the library.', {
     fileId,

@@ -1,4 +1,6 @@
+import type { Field } from '../fields/field.ts';
 import { type Fields, methodSchema } from '../fields/fields.ts';
+import { is } from '../fields/is.ts';
 import type { JsonSchema } from '../fields/json-schema.ts';
 
 /** What a remote method is to both its sides: its fields and the type of its result. */
@@ -12,6 +14,16 @@ export interface Contract<F extends Fields = Fields, Result = unknown> {
 }
 
 export type Ok = { ok: true };
+
+/** Reads on in a list that was cut off by `limit`. */
+export const skip = is.integer(0).maybe().about('How many of the list the caller has read.');
+
+/** Who may ask for some of a list may also read on behind them: by `skip`, or from a place in the list. */
+export type ReadsOn<F> = 'limit' extends keyof F
+  ? Extract<keyof F, 'skip' | 'before' | 'cursor'> extends never
+    ? { skip: Field<number | undefined, unknown> }
+    : unknown
+  : unknown;
 
 /** What no record of a compressed answer may have: the length of the whole would tell something of it. */
 interface WithoutSecrets {
@@ -35,7 +47,10 @@ export function longList<Item extends WithoutSecrets>() {
 function takers<Result>(marks: Pick<Contract, 'isLongList'> = {}) {
   const contract =
     (more: JsonSchema) =>
-    <F extends Fields = Record<never, never>>(description: string, fields = {} as F): Contract<F, Result> => ({
+    <F extends Fields = Record<never, never>>(
+      description: string,
+      fields = {} as F & ReadsOn<NoInfer<F>>,
+    ): Contract<F, Result> => ({
       fields,
       schema: { description, ...methodSchema(fields), ...more },
       ...marks,

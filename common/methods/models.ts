@@ -8,7 +8,7 @@ import type { ModelUseEntry } from '../records/model-use-entry.ts';
 import type { Route } from '../records/route.ts';
 import type { SpendEntry } from '../records/spend-entry.ts';
 import { costModes } from '../settings/choices.ts';
-import { method } from './method.ts';
+import { method, skip } from './method.ts';
 
 const isModelId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9][\w.:@/+-]{0,199}$/.test(value);
@@ -74,5 +74,7 @@ export const modelMethods = {
   'spend.list': method<SpendEntry[]>().takesOnly('What agents cost or spent, newest first.', {
     agentId: is.id.maybe(),
     since: is.integer(0).maybe(),
+    limit: is.integer(1, 1000).maybe(),
+    skip,
   }),
 };

@@ -4,7 +4,7 @@ import { maxAuditEntries, personTitleMax } from '../records/person.ts';
 import type { Pile } from '../records/pile.ts';
 import { maxPersonName } from '../written-limits.ts';
 import { also } from './devices.ts';
-import { method } from './method.ts';
+import { method, skip } from './method.ts';
 
 /** Who talks with whom, never what was said. */
 export interface PersonChatRow {
@@ -54,6 +54,7 @@ export const peopleMethods = {
   'people.audit': method<AuditEntry[]>().takes('Lists what was changed about a person and by whom, the newest first.', {
     id: is.id,
     limit: is.integer(1, maxAuditEntries).bounded().maybe(),
+    skip,
   }),
   'people.chats': method<PersonChatRow[]>().takes("Lists a person's chats with their members, without any message.", {
     id: is.id,

@@ -21,7 +21,7 @@ export const decisionFields = {
   name: is.text(maxDeviceName, { allowEmpty: true }).maybe(),
   user: is.integer(1, 1_000_000_000).maybe(),
   newPerson: newPerson.maybe(),
-  replace: is.boolean.maybe(),
+  replaces: is.list(is.text(80), 50).maybe(),
   plans: is.boolean.maybe(),
 };
 

@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import type { SplitGroupView, SplitPartView } from '../records/split.ts';
-import { method } from './method.ts';
+import { method, skip } from './method.ts';
 
 export const splitMethods = {
   'splits.list': method<SplitGroupView[]>().takesOnly('The work that agents have split into parts, newest first.', {
@@ -10,6 +10,7 @@ export const splitMethods = {
     conversationId: is.id.maybe(),
     active: is.boolean.about('Only groups whose results are not all taken in yet.').maybe(),
     limit: is.integer(1, 200).maybe(),
+    skip,
   }),
   'splits.get': method<{ split: SplitPartView; group: SplitGroupView }>().takesOnly('One part with its group.', {
     id: is.id,

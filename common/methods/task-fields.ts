@@ -33,6 +33,8 @@ export const taskField = {
   pasted: is.boolean.maybe(),
   /** How often a repeating to-do was done when the person pressed. By then it may have been done once more elsewhere. */
   doneCount: is.integer(0).maybe(),
+  /** When the task had last moved, as the person saw it (`lastMoved`). Said of a press that has waited for a link. */
+  movedAt: is.integer(0).maybe(),
   /** What the question said that was answered, as `askWording` has it. Older pages don't say. */
   wording: is.text(maxWordingChars).maybe(),
   /** The answer to an ask: any JSON value of a bounded size. */
@@ -79,6 +81,7 @@ const patchFields = {
   dependsOn: taskField.dependsOn.map((ids) => ids ?? []),
   sort: is.number(-maxSort, maxSort).maybe(),
   plan: taskField.plan.map((plan) => plan ?? []),
+  tick: is.record({ id: is.text(80), text: is.text(maxTaskTitle), done: is.boolean }).maybe(),
   status: is.oneOf(['open']).maybe(),
   private: is.anything<boolean | null>().map((value) => value === true),
   parentId: is.id.maybe().map((id) => id ?? null),
@@ -90,7 +93,7 @@ const shared: readonly string[] = Object.values({ ...changeable, ...columnsThat(
 
 /** Of a patch, what a colleague may send. They may let a finished task go on, too. */
 export const colleaguesPatch = patchNames.filter(
-  (name) => shared.includes(name) || name === 'plan' || name === 'status',
+  (name) => shared.includes(name) || ['plan', 'tick', 'status'].includes(name),
 );
 
 export const taskPatchField = is

@@ -6,7 +6,7 @@ import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { maxCardReply } from '../written-limits.ts';
 import { attachmentsField } from './line-fields.ts';
 import { lineFromField } from './line-from-field.ts';
-import { longList, method } from './method.ts';
+import { longList, method, skip } from './method.ts';
 import { newTaskFields, taskField, taskPatchField } from './task-fields.ts';
 
 const id = is.id;
@@ -29,7 +29,9 @@ export const taskMethods = {
       search: is.text(200, { allowEmpty: true }).maybe(),
       includeSteps: is.boolean.maybe(),
       limit: is.integer(1, 1000).maybe(),
+      skip,
       completedSince: is.integer(0).maybe(),
+      completedBefore: is.integer(0).maybe(),
       givenBy: target.maybe(),
       newest: is.boolean.maybe().about('The newest first.'),
       olderThan: is
@@ -96,6 +98,7 @@ export const taskMethods = {
       note: is.text(2000, { multiline: true, allowEmpty: true }).maybe(),
       clientId,
       doneCount: taskField.doneCount,
+      movedAt: taskField.movedAt,
       wording: taskField.wording,
     },
   ),
@@ -106,6 +109,8 @@ export const taskMethods = {
       reply: is.text(maxCardReply, { multiline: true, allowEmpty: true }).maybe(),
       choice: is.text(300).maybe(),
       decline: is.boolean.maybe(),
+      /** The card's, as the person saw it. Said of an answer that has waited for a link: the same tasks may ask anew. */
+      since: time,
     },
   ),
   'tasks.laterCard': method<TaskView[]>().takesOnly(

@@ -2,7 +2,7 @@ import { is } from '../fields/is.ts';
 import type { TaskView } from '../records/task.ts';
 import { repeatPresets } from '../tasks/repeat-presets.ts';
 import { maxDeclineReason } from '../written-limits.ts';
-import { longList, method } from './method.ts';
+import { longList, method, skip } from './method.ts';
 import { taskField } from './task-fields.ts';
 
 const maxSnoozeMinutes = 43_200;
@@ -10,6 +10,7 @@ const maxSnoozeMinutes = 43_200;
 export const todoMethods = {
   'todos.list': longList<TaskView>().takes("Lists the person's open to-dos of all chats.", {
     limit: is.integer(1, 200).maybe(),
+    skip,
   }),
   'todos.changeWidget': method<TaskView>().takes("Gives a person's to-do a widget of another type.", {
     id: is.id,

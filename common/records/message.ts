@@ -96,6 +96,8 @@ export interface MessageMeta {
   marks?: DictationMarks;
   /** On a person's line: where it holds what they pasted, which may be somebody else's words. */
   pasted?: MarkRange[];
+  /** On a person's line: how long it had waited on their device for a link (`writtenAt`). */
+  waitedMs?: number;
   /** Set once a voice note has been heard, or could not be: at home, where `elsewhere` names who could. */
   dictation?: { fileId: string; failed?: true; elsewhere?: string };
   modelHint?: ModelHint;

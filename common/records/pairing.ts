@@ -83,8 +83,8 @@ export interface Decision {
   newPerson?: NewPerson;
   /** Whether a colleague's PC gets the sign-ins of the company's AI plans. */
   plans?: boolean;
-  /** The older phone rows of the same phone end. */
-  replace?: boolean;
+  /** The older rows of the same phone, which end. */
+  replaces?: string[];
   /** What the device is to be called. */
   name?: string;
   /** The number of the device at which the person said yes: what it brought in is offered for removal with it. */

@@ -9,6 +9,7 @@ type ScheduleKind = 'reminder' | 'message';
 export interface SchedulePayload {
   note?: string;
   body?: string;
+  /** Whom the message names, as it was written. */
   mentions?: string[];
   priority?: 'important';
   silent?: true;

@@ -2,6 +2,7 @@ import { countOf } from '../text/cut-text.ts';
 import { dayMs, hourMs, hoursAndMinutes, minuteMs } from '../time/durations.ts';
 import { weekdayNames } from '../time/format-time.ts';
 import { localParts } from '../time/local-time.ts';
+import { cronWords } from './repeat-words.ts';
 import { isOnceSpec, type ScheduleSpec } from './schedule-spec.ts';
 
 const wholeUnits = [
@@ -34,7 +35,7 @@ export function isoInZone(at: number, zone: string | undefined): string {
 }
 
 function repeatText({ cron, times, everyMs }: ScheduleSpec): string {
-  if (cron !== undefined) return `cron "${cron}"`;
+  if (cron !== undefined) return cronWords(cron) ?? `cron "${cron}"`;
   if (times !== undefined) return `daily at ${times.join(', ')}`;
   return everyMs === undefined ? 'once' : everyText(everyMs);
 }

@@ -3,6 +3,7 @@ import { parseWhen } from '../time/parse-when.ts';
 import { describeSchedule, isoInZone } from './describe-schedule.ts';
 import { fireTimes, nextFire } from './next-fire.ts';
 import { nextFireTimes } from './next-fire-times.ts';
+import { cronWords } from './repeat-words.ts';
 import { scheduleFromInput } from './schedule-from-input.ts';
 import { nextTodoRepeat, todoRepeatSpec } from './todo-repeat.ts';
 import { type UncheckedSpec, validateScheduleSpec } from './validate-schedule-spec.ts';
@@ -48,7 +49,7 @@ test.each<[unknown, string, string]>([
   ],
   [
     { repeat: { cron: ' 0 * * * * ', window: { from: '22:00', to: '6:00' }, start: '2026-04-01T23:00' } },
-    'cron "0 * * * *" · between 22:00–06:00',
+    'every hour · between 22:00–06:00',
     '2026-04-01T23:00+02:00',
   ],
 ])('the input %j reads as "%s"', (input, words, first) => {
@@ -119,4 +120,23 @@ test.each<[unknown, string]>([
   const at = Date.parse('2026-03-06T07:30+01:00');
   const spec = todoRepeatSpec({ type: 'timer', repeat }, at, tz)!;
   expect(isoInZone(nextTodoRepeat(spec, at, now), tz)).toBe(expected);
+});
+
+test.each([
+  ['0 9 1 * *', 'on the 1st of every month at 09:00'],
+  ['30 8 1,15 * ?', 'on the 1st and 15th of every month at 08:30'],
+  ['0 18 L * *', 'on the last day of every month at 18:00'],
+  ['0 9 1 */3 *', 'on the 1st of January, April, July and October at 09:00'],
+  ['0 9 24 dec *', 'on the 24th of December at 09:00'],
+  ['0 9,17 * * MON-FRI', 'every weekday at 09:00, 17:00'],
+  ['0 9 * 6-8 7', 'every Sunday in June, July and August at 09:00'],
+  ['*/5 * * * *', 'every 5 minutes'],
+  ['0 */2 * * 0,6', 'every 2 hours on weekends'],
+  ['*/30 9-17 * * 1-5', 'every 30 minutes from 09:00 to 17:30 on weekdays'],
+  ['*/7 * * * *', undefined],
+  ['0 9 13 * 5', undefined],
+  ['0 9 * * 1#1', undefined],
+  ['0 9 1W * *', undefined],
+])('the cron rule %s reads as "%s"', (rule, words) => {
+  expect(cronWords(rule)).toBe(words);
 });

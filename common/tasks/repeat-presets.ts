@@ -1,4 +1,4 @@
-import { isPlainObject, type JsonObject } from '../json.ts';
+import { isPlainObject } from '../json.ts';
 
 export const repeatPresets = ['daily', 'weekdays', 'weekly'] as const;
 export type RepeatPreset = (typeof repeatPresets)[number];
@@ -14,9 +14,4 @@ export function simplePreset(spec: unknown): RepeatPreset | undefined {
   if (!Array.isArray(days)) return undefined;
   if (days.join() === '1,2,3,4,5') return 'weekdays';
   return days.length === 1 ? 'weekly' : undefined;
-}
-
-/** A person's timer to-do that comes again each time it is done. */
-export function todoRepeats(widget: JsonObject | undefined): boolean {
-  return widget?.type === 'timer' && (widget.repeat ?? '') !== '';
 }

@@ -1,5 +1,6 @@
 // A task's steps stand twice in its ledger: as plan texts, which anybody may edit, and as checklist items.
 import { dropUndefined } from '../columns.ts';
+import { OstrelError } from '../errors.ts';
 import type { ChecklistItem, TaskLedger } from '../records/task-ledger.ts';
 
 export const maxSteps = 20;
@@ -43,6 +44,18 @@ export function storeSteps(ledger: TaskLedger, steps: readonly StepInput[]): voi
   ledger.plan = items.map(planText);
   if (items.length > 0) ledger.checklist = items;
   else delete ledger.checklist;
+}
+
+/** With one item ticked or not, as the person saw it. What others have made of the list meanwhile stays. */
+export function withTick(
+  ledger: TaskLedger,
+  { id, text, done }: Pick<ChecklistItem, 'id' | 'text' | 'done'>,
+): StepInput[] {
+  const items = checklistOf(ledger);
+  const item = items.find((one) => one.id === id && one.text === text);
+  if (!item) throw new OstrelError('conflict', `"${text}" is no longer in the checklist, or was changed.`);
+  item.done = done;
+  return items;
 }
 
 function written(steps: readonly StepInput[]): StepInput[] {

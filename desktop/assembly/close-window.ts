@@ -18,7 +18,7 @@ export async function closeByPerson({ window, tray, dialogs, title, quit }: Clos
       title: title(),
       message: 'Closing this window quits Tamsel',
       detail:
-        'This desktop has no place for a tray icon, so nothing would show that agents go on working. They stop now, and go on when you open Tamsel again.',
+        'This desktop has no place for a tray icon, so nothing would show that agents go on working. They stop now, and go on when you open Tamsel again or something is due.',
       buttons: ['Quit', 'Keep open'],
       cancel: 0,
     });

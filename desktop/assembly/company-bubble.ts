@@ -8,7 +8,7 @@ import { secondMs } from '../../common/time/durations.ts';
 import { takeBubbleLock } from '../bubble/lock/bubble-lock.ts';
 import { bubbleLockAddress } from '../bubble/lock/bubble-lock-address.ts';
 import type { BubbleLock } from '../bubble/lock/lock-options.ts';
-import type { Bubble } from '../bubble/model/bubble.ts';
+import type { Bubble, DueReminder } from '../bubble/model/bubble.ts';
 import { startBubble } from '../bubble/start-bubble.ts';
 import type { Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
@@ -31,7 +31,7 @@ interface Parts {
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
   tray: Pick<TrayIcon, 'setBubble'>;
-  window: () => Pick<MainWindow, 'show' | 'load'>;
+  window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused'>;
   log(line: string): void;
 }
 
@@ -92,6 +92,15 @@ export class CompanyBubble {
     this.#bar?.setCall(isCall ? { conversationId: asText(conversationId), title: asText(title) } : null);
   }
 
+  setDue(due: DueReminder | undefined): void {
+    this.#bar?.setDue(due);
+  }
+
+  /** It steps aside while the person is in the app's window. */
+  windowChanged(): void {
+    this.#bar?.setAppInFront(this.parts.window().isFocused);
+  }
+
   setShade(shade: Shade): void {
     this.#shade = shade;
     this.#bar?.setShade(shade);
@@ -138,6 +147,7 @@ export class CompanyBubble {
       dataDir: data,
       script: () => readFileSync(join(pageScripts, 'bubble-page.js'), 'utf8'),
       shot: (at) => pictures.screenAt(at),
+      appInFront: window().isFocused,
       open: (target) => {
         // A call goes on in a window that nobody has to see.
         const shown = target.call ? window().load() : window().show();
@@ -166,6 +176,7 @@ export class CompanyBubble {
     this.#bar = opened.bar;
     this.#close = opened.close;
     this.#isComing = false;
+    this.windowChanged();
     if (this.#shade) opened.bar.setShade(this.#shade);
     this.#tell(opened.bar.shown);
   }

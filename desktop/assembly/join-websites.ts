@@ -17,6 +17,8 @@ interface Parts {
   services: Pick<DesktopServices, 'opener'>;
   /** The company's data folder. */
   data: string;
+  /** The person's own. */
+  downloads?: string;
   link: Pick<RuntimeLink, 'rpc' | 'tell'>;
   settings: Pick<SettingsMirror, 'current'>;
   channel: Pick<WindowChannel, 'send'>;
@@ -39,11 +41,13 @@ export interface Websites {
 
 /** The websites in the window, for the person, and for the agents and devices that see them too. */
 export function joinWebsites(parts: Parts): Websites | undefined {
-  const { shell, services, data, link, settings, channel, openWindow, personUses, log, clock, timers } = parts;
+  const { shell, services, data, downloads, link, settings, channel, openWindow, personUses, log, clock, timers } =
+    parts;
   const openTabs = shell.webTabs?.bind(shell);
   if (!openTabs) return undefined;
   const browser = new WorkspaceBrowser({
     data,
+    downloads,
     openTabs,
     log,
     clock,

@@ -37,6 +37,7 @@ export function servedBubble({ work, shot, script = '', timers, kept }: ServedPa
     kept,
     primaryArea: area,
     recording: (take) => requests.recording(take),
+    appInFront: false,
     isRecording: () => requests.isRecording,
     keep() {},
     open() {},

@@ -34,6 +34,7 @@ test('on a screen that is twice as fine the bubble is as large as elsewhere, and
       seen.push(`picture at ${x} ${y}`);
       return async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' });
     },
+    appInFront: false,
     open() {},
     endCall() {},
     shownChanged() {},

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { WindowTarget } from '../../common/desktop/desktop-api.ts';
 import { errorText } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
@@ -29,6 +30,7 @@ interface BubbleStart {
   script(): string;
   /** Of the screen at this pixel, as it is when this resolves. */
   shot(at: Point): Promise<() => Promise<Shot>>;
+  appInFront: boolean;
   open(target: WindowTarget): void;
   endCall(conversationId: string): void;
   shownChanged(shown: boolean): void;
@@ -55,7 +57,7 @@ export async function startBubble(start: BubbleStart): Promise<{ bar: Bubble; cl
     scale: primary.scale,
   });
   window.onGone(start.onGone);
-  const frame = new Frame(window, all, screens, primary.scale, () => bar?.view());
+  const frame = new Frame(window, all, screens, primary.scale, () => bar);
   const made = new Bubble({
     ...start,
     shot: (at) => frame.shot(at, start.shot),
@@ -88,17 +90,23 @@ export async function startBubble(start: BubbleStart): Promise<{ bar: Bubble; cl
 
 /** A place that nobody can have meant counts as none. */
 function readPlace(value: unknown): BubblePlace | undefined {
-  const { x, y, look, hidden, toldOfShot, draft } = asObject(value);
+  const { x, y, look, area, hidden, toldOfShot, draft } = asObject(value);
   const { text, clientId } = asObject(draft);
   if (typeof x !== 'number' || typeof y !== 'number' || !Number.isFinite(x + y)) return undefined;
   const isWritten = typeof text === 'string' && typeof clientId === 'string';
   const place = { x, y, look: look === 'tab' ? ('tab' as const) : ('dot' as const) };
   return {
     ...place,
+    ...(isRectangle(area) && { area }),
     ...(hidden === true && { hidden }),
     ...(toldOfShot === true && { toldOfShot }),
     ...(isWritten && { draft: { text, clientId } }),
   };
+}
+
+function isRectangle(value: unknown): value is Rectangle {
+  const { x, y, width, height } = asObject(value);
+  return [x, y, width, height].every(Number.isFinite);
 }
 
 /** The bubble's window. The bubble reckons in the pixels of its page, of which a fine screen has several in one. */
@@ -111,7 +119,7 @@ class Frame implements BubbleFrame {
     private all: Screen[],
     private readonly screens: Screens,
     private readonly scale: number,
-    private readonly view: () => unknown,
+    private readonly bar: () => Bubble | undefined,
   ) {}
 
   get bounds(): Rectangle {
@@ -123,9 +131,13 @@ class Frame implements BubbleFrame {
   }
 
   workArea(point: Point): Rectangle {
-    // For the next time: a screen may have come or gone.
+    // A screen may have come or gone.
     this.screens.list().then(
-      (all) => (this.all = all.length > 0 ? all : this.all),
+      (all) => {
+        if (all.length === 0 || isDeepStrictEqual(all, this.all)) return;
+        this.all = all;
+        this.bar()?.screensChanged();
+      },
       () => {},
     );
     const at = { x: point.x * this.scale, y: point.y * this.scale };
@@ -156,7 +168,7 @@ class Frame implements BubbleFrame {
   }
 
   redraw(): void {
-    const view = this.view();
+    const view = this.bar()?.view();
     if (view) void this.window.run(`globalThis.render?.(${JSON.stringify(view)})`).catch(() => {});
   }
 

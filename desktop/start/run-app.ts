@@ -91,6 +91,7 @@ export async function runApp(run: AppRun): Promise<void> {
       company,
       background: given.background,
       env,
+      downloads,
       languages: systemLanguages(env),
       again: { program: command.program, args: command.args(company) },
       operations,

@@ -1,4 +1,5 @@
-import { closeSync, existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { closeSync, constants, existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { copyFile, link, mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import type { WebTabRecord } from '../../common/desktop/web-tab-record.ts';
@@ -7,11 +8,16 @@ import { numberedPaths } from '../../machine/files/numbered-paths.ts';
 import { safeFileName } from '../../machine/files/safe-file-name.ts';
 import type { WebDownload } from '../platform/web-tabs.ts';
 
-type Saved = NonNullable<WebTabRecord['download']> & { path: string };
+type Saved = NonNullable<WebTabRecord['download']> & {
+  /** Where the person finds it. */
+  path: string;
+};
 
 interface Parts {
   /** Where agents find what the person downloads; unknown until the runtime has said it. */
   workspace(): string | undefined;
+  /** The person's own, where all else that they save lies. */
+  downloads?: string;
   /** When somebody last pressed or entered something in the tab; 0 for never. */
   usedAt(id: string): number;
   /** The host that the tab shows. */
@@ -51,7 +57,8 @@ export class Downloads {
     this.parts.onChange();
     void done
       .catch(() => 'failed' as const)
-      .then((state) => {
+      .then(async (state) => {
+        if (state === 'saved') saved.path = await this.#alsoInDownloads(path);
         saved.state = state;
         if (state === 'failed') attempt(() => statSync(path).size === 0 && rmSync(path));
         this.parts.onChange();
@@ -97,6 +104,29 @@ export class Downloads {
     this.#begun.delete(id);
     this.#refused.delete(id);
     this.#allowed.delete(id);
+  }
+
+  /** The same file: a large one takes its space once. */
+  async #alsoInDownloads(path: string): Promise<string> {
+    const { downloads, log } = this.parts;
+    if (!downloads) return path;
+    try {
+      await mkdir(downloads, { recursive: true });
+      for (const place of numberedPaths(downloads, basename(path))) {
+        const isFree = await link(path, place).then(
+          () => true,
+          (error) => {
+            if (systemErrorCode(error) === 'EEXIST') return false;
+            // On another disk.
+            return copyFile(path, place, constants.COPYFILE_EXCL).then(() => true);
+          },
+        );
+        if (isFree) return place;
+      }
+    } catch (error) {
+      log(`not put into Downloads: ${errorText(error)}`);
+    }
+    return path;
   }
 
   #isWanted(id: string): boolean {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -41,6 +41,7 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
     let websites = new FakeWebTabs();
     const browser = new WorkspaceBrowser({
       data,
+      downloads: join(data, 'Downloads'),
       rpc: runtime.rpc,
       platform: 'linux',
       clock,
@@ -268,7 +269,7 @@ test('what was closed last comes back, also after a crash, and so does the siteâ
   expect(runtime.ids()).toHaveLength(2);
 });
 
-test('downloads land in the workspace under free names, and a broken one leaves nothing', async () => {
+test('downloads land in the workspace and in Downloads under free names, and a broken one leaves nothing', async () => {
   const { tell, websites, data, revealed } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });
   const [tab] = websites.tabs;
@@ -284,9 +285,10 @@ test('downloads land in the workspace under free names, and a broken one leaves 
   expect(readFileSync(first!, 'utf8')).toBe('one');
   expect(await tell({ action: 'list' })).toMatchObject([{ download: { name: 'report (2).pdf', state: 'failed' } }]);
   save('b.txt', 'saved');
-  await rest();
+  await expect.poll(() => tell({ action: 'list' })).toMatchObject([{ download: { name: 'b.txt', state: 'saved' } }]);
   await tell({ action: 'reveal', id: news.id });
-  expect(revealed).toEqual([join(folder, 'b.txt')]);
+  expect(revealed).toEqual([join(data, 'Downloads', 'b.txt')]);
+  expect(readdirSync(join(data, 'Downloads')).sort()).toEqual(['b.txt', 'report.pdf']);
 });
 
 test.each([

@@ -33,6 +33,8 @@ import { readCommand } from './read-command.ts';
 interface Parts {
   /** The company's data folder. */
   data: string;
+  /** The person's own. */
+  downloads?: string;
   rpc: Pick<RuntimeClient, 'call' | 'on' | 'subscribe' | 'connected'>;
   openTabs: NonNullable<Shell['webTabs']>;
   platform: NodeJS.Platform;
@@ -69,12 +71,13 @@ export class WorkspaceBrowser {
   #isDue = false;
 
   constructor(private readonly parts: Parts) {
-    const { data, rpc, log, reveal, workers, clock, timers = unrefTimers } = parts;
+    const { data, downloads, rpc, log, reveal, workers, clock, timers = unrefTimers } = parts;
     this.#timers = timers;
     this.#history = new BrowserHistory(join(data, 'browser-history.json'), { log, clock, timers });
     this.#zoom = new SiteZoom(join(data, 'workspace-zoom.json'), { log, timers });
     const onChange = () => this.#tellSoon();
     this.#downloads = new Downloads({
+      downloads,
       reveal,
       onChange,
       log,

@@ -1,20 +1,16 @@
-// Reads the PDF on standard input and prints { pages, text } or { failure } as JSON.
-// Arguments: the folder of the PDF library, then the most pages to read the text of, characters, bytes of memory and ms.
+// Reads the PDF on standard input and prints { pages, text } or { failure } as JSON. A line is a page, and `next` the page
+// with which another reading goes on when this one has the characters that it may, or half of its time is over.
+// Arguments: the folder of the PDF library, then the first page, the most characters, bytes of memory and ms.
 // With the number of a page and the longest edge in pixels, the text is that page's, and its { picture } comes along.
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
-import { Worker } from 'node:worker_threads';
+import { watchMemory } from './watch-memory.mjs';
 
-const [library, maxPages, maxChars, maxBytes, maxMs, shownPage = 0, edge] = process.argv.slice(2);
+const [library, firstPage, maxChars, maxBytes, maxMs, shownPage = 0, edge] = process.argv.slice(2);
 
-// The library unpacks without pause into buffers that no heap limit covers, so another thread keeps watch.
 // The runtime ends a slow reader itself; the time here is for one whose runtime was killed.
-const watch = `setInterval(() => {
-  const isOver = process.memoryUsage.rss() > ${Number(maxBytes)} || performance.now() > ${2 * Number(maxMs)} + 5000;
-  if (isOver) process.kill(process.pid, 'SIGKILL');
-}, 20)`;
-new Worker(watch, { eval: true }).unref();
+watchMemory(maxBytes, 2 * Number(maxMs) + 5000);
 
 // Standard output is the answer's alone.
 console.log = console.error;
@@ -39,19 +35,22 @@ async function read(data) {
   }).promise;
   const pages = pdf.numPages;
   if (Number(shownPage) > 0) return { pages, ...(shownPage <= pages && (await show(pdf, Number(shownPage)))) };
-  let text = '';
-  for (let number = 1; pages <= Number(maxPages) && number <= pages && text.length < Number(maxChars); number++) {
-    const page = await pdf.getPage(number);
-    text += await textOf(page);
+  let [text, next] = ['', Number(firstPage)];
+  for (const hasTime = () => performance.now() < Number(maxMs) / 2; next <= pages && text.length < Number(maxChars); next++) {
+    if (text && !hasTime()) break;
+    const page = await pdf.getPage(next);
+    const words = await textOf(page);
+    text += words.length > Number(maxChars) ? `${words.slice(0, Number(maxChars))} [… the page goes on]\n` : words;
     page.cleanup();
   }
-  return { pages, text: text.slice(0, Number(maxChars)) };
+  return { pages, text, ...(next <= pages && { next }) };
 }
 
 async function textOf(page) {
   const { items } = await page.getTextContent();
   // An item may be a part of a word; the blanks between words are items of their own.
-  return `${items.map(({ str = '', hasEOL }) => (hasEOL ? `${str} ` : str)).join('')}\n`;
+  const words = items.map(({ str = '', hasEOL }) => (hasEOL ? `${str} ` : str)).join('');
+  return `${words.replace(/[\r\n]+/g, ' ')}\n`;
 }
 
 async function show(pdf, number) {

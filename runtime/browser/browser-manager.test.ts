@@ -23,7 +23,7 @@ test('an agent fills in a form, reads what came of it, and never sees the passwo
   );
   const { manager } = agentBrowsers();
   const first = await manager.open(agent, { url: at('1') });
-  expect(first).toMatchObject({ tab: 't1', title: 'Sign up', truncated: false });
+  expect(first).toMatchObject({ tab: 't1', title: 'Sign up' });
   const ref = /textbox "Name" \[ref=(\w+)\]/.exec(first.snapshot)?.[1];
 
   const secret = async (id: string, host: string) => `${id}-of-${host}`;

@@ -3,6 +3,7 @@ import type { Page, Response } from 'playwright-core';
 import { retold, type ToldText, toldLines } from '../../common/browser/told-text.ts';
 import { clamp } from '../../common/clamp.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../common/errors.ts';
+import { textFrom } from '../../common/portion.ts';
 import type { BrowserTab } from '../../common/records/live-view.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
@@ -56,7 +57,6 @@ export interface TabCall {
 
 interface PageText extends PageLook {
   text: ToldText;
-  truncated: boolean;
 }
 
 interface ManagerOptions
@@ -186,7 +186,13 @@ export class BrowserManager {
   /** What a person reads on the page, or in the first element that the selector matches. */
   async extract(
     browserId: BrowserId,
-    { tab, use, css, maxChars = 30_000 }: TabCall & { css?: string; maxChars?: number } = {},
+    {
+      tab,
+      use,
+      css,
+      offset = 0,
+      maxChars = 30_000,
+    }: TabCall & { css?: string; offset?: number; maxChars?: number } = {},
   ): Promise<PageText & { tab: string }> {
     const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
@@ -206,8 +212,7 @@ export class BrowserManager {
     const text = retold(dense, redact(firstChars(read, mostRead)));
     const address = await addressOf(session, page);
     return {
-      text: retold((whole) => firstChars(whole, limit), text),
-      truncated: text.length > limit || read.length > mostRead,
+      text: retold((whole) => textFrom(whole, offset, limit), text),
       tab: found.tab,
       ...address,
     };

@@ -5,7 +5,6 @@ import type { BrowserId } from './sessions/whose-browser.ts';
 
 interface ReadPage {
   text: string;
-  truncated: boolean;
   url: string;
   title: string;
   humanCheck?: true;
@@ -16,17 +15,17 @@ export async function readInFreshTab(
   browsers: BrowserManager,
   browserId: BrowserId,
   url: string,
-  { maxChars, use }: { maxChars?: number; use?: BrowserUse },
+  { use, ...wish }: { offset?: number; maxChars?: number; use?: BrowserUse },
 ): Promise<ReadPage> {
   const { tabs: before } = await browsers.tabs(browserId, { use });
   let opened: string | undefined;
   try {
     const { tab, humanCheck } = await browsers.open(browserId, { url, newTab: true, use });
     opened = tab;
-    const { text, truncated, url: address, title } = await browsers.extract(browserId, { tab, maxChars, use });
+    const { text, url: address, title } = await browsers.extract(browserId, { tab, use, ...wish });
     // A person may have taken the browser over meanwhile.
     browsers.takeovers.guard(browserId);
-    return { text, truncated, url: address, title, ...(humanCheck && { humanCheck }) };
+    return { text, url: address, title, ...(humanCheck && { humanCheck }) };
   } finally {
     await restoreTabs(browsers, browserId, before, opened);
   }

@@ -258,6 +258,19 @@ test('a new value in Secrets reaches the apps that use it, also one that had ref
 });
 
 describe('a mailbox', () => {
+  test('stays the job of the agent whose name its file had', async () => {
+    const { services, write, only } = await playedCompany();
+    const hire = (name: string) => services.agents.create({ name, createdBy: 'human' }).id;
+    const vera = hire('Vera');
+    write.mail({ Shop: { ...mailbox, agent: 'vera' } });
+    const file = join(services.paths.data, 'connectors', 'mail.json');
+    await expect.poll(() => JSON.parse(readFileSync(file, 'utf8')).mailboxes.Shop.agent, patient).toBe(vera);
+    services.agents.update(vera, { name: 'Vera Old' });
+    hire('Vera');
+    await services.apps.idle();
+    expect(only()).toMatchObject({ newMailWakes: vera, status: 'ok' });
+  });
+
   test('that cannot be reached is tried again, later each time, until it connects', async () => {
     const { services, played, only, timers } = await playedCompany({ mail: { Shop: mailbox } });
     await services.apps.idle();

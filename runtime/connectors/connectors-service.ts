@@ -10,6 +10,7 @@ import { readConnectors } from '../storage/connectors/read-connectors.ts';
 import { connectorsOf } from '../storage/connectors/written-connectors.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { programPlaces } from './files/connector-programs.ts';
+import { nameMailAgentsById } from './files/mail-agent-ids.ts';
 import { moveClearSecrets } from './files/move-clear-secrets.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
 import type { AppConsent } from './service/app-consent.ts';
@@ -52,7 +53,7 @@ export class ConnectorsService {
       rootWatcher.register(dataEntries.connectors, () => this.#apply()),
       secrets.observe((id) => this.#takeSecret(id)),
     ];
-    this.#moveClearSecrets();
+    this.#settleFiles();
   }
 
   async stop(): Promise<void> {
@@ -158,23 +159,23 @@ export class ConnectorsService {
     const before = JSON.stringify(this.#followed.problems);
     this.#followed.apply(how);
     if (JSON.stringify(this.#followed.problems) !== before) this.#changed();
-    this.#moveClearSecrets();
+    this.#settleFiles();
   }
 
-  #moveClearSecrets(): void {
+  /** What somebody wrote by name or in the clear stands by id in the files. */
+  #settleFiles(): void {
     const { services } = this.options;
     const { files, consent } = this.#parts;
     const move = async () => {
       if (this.#parts.isStopped) return;
       const allowed = this.connectors().filter((connector) => consent.needs([connector]).length === 0);
-      if (!(await moveClearSecrets(files.mcp, services.secrets))) return;
-      // They do the same as before, with the same secrets.
+      const isNamed = nameMailAgentsById(files.mail, services.agents.list());
+      if (!(await moveClearSecrets(files.mcp, services.secrets)) && !isNamed) return;
+      // They do the same as before, with the same secrets and agents.
       consent.allow(this.connectors().filter(({ id }) => allowed.some((before) => before.id === id)));
       this.takeArrived();
     };
-    void this.#parts.track(
-      this.#moves.run(() => guardedAsync(services.log, 'secrets of apps not moved into the vault', move)),
-    );
+    void this.#parts.track(this.#moves.run(() => guardedAsync(services.log, 'connector files not settled', move)));
   }
 
   /** A connection keeps the values with which it began, and a program its environment. With a deleted one, nothing goes on. */

@@ -8,10 +8,13 @@ const linkOrCode = /\]\((?:<([^<>\n]+)>|([^\s()]+))((?:\s+"[^"\n]*")?)\)|(?<!`)`
 const notARelativePath = /[*?{}<>|"$%\r\n]|^(?:[a-z][a-z0-9+.-]*:|[#~/\\\s])|\s$/i;
 const maxPathLength = 1024;
 
-/** Makes links and code spans that name an existing workspace file absolute, so that the pages can open them. */
-export function absolutizeLinks(workspace: string, text: string): string {
+/** The path of the file that a name means. */
+export type FileFinder = (name: string) => string | undefined;
+
+/** Makes links and code spans that name an existing file absolute, so that the pages can open them. */
+export function absolutizeLinks(find: FileFinder, text: string): string {
   if (!text.includes('](') && !text.includes('`')) return text;
-  return outsideFences(text, (line) => absolutizeLine(workspace, line));
+  return outsideFences(text, (line) => absolutizeLine(find, line));
 }
 
 /** Changes the lines that stand in no block of code. */
@@ -27,14 +30,14 @@ export function outsideFences(text: string, change: (line: string) => string): s
   return lines.join('\n');
 }
 
-function absolutizeLine(workspace: string, line: string): string {
+function absolutizeLine(find: FileFinder, line: string): string {
   return line.replace(linkOrCode, (whole, bracketed?: string, bare?: string, title?: string, code?: string) => {
     if (code !== undefined) {
-      const path = /[/\\]/.test(code) ? existingPath(workspace, code) : undefined;
+      const path = /[/\\]/.test(code) ? find(code) : undefined;
       return path ? `\`${path}\`` : whole;
     }
     const [target = '', ...fragment] = (bracketed ?? bare ?? '').split('#');
-    const path = existingPath(workspace, target);
+    const path = find(target);
     if (!path) return whole;
     const link = [path, ...fragment].join('#');
     return `](${/[\s()]/.test(link) ? `<${link}>` : link}${title})`;

@@ -1,12 +1,14 @@
 import { closeSync, readSync } from 'node:fs';
 import { attempt } from '../../common/attempt.ts';
-import { errorText } from '../../common/errors.ts';
+import { errorText, OstrelError } from '../../common/errors.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
+import { textPortion } from '../../common/portion.ts';
 import type { Attachment } from '../../common/records/message.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { openSync } from '../../machine/files/open-file.ts';
 import type { Services } from '../services.ts';
 import { decodeText } from '../tools/files/text-encoding.ts';
+import { maxTextChars } from './documents/extract-text.ts';
 import { hasExtractableText, isAudioOrVideo, isTextMime } from './facts/file-types.ts';
 import { RecordingTexts } from './hearing/recording-texts.ts';
 import { FileRepo } from './store/file-repo.ts';
@@ -15,8 +17,18 @@ const maxChars = 8000;
 /** More is kept than is shown: a secret that the cut halves could no longer be masked. */
 const keptChars = 2 * maxChars;
 const scanNote = 'No text was found in it, as in a scan; media.view shows its pages.';
+const noText = 'No text can be read in it.';
 const maxCached = 48;
 const plainHeadBytes = 64 * 1024;
+
+/** The beginning of a file's words. */
+interface KeptText {
+  text: string;
+  /** How many characters are known to follow. */
+  left: number;
+  /** There may be still more. */
+  isOpen: boolean;
+}
 
 export interface AttachmentWords {
   text?: string;
@@ -31,10 +43,17 @@ export interface AttachmentText {
   text(attachment: Attachment): AttachmentWords;
 }
 
+/** Why a file has no words. */
+interface Failure {
+  note: string;
+  isFinal: boolean;
+}
+
 /** The words in attached files, as agents read them. */
 export class AttachmentTexts implements AttachmentText {
   readonly recordings: RecordingTexts;
-  readonly #cache = new Map<string, string>();
+  readonly #cache = new Map<string, KeptText>();
+  readonly #failed = new Map<string, Failure>();
   readonly #rows: FileRepo;
 
   constructor(private readonly services: Services) {
@@ -46,9 +65,10 @@ export class AttachmentTexts implements AttachmentText {
     const { fileId, mime } = attachment;
     if (isAudioOrVideo(mime)) return this.#transcript(attachment);
     if (!hasExtractableText(mime)) return {};
-    const text = this.#cache.get(fileId) ?? this.#rows.cachedText(fileId) ?? this.#plainHead(fileId, mime);
-    if (text === '' && mime === 'application/pdf') return { note: scanNote };
-    if (text !== undefined) return { text: this.#shown(this.#remember(fileId, text)) };
+    const kept = this.#cache.get(fileId) ?? this.#stored(fileId) ?? this.#plainHead(attachment);
+    if (kept) return kept.text ? this.#shown(kept, fileRest(this.services.files.path(fileId))) : noWords(mime);
+    const failure = this.#failed.get(fileId);
+    if (failure) return { note: failure.note };
     void this.#extract(fileId);
     return { pending: true };
   }
@@ -59,18 +79,25 @@ export class AttachmentTexts implements AttachmentText {
     for (const attachment of attachments) {
       const { fileId, mime } = attachment;
       if (isAudioOrVideo(mime)) await this.recordings.prepare(attachment);
-      else if (hasExtractableText(mime) && !this.#cache.has(fileId)) await this.#extract(fileId);
+      else if (hasExtractableText(mime) && !this.#cache.has(fileId) && !this.#failed.get(fileId)?.isFinal)
+        await this.#extract(fileId);
     }
   }
 
   #transcript(recording: Attachment): AttachmentWords {
-    const words = this.recordings.words(recording);
-    return words.text ? { text: this.#shown(words.text, 'media.transcribe returns the whole transcript') } : words;
+    const { text, ...words } = this.recordings.words(recording);
+    const rest = (_: string, next: number) => `media.transcribe {"fileId":"${recording.fileId}","offset":${next}}`;
+    return text ? this.#shown({ text, left: 0, isOpen: false }, rest) : words;
   }
 
-  #plainHead(fileId: string, mime: string): string | undefined {
+  #stored(fileId: string): KeptText | undefined {
+    const text = this.#rows.cachedText(fileId);
+    return text === undefined ? undefined : this.#remember(fileId, text, text.length >= maxTextChars);
+  }
+
+  #plainHead({ fileId, mime, size }: Attachment): KeptText | undefined {
     if (!isTextMime(mime)) return undefined;
-    return attempt(() => {
+    const text = attempt(() => {
       const head = Buffer.alloc(plainHeadBytes);
       const file = openSync(this.services.files.path(fileId), 'r');
       try {
@@ -79,28 +106,44 @@ export class AttachmentTexts implements AttachmentText {
         closeSync(file);
       }
     });
+    return text === undefined ? undefined : this.#remember(fileId, text, size > plainHeadBytes);
   }
 
   async #extract(fileId: string): Promise<void> {
-    const text = await this.services.files.text(fileId, keptChars).catch((error) => {
+    try {
+      const text = (await this.services.files.text(fileId)) ?? '';
+      this.#remember(fileId, text, text.length >= maxTextChars);
+      this.#failed.delete(fileId);
+    } catch (error) {
+      const [note, code] = error instanceof OstrelError ? [error.message, error.code] : [noText];
+      // Its bytes may come from another PC.
+      keepNewest(this.#failed.set(fileId, { note, isFinal: code !== 'not_found' }), maxCached);
       this.services.log.debug('attachment text extraction failed', { fileId, error: errorText(error) });
-      return undefined;
-    });
-    this.#remember(fileId, text ?? '');
+    }
   }
 
-  #remember(fileId: string, text: string): string {
-    const kept = firstChars(text, keptChars);
+  #remember(fileId: string, whole: string, isOpen: boolean): KeptText {
+    const text = firstChars(whole, keptChars);
+    const kept = { text, left: whole.length - text.length, isOpen };
     keepNewest(this.#cache.set(fileId, kept), maxCached);
     return kept;
   }
 
-  #shown(text: string, note?: string): string | undefined {
-    return cutAttachmentText(this.services.secrets.redact(text), note) || undefined;
+  #shown({ text, left, isOpen }: KeptText, rest: RestCall): AttachmentWords {
+    const whole = this.services.secrets.redact(text).replace(/\r\n?/g, '\n');
+    const more = (beyond: number, next: number) =>
+      `${isOpen ? 'more than ' : ''}${beyond + left} characters are left: ${rest(whole, next)} goes on`;
+    return { text: textPortion(whole, maxChars, more).trim() };
   }
 }
 
-function cutAttachmentText(given: string, note?: string): string {
-  const text = given.replace(/\r\n?/g, '\n').trim();
-  return text.length > maxChars ? `${firstChars(text, maxChars)}… (truncated${note ? `; ${note}` : ''})` : text;
+/** The call that gives what follows the place `next` of a text. */
+type RestCall = (text: string, next: number) => string;
+
+function fileRest(path: string): RestCall {
+  return (text, next) => `files.read ${JSON.stringify({ path, fromLine: text.slice(0, next).split('\n').length })}`;
+}
+
+function noWords(mime: string): AttachmentWords {
+  return { note: mime === 'application/pdf' ? scanNote : noText };
 }

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { existingPath } from './absolutize-links.ts';
 import { linkNames } from './link-names.ts';
 
 const files = ['Price list.md', 'list.md', 'in/June (final).csv', 'x](javascript:a).md', 'a\u202Edm.md'];
@@ -22,5 +23,5 @@ test.each([
   mkdirSync(join(workspace, 'in'));
   for (const file of files) writeFileSync(join(workspace, file), '');
   const expected = linked.replace(/\{(.+?)\}/g, (_, name) => `[${name}](<${join(workspace, name)}>)`);
-  expect(linkNames(workspace, text)).toBe(expected);
+  expect(linkNames((name) => existingPath(workspace, name), text)).toBe(expected);
 });

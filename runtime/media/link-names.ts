@@ -1,4 +1,4 @@
-import { existingPath, outsideFences } from './absolutize-links.ts';
+import { type FileFinder, outsideFences } from './absolutize-links.ts';
 
 /** Code, links, pictures and addresses; a name in them belongs to them. Bounded, so that a line of "[" takes no time. */
 const apart =
@@ -11,11 +11,11 @@ const maxNameChars = 120;
 const maxWords = 8;
 const maxLookUps = 300;
 
-/** Makes the names of workspace files in an agent's text links to them, as in "I wrote Price list.md". */
-export function linkNames(workspace: string, text: string): string {
+/** Makes the names of files in an agent's text links to them, as in "I wrote Price list.md". */
+export function linkNames(find: FileFinder, text: string): string {
   let lookUps = 0;
   const linkTo = (name: string) => {
-    const path = ++lookUps > maxLookUps ? undefined : existingPath(workspace, name);
+    const path = ++lookUps > maxLookUps ? undefined : find(name);
     return path && !/[<>\n]/.test(path) ? `[${name}](<${path}>)` : undefined;
   };
 

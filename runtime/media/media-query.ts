@@ -16,6 +16,8 @@ export interface MediaFilter {
   fileIds?: string[];
   kind?: MediaKind;
   text?: string;
+  /** How many of the list were read before. */
+  skip?: number;
 }
 
 /** The rows of the media library; conditions name the `media` table `m` and `files` `f`. */
@@ -43,10 +45,11 @@ export function listMedia(db: Database, filter: MediaFilter, viewer: MediaViewer
   }).flatMap(([condition, value]) => (value === undefined ? [] : { condition, value }));
   const where = [sql, ...narrowings.map(({ condition }) => condition)].join(' AND ');
   const values = [...params, ...narrowings.map(({ value }) => value)];
-  const newest = 'm.created_at DESC, m.file_id LIMIT +?';
+  const part = [limit, filter.skip ?? 0];
+  const newest = 'm.created_at DESC, m.file_id LIMIT +? OFFSET +?';
 
   const text = filter.text?.trim();
-  if (!text) return db.all(`${mediaSelect} WHERE ${where} ORDER BY ${newest}`, [...values, limit]);
+  if (!text) return db.all(`${mediaSelect} WHERE ${where} ORDER BY ${newest}`, [...values, ...part]);
 
   for (const mode of ['all', 'any'] as const) {
     const query = keywordQuery(text, mode);
@@ -54,14 +57,14 @@ export function listMedia(db: Database, filter: MediaFilter, viewer: MediaViewer
     const rows = db.all(
       `${mediaSelect} JOIN media_fts ON media_fts.rowid = m.rowid AND media_fts.file_id = m.file_id
        WHERE ${where} AND media_fts MATCH ? ORDER BY bm25(media_fts, 0.0, 2.0, 1.0, 1.5), ${newest}`,
-      [...values, query, limit],
+      [...values, query, ...part],
     );
     if (rows.length > 0) return rows;
   }
   const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;
   return db.all(
     `${mediaSelect} WHERE ${where} AND (m.name LIKE ? ESCAPE '\\' OR m.description LIKE ? ESCAPE '\\') ORDER BY ${newest}`,
-    [...values, pattern, pattern, limit],
+    [...values, pattern, pattern, ...part],
   );
 }
 

@@ -10,7 +10,7 @@ const maxLimit = 200;
 
 /** Newest first. A named group is given only when it matches the rest of the query. */
 export function listGroups(core: SplitCore, query: SplitQuery): SplitGroupView[] {
-  const { groupId, active, limit = defaultLimit, agentId, parentRunId, conversationId } = query;
+  const { groupId, active, limit = defaultLimit, skip, agentId, parentRunId, conversationId } = query;
   const statuses = active ? activeGroupStatuses : undefined;
   const named = groupId ? core.store.getGroup(groupId) : undefined;
   const matches = (group: SplitGroup) =>
@@ -18,8 +18,8 @@ export function listGroups(core: SplitCore, query: SplitQuery): SplitGroupView[]
     group.parentRunId === (parentRunId ?? group.parentRunId) &&
     group.conversationId === (conversationId ?? group.conversationId) &&
     (statuses ?? [group.status]).some((status) => status === group.status);
-  if (groupId) return core.views(named && matches(named) ? [named] : []);
-  const filter = { agentId, parentRunId, conversationId, statuses, limit: Math.min(maxLimit, limit) };
+  if (groupId) return core.views(named && !skip && matches(named) ? [named] : []);
+  const filter = { agentId, parentRunId, conversationId, statuses, limit: Math.min(maxLimit, limit), skip };
   return core.views(core.store.listGroups(filter));
 }
 

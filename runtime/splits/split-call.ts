@@ -42,6 +42,7 @@ export interface SplitQuery {
   conversationId?: string;
   active?: boolean;
   limit?: number;
+  skip?: number;
 }
 
 /** A group at work, in numbers. */

@@ -6,6 +6,8 @@ export const splitLimits = {
   activeGroupsPerAgent: 3,
   attempts: 2,
   resultChars: 24_000,
+  /** What one call reads of results. */
+  readChars: 50_000,
   briefChars: 12_000,
   titleChars: 80,
   goalChars: 400,

@@ -1,5 +1,6 @@
 import { throwNotFound } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
+import { textPortion } from '../../common/portion.ts';
 import type { SplitBranch, SplitFork, SplitGroupView, SplitPart, SplitPartView } from '../../common/records/split.ts';
 import { activeGroupStatuses, hasEnded } from '../../common/records/split.ts';
 import type { PartNote, PartRunEnd, SplitFacts } from '../../common/records/split-facts.ts';
@@ -32,6 +33,7 @@ import {
 import { sendResultsAlong } from './results-along.ts';
 import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
 import { SplitCore } from './split-core.ts';
+import { splitLimits } from './split-limits.ts';
 import type { SplitPatch } from './split-store.ts';
 import type { WaitEnd } from './split-waits.ts';
 import type { SplitWorktrees } from './split-worktrees.ts';
@@ -147,12 +149,28 @@ export class SplitService {
 
   results(
     agentId: string,
-    { runId, ...which }: { groupId?: string; idx?: number; thread?: string; runId?: string },
+    {
+      runId,
+      offset = 0,
+      ...which
+    }: { groupId?: string; idx?: number; thread?: string; runId?: string; offset?: number },
   ): string {
     const { text, group } = readResults(this.#core, agentId, which);
+    if (group && text.length - offset > splitLimits.readChars) {
+      const { id: groupId } = group;
+      const call = (next: number) =>
+        `agents.split_results ${JSON.stringify({ groupId, idx: which.idx, offset: next })}`;
+      // What it has not read to the end comes to it by itself, too.
+      return textPortion(
+        text,
+        splitLimits.readChars,
+        (left, next) => `${left} characters are left: ${call(next)} goes on`,
+        offset,
+      );
+    }
     const shown = group ? this.#core.partsOf(group).filter(({ idx }) => idx === (which.idx ?? idx)) : [];
     if (runId && (group?.status === 'running' || group?.status === 'settled')) this.#sawResults(runId, shown);
-    return text;
+    return text.slice(offset) || `(All ${text.length} characters were read.)`;
   }
 
   /** Whether the run has seen in a call what somebody in this chat waits for. */

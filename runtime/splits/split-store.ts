@@ -11,6 +11,7 @@ interface GroupFilter {
   thread?: string;
   statuses?: readonly SplitGroupStatus[];
   limit?: number;
+  skip?: number;
 }
 
 interface SplitFilter {
@@ -50,8 +51,8 @@ export class SplitStore {
       'status IN (SELECT value FROM json_each(?))': filter.statuses,
     });
     const limit = filter.limit === undefined ? -1 : Math.max(1, Math.floor(filter.limit));
-    const sql = `${selectGroups} WHERE ${where} ORDER BY created_at DESC, rowid DESC LIMIT +?`;
-    return this.db.all(sql, [...params, limit]).map(groupFromRow);
+    const sql = `${selectGroups} WHERE ${where} ORDER BY created_at DESC, rowid DESC LIMIT +? OFFSET +?`;
+    return this.db.all(sql, [...params, limit, filter.skip ?? 0]).map(groupFromRow);
   }
 
   saveGroup(group: SplitGroup): void {

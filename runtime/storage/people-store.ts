@@ -66,9 +66,9 @@ export class PeopleStore {
   }
 
   /** The newest first. */
-  auditOf(personId: string, limit = 100): AuditEntry[] {
-    const sql = 'SELECT * FROM people_audit WHERE person_id = ? ORDER BY at DESC, id DESC LIMIT +?';
-    return this.db.all(sql, [personId, clamp(limit, 1, maxAuditEntries)]).map((row) => ({
+  auditOf(personId: string, limit = 100, skip = 0): AuditEntry[] {
+    const sql = 'SELECT * FROM people_audit WHERE person_id = ? ORDER BY at DESC, id DESC LIMIT +? OFFSET +?';
+    return this.db.all(sql, [personId, clamp(limit, 1, maxAuditEntries), skip]).map((row) => ({
       at: Number(row.at),
       actor: String(row.actor),
       action: String(row.action),

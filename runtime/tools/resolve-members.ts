@@ -3,6 +3,7 @@
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { humanId, isHumanId, isOtherHuman, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
+import { meantBy, severalText } from '../../common/named.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
 import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
@@ -53,9 +54,7 @@ function resolveMemberId(context: NamingContext, given: string): string | { refu
   const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
   const [first, second] = matches;
   if (!first) return { refused: `Nobody is called "${name}". Who I can name: ${whoCanBeNamed(context)}.` };
-  return second
-    ? { refused: `"${name}" fits ${matches.slice(0, 5).map(label).join(', ')}: name one by id.` }
-    : first.id;
+  return second ? { refused: severalText(name, matches) } : first.id;
 }
 
 /** In a turn for others, the agent's own team is theirs to work with, but not to be told of. */
@@ -115,11 +114,13 @@ function isActiveColleague({ id, status }: Person): boolean {
 
 /** By the whole name, else by its first word. The person has several names and counts once. */
 function matchByName(members: Named[], given: string): Named[] {
-  const key = given.trim().toLowerCase();
-  const nameOf = ({ name }: Named) => name.trim().toLowerCase();
-  const whole = members.filter((member) => nameOf(member) === key);
-  const found = whole.length > 0 ? whole : members.filter((member) => nameOf(member).split(/\s/)[0] === key);
-  return found.filter(({ id }, index) => found.findIndex((other) => other.id === id) === index);
+  const firstWord = ({ name }: Named) => name.trim().split(/\s/)[0] ?? '';
+  for (const nameOf of [({ name }: Named) => name, firstWord]) {
+    const meant = meantBy(given, members, nameOf);
+    const found = meant.is === 'one' ? [meant.thing] : meant.is === 'several' ? meant.things : [];
+    if (found.length > 0) return found.filter(({ id }, at) => found.findIndex((other) => other.id === id) === at);
+  }
+  return [];
 }
 
 function label({ id, name }: Named): string {

@@ -1,9 +1,10 @@
 import { clamp } from '../../common/clamp.ts';
 import type { JsonObject } from '../../common/json.ts';
+import { endsPortion } from '../../common/portion.ts';
 import { raceAbort } from '../../common/race-abort.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import { maskStrings } from '../../common/redaction/mask-strings.ts';
-import { cutText, lastChars } from '../../common/text/cut-text.ts';
+import { cutText } from '../../common/text/cut-text.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { timeLimit } from '../../common/time/time-limit.ts';
 import { guarded } from '../../machine/log/log.ts';
@@ -57,7 +58,8 @@ export function waitDecision(timeoutSeconds: number, by?: string): TimeoutDecisi
 async function askCompanion(services: Services, call: OverdueCall): Promise<TimeoutDecision> {
   const mask = (text: string) => maskText(services, text);
   const signal = timeLimit(reviewMs, call.signal);
-  const shown = { ...call, args: maskStrings(call.args, mask), output: lastChars(mask(call.output), 6000), signal };
+  const output = endsPortion(mask(call.output), [0, 6000], (left) => `${left} earlier characters left out`);
+  const shown = { ...call, args: maskStrings(call.args, mask), output, signal };
   return raceAbort(signal, services.subconscious.toolTimeout(shown));
 }
 

@@ -60,7 +60,6 @@ test.each([mouse, finger])('a company’s first day and the next morning, by $by
   await (await chooser).setFiles(letter);
   await field('New task').fill('Read this letter');
   await press('Give');
-  await press('Dismiss', page.locator('[data-notice=secure-mode]'));
   await tap(region('Asked by you').getByRole('button', { name: /Read this letter/ }));
   await reads('It asks for 900 € a month.');
 

@@ -81,7 +81,7 @@ test('an agent’s tools use the desktop, whose channel no program of theirs get
   const badges: number[] = [];
   const desktop = playDesktop({
     parts: {
-      onBadge: (count) => void badges.push(count),
+      onBadge: ({ count }) => void badges.push(count),
       async printPdf(page) {
         html.push(page);
         return Buffer.from('%PDF-1.7');

@@ -29,7 +29,7 @@ test('a phone pairs and works as its person’s, until the same phone pairs anew
   lastSeenLongAgo();
   expect(await replaces()).toEqual([expect.objectContaining({ id: old.id, lastSeenAt: 1 })]);
   const personId = (await replaces())?.[0]?.personId;
-  await home.call('remote.decide', { id, accept: true, personId, replace: true });
+  await home.call('remote.decide', { id, accept: true, personId, replaces: [old.id] });
   expect(await anew.collect(asked)).toMatchObject({ status: 'accepted', grant: { phone: { deviceId: anew.id } } });
   await expect(old.dial().then((again) => again.call('session.info'))).rejects.toThrow('closed 4003');
   expect([await ofId(old.id), (await ofId(anew.id))?.userName]).toEqual([undefined, 'Ann']);

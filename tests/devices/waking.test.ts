@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { PlayedMeetingServer } from '../../fakes/meeting-server/played-meeting-server.ts';
 import { distDir } from '../../scripts/folders.ts';
+import { tempFolder } from '../support/temp-folder.ts';
 import { sayYes, twoPcs } from './two-pcs.ts';
 
 const sleeper = join(distDir, 'runtime', 'sleeper.js');
@@ -33,4 +34,20 @@ test('a PC whose app was closed is woken from another one', async () => {
   await expect.poll(() => wake().catch(() => undefined)).toEqual({ ok: true });
   expect(await ended).toBe(0);
   expect(existsSync(started)).toBe(true);
+});
+
+test.each([
+  { what: 'what is due soon', dueInMs: 10_000, wakes: true, starts: true },
+  { what: 'nothing, where nothing is due', dueInMs: null, wakes: true, starts: false },
+  { what: 'nothing, where the person wants no waking', dueInMs: 0, wakes: false, starts: false },
+])('without other devices, the helper starts the closed app for $what', async ({ dueInMs, wakes, starts }) => {
+  const data = tempFolder();
+  const at = dueInMs === null ? null : Date.now() + dueInMs;
+  writeFileSync(join(data, 'next-due.json'), JSON.stringify({ at }));
+  if (wakes) writeFileSync(join(data, 'wake.json'), '{"v":1}');
+  const started = join(data, 'started');
+  const helper = spawn(process.execPath, [sleeper, data, '--', '/usr/bin/touch', started], { env: {} });
+  onTestFinished(() => void helper.kill('SIGKILL'));
+  expect(await new Promise((resolve) => helper.once('exit', resolve))).toBe(0);
+  expect(existsSync(started)).toBe(starts);
 });

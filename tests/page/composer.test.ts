@@ -42,7 +42,7 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
 test('a chosen file and a pasted picture go with the line', async () => {
   const { page, chat, button, item, lastLine } = await openTeamChat(phoneScreen);
   await button('Add').tap();
-  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), item('Files & folders').tap()]);
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), item('Files').tap()]);
   await chooser.setFiles({ name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('The plan') });
   await page.getByRole('button', { name: /Remove plan.txt/ }).waitFor();
   await chat.field.evaluate((field, data) => {

@@ -60,7 +60,7 @@ test('files and folders come from the app’s own choosers', async () => {
   );
   await page.goto(`${runtime.url}/#/chat/${chatId}`);
   await button(page, 'Add').click();
-  await page.getByRole('menuitem', { name: 'Files & folders' }).click();
+  await page.getByRole('menuitem', { name: 'Files' }).click();
   await page.getByText('plan.txt').waitFor();
 
   await page.evaluate(() => void (location.hash = '#/team'));

@@ -227,14 +227,14 @@ test('a colleague speaks too, and has a recording that gave no words heard again
   await expect.poll(() => new ChatPage(page).field.inputValue()).toBe('Hello from Max.');
 });
 
-test('over plain http from another device, the button says where dictation works', async () => {
+test('over plain http from another device, no dictation is offered', async () => {
   const { page, button } = await speaking(phoneScreen);
+  await button('Dictate').waitFor();
   await page.addInitScript(() => {
     Object.defineProperty(globalThis, 'isSecureContext', { value: false });
     Object.defineProperty(navigator, 'mediaDevices', { value: undefined });
   });
   await page.reload();
-  await button('Dictate').tap();
-  const reason = 'The microphone needs HTTPS: use the PC, or set up Tailscale Serve there.';
-  await page.getByText(`Microphone unavailable · ${reason}`).waitFor();
+  await new ChatPage(page).loaded();
+  expect(await button('Dictate').count()).toBe(0);
 });

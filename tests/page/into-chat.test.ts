@@ -81,10 +81,11 @@ test('a chat keeps its message field and the name beside a wide sidebar and an o
     screen: { viewport: { width: 1000, height: 700 } },
   });
   await runtime.call('settings.update', {
-    preferences: { sidebarWidth: 420, workspaceWidth: 800, workspaceOpen: true },
+    preferences: { sidebarWidth: 420, workspaceWidth: 800 },
   });
+  await page.getByRole('button', { name: 'Side pane' }).click();
   await page.getByRole('region', { name: 'Workspace' }).waitFor();
-  await expect.poll(async () => (await page.locator('.chat-column').boundingBox())?.width).toBeGreaterThanOrEqual(319);
+  await expect.poll(async () => (await page.locator('.chat-column').boundingBox())?.width).toBeGreaterThanOrEqual(479);
   await chat.field.fill('Hello');
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
   await page.getByText('Paused · answers when resumed').waitFor({ state: 'attached' });

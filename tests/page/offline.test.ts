@@ -112,6 +112,32 @@ test.each([
   for (const tab of [chat, second]) await expect.poll(() => tab.field.inputValue()).toBe(returned);
 });
 
+test('a refused line that another tab got back is no rest of what this one had sent', async () => {
+  const { chatId, profile, link, page, chat } = await openFirstChat({ paused: true });
+  const second = await newTab(profile, page.url());
+  await second.loaded();
+  await link.cut();
+  await chat.send('one');
+  // So the other tab delivers it.
+  await page.evaluate(() => {
+    const request = navigator.locks.request.bind(navigator.locks) as (...given: unknown[]) => Promise<unknown>;
+    const others = (name: string, ...more: unknown[]) =>
+      name === 'ot.outbox.chat:' ? new Promise(() => {}) : request(name, ...more);
+    Object.assign(navigator.locks, { request: others });
+  });
+  link.refuse = ({ method }) => (method === 'messages.send' ? { code: 'forbidden', message: 'No.' } : undefined);
+  link.mend();
+  for (const tab of [chat, second]) await expect.poll(() => tab.field.inputValue()).toBe('one');
+  await expect.poll(() => link.answered).toContain('ui.saveDraft');
+  await expect.poll(() => kept(page)).not.toContain('"one"');
+  const states = () => link.answered.filter((method) => method === 'ui.state').length;
+  const before = states();
+  link.push('draft.replaced', { conversationId: chatId });
+  await expect.poll(states).toBeGreaterThanOrEqual(before + 2);
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  expect([await chat.field.inputValue(), await second.field.inputValue()]).toEqual(['one', 'one']);
+});
+
 test.each([{ offline: false }, { offline: true }])(
   'a draft that one tab sends is not offered or saved again by the other (offline: $offline)',
   async ({ offline }) => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { phoneOverHttp } from '../../common/devices/phone-over-http.ts';
 import { company } from '../devices/danas-company.ts';
 import { ScriptedDevice } from '../devices/scripted-device.ts';
 import { launchRuntime } from '../support/runtime.ts';
@@ -60,6 +61,10 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   await page.getByRole('img', { name: 'QR code of the My ID' }).waitFor();
   await page.getByText((await home.call('remote.qr')).myId?.url ?? '').waitFor();
   await page.getByText(/browsers in your network connect without encryption/).waitFor();
+  await page.getByText(phoneOverHttp).waitFor();
+  await page.getByText('Get an HTTPS address').click();
+  await page.getByText(`tailscale serve --bg ${home.port}`).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
 
   const phone = await (await newProfile(phoneScreen)).newPage();
   await phone.goto((await home.call('remote.qr')).myId?.url ?? '');
@@ -73,7 +78,10 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   const asked = page.getByRole('region', { name: 'Needs you' });
   expect(await asked.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(digits);
   await asked.getByRole('button', { name: 'Accept…' }).click();
-  await page.getByRole('button', { name: 'Accept', exact: true }).click();
+  const accept = page.getByRole('button', { name: 'Accept', exact: true });
+  expect(await accept.isDisabled()).toBe(true);
+  await page.getByLabel('Device name').fill('Dana’s phone');
+  await accept.click();
   await phone.getByPlaceholder('What should be done?').waitFor();
   expect(await page.getByText(/ asks to join · code /).count()).toBe(0);
   await phone.evaluate(() => void (location.hash = '#/settings/devices'));

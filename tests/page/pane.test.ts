@@ -74,7 +74,7 @@ test('the pane opens with what an agent has put there, and beside an agent with 
 });
 
 test.each([mouse, finger, keys])('by $by: tabs open, switch, move, close and come back', async (hand) => {
-  const { page, tab, button, item, shows, stored } = await openChat(hand.screen);
+  const { chatId, page, tab, button, item, shows, stored } = await openChat(hand.screen);
   const { press, hold } = hand;
   await press(button('Side pane'));
   await shows('New tab*');
@@ -104,7 +104,8 @@ test.each([mouse, finger, keys])('by $by: tabs open, switch, move, close and com
   await shows('Media* Launch');
   await hold(tab('Media'));
   await press(item('Close others'));
-  await expect.poll(stored).toEqual({ global: { shown: 'media', tabs: [{ id: 'media', panel: 'media' }] } });
+  const media = { shown: 'media', tabs: [{ id: 'media', panel: 'media' }] };
+  await expect.poll(stored).toEqual({ [`chat:${chatId}`]: media });
 });
 
 test("two windows and a reload share the layout without sending it back, and leave the desktop's tabs alone", async () => {
@@ -132,14 +133,14 @@ test("two windows and a reload share the layout without sending it back, and lea
   const handle = (await page.getByRole('separator', { name: 'Resize workspace' }).boundingBox())!;
   await page.mouse.move(handle.x + 3, 400);
   await page.mouse.down();
-  await page.mouse.move(handle.x + 163, 400);
+  await page.mouse.move(handle.x + 53, 400);
   await page.mouse.up();
-  await expect.poll(async () => (await runtime.call('settings.get')).preferences.workspaceWidth).toBe(460);
+  await expect.poll(async () => (await runtime.call('settings.get')).preferences.workspaceWidth).toBe(400);
   expect(await page.locator('.slots > .ghost').count()).toBe(0);
 
   await page.reload();
   await shows('example.com Sales* Venue');
-  expect((await page.locator('#workspace').boundingBox())?.width).toBe(460);
+  expect((await page.locator('#workspace').boundingBox())?.width).toBe(400);
   expect([sets(link), sets(otherLink)]).toEqual([3, 0]);
   expect(stored()).toEqual({ global: { shown: 'page:Sales', tabs: laterTabs } });
 });
@@ -150,8 +151,10 @@ test('each chat has its own tabs; one opened while the link is down stays, and a
   await page.locator('.chat-title').click();
   await page.locator('.chat-details').getByRole('button', { name: 'Notes' }).click();
   await shows('Launch*');
+  await button('Close details').click();
+  // An empty pane follows nobody to another screen.
   await page.locator('.sidebar').getByText('Budget').click();
-  await shows('New tab*');
+  await page.getByRole('region', { name: 'Workspace' }).waitFor({ state: 'detached' });
   await page.locator('.sidebar').getByText('Launch').first().click();
   await shows('Launch*');
 
@@ -231,12 +234,42 @@ test("a member's tabs stay in their browser, and the owner's are not theirs to s
   await button('Notes').click();
   await paneOf(second).shows('Launch*');
   await runtime.call('pane.open', { person: personId, entry: { id: 'page:Plan', panel: 'page', name: 'Plan' } });
-  await shows('Plan Launch*');
+  await shows('Launch* Plan');
   await page.reload();
   await button('Side pane').click();
-  await shows('Plan Launch*');
+  await shows('Launch Plan*');
   expect(link.refusedByRuntime).toEqual([]);
   expect(stored().global.tabs).toEqual(laterTabs);
+});
+
+test("a chat's notes take the first words, and are left behind with their chat", async () => {
+  const { runtime, chatId, agentIds, personId, page, button, shows } = await openChat();
+  const notes = async (conversationId: string) => (await runtime.call('notes.get', { conversationId })).text;
+  const other = (await runtime.call('chats.create', { title: 'Menu', agentIds, people: [personId] })).id;
+  const field = page.getByRole('textbox', { name: 'Notes' });
+  await button('Side pane').click();
+  await button('Notes').click();
+  await shows('Launch*');
+  await expect.poll(() => focusedName(page)).toBe('Notes');
+  await page.keyboard.type('Ask the Dock');
+  await expect.poll(() => notes(chatId)).toBe('Ask the Dock');
+
+  await page.evaluate((id) => void (location.hash = `#/chat/${id}`), other);
+  await shows('New tab*');
+  await mouse.press(button('Notes'));
+  await shows('Menu*');
+  await expect.poll(() => focusedName(page)).toBe('Notes');
+  expect(await field.inputValue()).toBe('');
+  await page.keyboard.type('Soup');
+  await expect.poll(() => notes(other)).toBe('Soup');
+  expect(await notes(chatId)).toBe('Ask the Dock');
+
+  // Kept beside every chat, they say whose they are.
+  await page.getByRole('tab', { name: 'Menu' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Keep beside every chat' }).click();
+  await page.evaluate((id) => void (location.hash = `#/chat/${id}`), chatId);
+  await page.getByRole('tab', { name: 'Menu' }).click();
+  await page.getByText('Notes of “Menu” · Updated by').waitFor();
 });
 
 test('in the desktop window the keys of a browser work the tabs, and the path field leads elsewhere', async () => {

@@ -12,8 +12,11 @@ test('over plain http, a page of settings that texts name says how it opens, and
   const phone = await profile.newPage();
   await join(home, phone, code.href);
   await show(phone, 'settings/models');
-  const way = 'needs HTTPS: use the PC, or set up Tailscale Serve there.';
+  const way = 'needs HTTPS: see Settings › Devices.';
   await phone.getByText(`Settings › Models ${way}`).waitFor();
+  await show(phone, 'calls');
+  await phone.getByText('Calling needs HTTPS: see Settings › Devices.').waitFor();
+  expect(await phone.getByRole('button', { name: /^(New call|Call |Dictate)/ }).count()).toBe(0);
   await show(phone, 'settings');
   await phone.getByText(`The rest (Models, Secrets, Apps, About) ${way}`).waitFor();
   await show(phone, 'settings/calls');

@@ -127,6 +127,20 @@ test('the mode and the money switch change only after the question', async () =>
   ]);
 });
 
+test('the word on Secure mode stands on the tasks page until the person goes on, and not again', async () => {
+  const { page } = await openSecurity('secure');
+  const goTo = (route: string) => page.evaluate((hash) => void (location.hash = hash), route);
+  const notice = page.locator('[data-notice=secure-mode]');
+  await goTo('/tasks');
+  await notice.waitFor();
+  await page.clock.setSystemTime(Date.now() + 60_000);
+  await goTo('/team');
+  await notice.waitFor({ state: 'detached' });
+  await goTo('/tasks');
+  await page.getByRole('textbox', { name: 'New task' }).waitFor();
+  expect(await notice.count()).toBe(0);
+});
+
 test('lists take only sound entries, and texts are saved on leaving', async () => {
   const { page, stored, text } = await openSecurity('secure');
   const site = page.getByRole('textbox', { name: 'Site', exact: true });

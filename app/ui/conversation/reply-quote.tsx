@@ -2,7 +2,7 @@ import { tombstoneOf } from '../../../common/chats/line-rules.ts';
 import { IconButton } from '../controls/button.tsx';
 import type { Line } from '../data/lines/line.ts';
 import { isOwnLine } from '../data/lines/line.ts';
-import { lineSummary } from '../data/lines/line-preview.ts';
+import { linePreview, lineSummary } from '../data/lines/line-preview.ts';
 import { findLine, historyComplete, linesOf } from '../data/lines/lines-store.ts';
 import { authorName } from '../data/organisation.ts';
 import { showMessage } from './show-message.ts';
@@ -13,11 +13,13 @@ const quoteLength = 140;
 interface ReplyQuoteProps {
   conversationId: string;
   messageId: string;
+  /** What was asked there, where the line is an answer to it. */
+  question?: string;
   /** Given in the composer. */
   onCancel?(): void;
 }
 
-export function ReplyQuote({ conversationId, messageId, onCancel }: ReplyQuoteProps) {
+export function ReplyQuote({ conversationId, messageId, question = '', onCancel }: ReplyQuoteProps) {
   const line = findLine(conversationId, messageId);
   const deleted =
     !line &&
@@ -34,7 +36,9 @@ export function ReplyQuote({ conversationId, messageId, onCancel }: ReplyQuotePr
         onClick={() => showMessage(conversationId, messageId)}
       >
         {(onCancel || author) && <b class="ellipsis">{onCancel ? `Replying to ${replyingTo}` : author}</b>}
-        <span class="ellipsis">{line ? quoteOf(line) : deleted ? 'Deleted message' : 'Earlier message'}</span>
+        <span class="ellipsis">
+          {line ? linePreview(question, quoteLength) || quoteOf(line) : deleted ? 'Deleted message' : 'Earlier message'}
+        </span>
       </button>
       {onCancel && <IconButton icon="x" iconSize={14} size="small" label="Cancel reply" onClick={onCancel} />}
     </div>

@@ -30,7 +30,10 @@ export function AboutFields({
         value={entries.company}
         onChange={(company) => onChange({ company })}
       />
-      <Field label="Language">
+      <Field
+        label="Language"
+        hint={entries.language === 'en' ? undefined : 'Your agents write in it. The app itself is in English.'}
+      >
         {({ id }) => (
           <Select
             id={id}

@@ -6,7 +6,10 @@ import { clientKind, limitedApp } from './platform.ts';
 /** The one-column layout of phones and narrow windows. Style sheets know it by the class "compact" of the root. */
 export const compactLayout = signal(false);
 export const coarsePointer = signal(false);
-/** How many of the sidebar, the view, the chat's details and the side pane have room beside each other. */
+/**
+ * How many of the sidebar, the view, the chat's details and the side pane have room beside each other: 490 px for the
+ * view, and some 300 for each other one.
+ */
 export const columnsThatFit = signal(4);
 export const pageVisible = signal(true);
 
@@ -14,8 +17,8 @@ export const pageVisible = signal(true);
 export function watchCompactLayout(recording: ReadonlySignal<boolean> = signal(false)): void {
   const narrow = matchMedia('(max-width: 719px)');
   const coarse = matchMedia('(pointer: coarse)');
-  const cramped = matchMedia('(max-width: 939px)');
-  const tight = matchMedia('(max-width: 1239px)');
+  const cramped = matchMedia('(max-width: 1179px)');
+  const tight = matchMedia('(max-width: 1479px)');
   const update = () => {
     coarsePointer.value = coarse.matches;
     columnsThatFit.value = 4 - Number(tight.matches) - Number(cramped.matches);

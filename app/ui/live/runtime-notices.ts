@@ -6,6 +6,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { closeToasts, showToast } from '../controls/notices/toasts.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
 import { systemInfo } from '../data/load/store-state.ts';
+import { settingsValue } from '../data/settings.ts';
 import { humanTodos, taskRecords } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { pcName } from '../foundation/pc-text.ts';
@@ -27,9 +28,12 @@ export function wireRuntimeNotices(): void {
     const onScreen = noticeOnScreen(notice);
     const isSeen = onScreen && isPersonHere();
     if (!notice.toast || (isSeen && !notice.due)) return;
+    // Where the person is elsewhere, the system's own notice sounds.
+    if (notice.due && isPersonHere() && settingsValue.value?.notifications.sound !== false)
+      void import('./due-chime.ts').then(({ playDueChime }) => playDueChime());
     // Whoever comes back to the list has yet to see that the time has come.
     const overList = (onScreen && notice.due) || undefined;
-    showNotice(isSeen ? { closeAfterMs: longMs, ...notice } : notice, overList);
+    showNotice(notice, overList);
   });
   rpc.on(
     'task.upserted',
@@ -83,7 +87,8 @@ function showNotice(given: Notice, overList?: true): void {
   showToast({ title, body, conversationId, taskId, unlisted, toldIn, overList, stays, tag, route: notice.route }, ms);
 }
 
-function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId }: Notice): number | undefined {
+function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId, due }: Notice): number | undefined {
+  if (due) return 0;
   if (closeAfterMs > 0) return closeAfterMs;
   if (!isUrgentNotice(kind)) return undefined;
   return kind !== 'important' && (conversationId || taskId) ? 0 : longMs;

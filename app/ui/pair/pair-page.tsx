@@ -2,12 +2,15 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { attempt } from '../../../common/attempt.ts';
 import { readPairCode, type TypedCode } from '../../../common/devices/pair-code.ts';
+import { phoneOverHttp } from '../../../common/devices/phone-over-http.ts';
 import { browserName } from '../foundation/browser-name.ts';
 import { writeLocal } from '../foundation/storage/local-store.ts';
 import { MatchCode } from '../settings/devices/pairing/match-code.tsx';
 import { joinsAsHint, outgoingTexts } from '../settings/devices/pairing/outgoing-texts.ts';
 import { ProposedName } from '../settings/devices/pairing/proposed-name.tsx';
 import { Joining, type JoinView } from './joining.ts';
+
+const wayToHttps = ' On the PC, Settings › Devices says how to get one; you can also do that later.';
 
 /** The four digits, and what becomes of this browser's request. */
 export function PairPage() {
@@ -70,6 +73,7 @@ function Request({ typed }: { typed: TypedCode }) {
           </button>
         )}
       </Row>
+      {!isSecureContext && !isOver && <Row label="At this address" hint={phoneOverHttp + wayToHttps} />}
       {isShown && view.kind === 'company' && (
         <Row label="Your name" hint={joinsAsHint}>
           <ProposedName send={(name) => joining.rename(name).catch(() => {})} />

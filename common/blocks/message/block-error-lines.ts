@@ -1,4 +1,5 @@
 import { cutText } from '../../text/cut-text.ts';
+import { ordinal } from '../../text/ordinal.ts';
 import type { UiBlock } from '../block.ts';
 import { closingQuotes } from '../json/dialect.ts';
 import { amountProblem } from '../values/amounts.ts';
@@ -43,11 +44,6 @@ function errorLine(label: string | undefined, index: number, type: string, error
 function blockPlace(label: string | undefined, index: number, type: string): string {
   const place = `${ordinal(index + 1)} block`;
   return label ? `"${cutText(label, maxLabelChars)}" (${place})` : `(${place}, ${type})`;
-}
-
-function ordinal(number: number): string {
-  const isTeen = Math.floor(number / 10) % 10 === 1;
-  return `${number}${(isTeen ? undefined : ['th', 'st', 'nd', 'rd'][number % 10]) ?? 'th'}`;
 }
 
 /** Finds a name for a block in a text that may not be readable as JSON. */

@@ -18,17 +18,19 @@ const take = (seconds = 1) => {
 };
 
 /** A bubble on one screen, with a company that answers at once unless told otherwise. */
-function bubble(kept?: BubblePlace, folder?: string) {
+function bubble(kept?: BubblePlace, folder?: string, appInFront = false) {
   const frame = {
+    area: screen,
     bounds: { x: 0, y: 0, width: 0, height: 0 } as Rectangle,
     look: 'dot' as Look,
     focused: false,
     at: { x: 500, y: 400 } as Point,
     setBounds: (place: Rectangle) => void (frame.bounds = place),
-    workArea: () => screen,
+    workArea: () => frame.area,
     cursor: async () => frame.at,
-    show: (look: Look, focus: boolean) => Object.assign(frame, { look, focused: focus }),
-    hide: vi.fn(),
+    shown: false,
+    show: (look: Look, focus: boolean) => Object.assign(frame, { look, focused: focus, shown: true }),
+    hide: () => void (frame.shown = false),
     redraw: vi.fn(),
     menu: vi.fn(),
   };
@@ -37,6 +39,7 @@ function bubble(kept?: BubblePlace, folder?: string) {
     addTask: vi.fn(async () => ({ id: '1.1.7' })),
     chatAbout: vi.fn(async () => '1.1.9'),
   };
+  let speaks = false;
   const outside = { open: vi.fn(), endCall: vi.fn(), keep: vi.fn(), shownChanged: vi.fn() };
   const takes = new Map<number, Recording>();
   const shot = vi.fn(async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' }));
@@ -45,14 +48,15 @@ function bubble(kept?: BubblePlace, folder?: string) {
     frame,
     work: work as unknown as BubbleWork,
     recording: (number) => takes.get(number),
-    isRecording: () => false,
+    isRecording: () => speaks,
+    appInFront,
     held: folder === undefined ? undefined : new HeldFolder(folder),
     kept,
     primaryArea: screen,
     shot,
     log() {},
   });
-  return { bar, frame, work, takes, shot, ...outside };
+  return { bar, frame, work, takes, shot, speak: (now: boolean) => (speaks = now), ...outside };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -200,6 +204,20 @@ test('what waits in the bubble outlives the app', async () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('a reminder stands in the bubble until it is pressed or closed, and gives way to a call', async () => {
+  const { bar, open } = bubble();
+  const due = { title: 'Due: Call Bo', taskId: '1.1.9' };
+  bar.setDue(due);
+  expect(bar.view()).toMatchObject({ look: 'call', call: { title: 'Due: Call Bo' }, due: true });
+  bar.setCall({ conversationId: '1.1.4', title: 'Ben' });
+  expect(bar.view()).not.toHaveProperty('due');
+  bar.setCall(null);
+  expect(await bar.act({ act: 'app' })).toMatchObject({ look: 'dot' });
+  expect(open).toHaveBeenCalledWith({ taskId: '1.1.9' });
+  bar.setDue(due);
+  expect(await bar.act({ act: 'hangup' })).toMatchObject({ look: 'dot' });
+});
+
 test('a call makes the bubble a pill, until it ends or never begins', async () => {
   const { bar, frame, open, endCall } = bubble();
   await bar.act({ act: 'send', text: 'Talk about the rent', call: true });
@@ -222,7 +240,7 @@ test('it is pulled out of the window, dropped, parked and found again where it w
   await bar.handle('pull');
   frame.at = { x: 2000, y: 300 };
   await bar.handle('drop');
-  expect(keep).toHaveBeenLastCalledWith({ x: 956, y: 278, look: 'dot' });
+  expect(keep).toHaveBeenLastCalledWith({ x: 956, y: 278, look: 'dot', area: screen });
   await bar.act({ act: 'fold' });
   expect(frame.bounds).toEqual({ x: 988, y: 280, width: 12, height: 40 });
   // Back on its handle before anybody knows where the pointer was.
@@ -232,4 +250,39 @@ test('it is pulled out of the window, dropped, parked and found again where it w
   expect(shownChanged.mock.calls).toEqual([[false], [true], [false]]);
   await bar.toggle();
   expect(bar.view()).toMatchObject({ look: 'panel' });
+});
+
+test('it steps aside while the person is in the app, unless they want it there or are using it', async () => {
+  const { bar, frame, speak } = bubble(undefined, undefined, true);
+  const seen = [frame.shown];
+  const then = (change: () => unknown) => {
+    change();
+    seen.push(frame.shown);
+  };
+  then(() => bar.setAppInFront(false));
+  then(() => bar.setAppInFront(true));
+  then(() => bar.setCall({ conversationId: '1.1.9', title: 'Ben' }));
+  then(() => bar.handle('press'));
+  then(() => bar.setAppInFront(false));
+  speak(true);
+  then(() => bar.setAppInFront(true));
+  speak(false);
+  then(() => bar.setCall(null));
+  expect(seen).toEqual([false, true, false, false, true, true, true, false]);
+
+  await bar.toggle();
+  expect(frame).toMatchObject({ shown: true, look: 'panel' });
+  await bar.act({ act: 'close' });
+  expect([frame.shown, bar.shown]).toEqual([false, true]);
+});
+
+test('on another screen it stands as far from the same edges, also after a start', () => {
+  const { bar, frame, keep } = bubble({ x: 940, y: 700, look: 'dot' });
+  frame.area = { x: 0, y: 30, width: 1920, height: 1050 };
+  bar.screensChanged();
+  expect(frame.bounds).toMatchObject({ x: 1860, y: 980 });
+  const next = bubble(keep.mock.lastCall?.[0]);
+  next.frame.area = frame.area;
+  next.bar.screensChanged();
+  expect(next.frame.bounds).toMatchObject({ x: 1860, y: 980 });
 });

@@ -22,6 +22,7 @@ import {
   firstDot,
   type Look,
   middleOf,
+  onOtherArea,
   type Point,
   placeOfLook,
   resized,
@@ -43,7 +44,10 @@ export interface BubbleView {
   added: number;
   note?: string;
   done?: true;
+  /** The words of the pill. */
   call?: { title: string };
+  /** They are of a reminder whose time has come, and no call's. */
+  due?: true;
   /** The one that the person chose in the app; else the system's. */
   shade?: 'light' | 'dark';
 }
@@ -53,6 +57,8 @@ export interface BubblePlace {
   x: number;
   y: number;
   look: 'dot' | 'tab';
+  /** The free part of the screen that it was put on, which may be another one by now. */
+  area?: Rectangle;
   hidden?: true;
   /** The person has read that a picture of the screen goes along. */
   toldOfShot?: true;
@@ -73,6 +79,12 @@ export interface BubbleFrame {
   menu(entries: MenuEntry[]): void;
 }
 
+export interface DueReminder {
+  title: string;
+  /** Nothing for several at once. */
+  taskId?: string;
+}
+
 export interface BubbleCall {
   conversationId: string;
   title: string;
@@ -83,6 +95,8 @@ interface BubbleOptions {
   work: BubbleWork;
   /** Of the screen at this point. */
   shot(at: Point): Promise<Shot>;
+  /** The person is in the app's window. */
+  appInFront: boolean;
   recording(take: number): Recording | undefined;
   /** The person speaks right now. */
   isRecording(): boolean;
@@ -126,12 +140,17 @@ export class Bubble {
   #look: Look;
   /** The remembered place; every other look follows from it. */
   #dot: Rectangle;
+  /** Where that is on its screen. */
+  #area: Rectangle;
   #draft = newDraft();
   readonly #added: string[] = [];
   #note?: string;
   #busy = false;
   #holdShot?: Shot;
   #hidden: boolean;
+  #appInFront: boolean;
+  /** It would lie on the app's own text, which has all that it offers. Whoever brings it out there sees it once. */
+  #aside: boolean;
   #toldOfShot: boolean;
   #pulling = false;
   /** Recordings that are being turned into words. */
@@ -141,6 +160,7 @@ export class Bubble {
   #call?: BubbleCall;
   /** Asked for, and not yet there. */
   #calling?: string;
+  #due?: DueReminder;
   #shade?: BubbleView['shade'];
   #callTimer: unknown;
   readonly #held: HeldDictations;
@@ -150,7 +170,11 @@ export class Bubble {
     const { kept, frame, primaryArea, work, log } = options;
     this.#timers = options.timers ?? unrefTimers;
     const dot = kept ? dotAt(kept) : firstDot(primaryArea);
-    this.#dot = clampInto(dot, frame.workArea(dot));
+    const area = frame.workArea(dot);
+    this.#dot = kept?.area ? onOtherArea(dot, kept.area, area) : clampInto(dot, area);
+    this.#area = area;
+    this.#appInFront = options.appInFront;
+    this.#aside = options.appInFront;
     this.#hidden = kept?.hidden === true;
     this.#toldOfShot = kept?.toldOfShot === true;
     this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
@@ -188,7 +212,8 @@ export class Bubble {
 
   /** `done` right after a task was sent. */
   view(done = false): BubbleView {
-    const title = this.#call?.title ?? (this.#calling && 'Calling…');
+    const inCall = this.#call?.title ?? (this.#calling && 'Calling…');
+    const title = inCall ?? this.#due?.title;
     return {
       look: this.#look,
       shots: this.#draft.shots.map(({ thumb }) => thumb),
@@ -197,6 +222,7 @@ export class Bubble {
       ...(this.#note && { note: this.#note }),
       ...(done && { done }),
       ...(title && { call: { title } }),
+      ...(title && !inCall && { due: true }),
       ...(this.#shade && { shade: this.#shade }),
     };
   }
@@ -208,6 +234,10 @@ export class Bubble {
   async handle(gesture: BubbleGesture): Promise<void> {
     if (gesture === 'press') {
       if (this.#hidden) this.setHidden(false);
+      else {
+        this.#aside = false;
+        this.#place(this.#look);
+      }
       return;
     }
     if (gesture !== 'pull' && !this.#pulling) return;
@@ -221,11 +251,12 @@ export class Bubble {
     const cursor = await this.options.frame.cursor();
     if (!this.#pulling) return;
     if (gesture === 'pull') {
-      this.#dot = centeredDot(cursor);
+      this.#putDot(centeredDot(cursor));
+      this.#aside = false;
       this.#unhide();
       return this.#place('dot');
     }
-    this.#dot = clampInto(centeredDot(cursor), this.options.frame.workArea(cursor));
+    this.#putDot(clampInto(centeredDot(cursor), this.options.frame.workArea(cursor)));
     this.#setBounds();
     if (gesture === 'drop') this.#endPull();
   }
@@ -234,10 +265,24 @@ export class Bubble {
     if (hidden !== this.#hidden) {
       this.#pulling = false;
       this.#hidden = hidden;
+      this.#aside = false;
       this.#place(this.#look === 'tab' ? 'tab' : 'dot');
       this.options.shownChanged(!hidden);
     }
     return this.view();
+  }
+
+  /** Its work goes on: an open panel and a press that is held stay until they are done. */
+  setAppInFront(inFront: boolean): void {
+    if (inFront === this.#appInFront) return;
+    this.#appInFront = inFront;
+    this.#aside = inFront;
+    if (!this.#pulling && this.#look !== 'panel') this.#place(this.#look);
+  }
+
+  /** Another screen, or one of another size. */
+  screensChanged(): void {
+    if (!this.#pulling) this.#setBounds();
   }
 
   async toggle(): Promise<void> {
@@ -254,6 +299,13 @@ export class Bubble {
     if (call && call.conversationId === this.#calling) this.#endCalling();
     if (isDeepStrictEqual(call ?? undefined, this.#call)) return;
     this.#call = call ?? undefined;
+    this.#restyle();
+  }
+
+  /** Until the person presses it or comes to the app, which says it as well. */
+  setDue(due: DueReminder | undefined): void {
+    if (due === this.#due) return;
+    this.#due = due;
     this.#restyle();
   }
 
@@ -274,7 +326,7 @@ export class Bubble {
 
   /** True when a task was sent. */
   async #perform(action: BubbleAction): Promise<unknown> {
-    const { frame, open } = this.options;
+    const { frame } = this.options;
     switch (action.act) {
       case 'view':
         return;
@@ -297,7 +349,7 @@ export class Bubble {
         return;
       }
       case 'app':
-        return open(this.#call ? { conversationId: this.#call.conversationId } : {});
+        return this.#openApp();
       case 'hangup':
         return this.#hangUp();
       case 'shot':
@@ -340,6 +392,12 @@ export class Bubble {
     if (isFirst) this.#tellOfShot(this.#draft, shotNote);
   }
 
+  #openApp(): void {
+    const { taskId } = this.#due ?? {};
+    if (!this.#call) this.setDue(undefined);
+    this.options.open(this.#call ? { conversationId: this.#call.conversationId } : taskId ? { taskId } : {});
+  }
+
   /** Says it the first time: the small picture alone is easily missed. */
   #tellOfShot({ shots }: Draft, note: string): boolean {
     if (this.#toldOfShot || shots.length === 0) return false;
@@ -352,11 +410,12 @@ export class Bubble {
   /** The one way to another look. */
   #place(wanted: Look, focus = false): void {
     const { frame } = this.options;
-    const hasCall = this.#call !== undefined || this.#calling !== undefined;
+    const hasWords = [this.#call, this.#calling, this.#due].some(Boolean);
     const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
-    this.#look = closed ? (hasCall ? 'call' : 'dot') : wanted;
+    this.#look = closed ? (hasWords ? 'call' : 'dot') : wanted;
     this.#setBounds();
-    if (this.#hidden) frame.hide();
+    const isAside = this.#aside && this.#look !== 'panel' && !this.options.isRecording();
+    if (this.#hidden || isAside) frame.hide();
     else frame.show(this.#look, focus);
     this.#keep();
   }
@@ -367,17 +426,27 @@ export class Bubble {
     const look = this.#look === 'tab' ? 'tab' : 'dot';
     const told = this.#toldOfShot && { toldOfShot: true as const };
     const draft = text.trim() !== '' && { draft: { text, clientId } };
-    attempt(() => this.options.keep({ x, y, look, ...(this.#hidden && { hidden: true }), ...told, ...draft }));
+    const area = this.#area;
+    attempt(() => this.options.keep({ x, y, look, area, ...(this.#hidden && { hidden: true }), ...told, ...draft }));
   }
 
   #setBounds(): void {
     const { frame } = this.options;
-    frame.setBounds(placeOfLook(this.#look, this.#dot, frame.workArea(middleOf(this.#dot))), this.#look);
+    const area = frame.workArea(middleOf(this.#dot));
+    if (!isDeepStrictEqual(area, this.#area)) this.#dot = onOtherArea(this.#dot, this.#area, area);
+    this.#area = area;
+    frame.setBounds(placeOfLook(this.#look, this.#dot, area), this.#look);
+  }
+
+  /** Somebody has put it there. */
+  #putDot(dot: Rectangle): void {
+    this.#dot = dot;
+    this.#area = this.options.frame.workArea(middleOf(dot));
   }
 
   #leaveEdge(): void {
     const { frame } = this.options;
-    if (this.#look === 'tab') this.#dot = dotBesideTab(frame.bounds, frame.workArea(frame.bounds));
+    if (this.#look === 'tab') this.#putDot(dotBesideTab(frame.bounds, frame.workArea(frame.bounds)));
   }
 
   #unhide(): void {
@@ -401,8 +470,7 @@ export class Bubble {
     const { frame } = this.options;
     const place = resized(frame.bounds, this.#look);
     const area = frame.workArea(place);
-    if (this.#look === 'panel' || this.#look === 'call') this.#dot = dotOfPanel(place, area);
-    else this.#dot = dotAt(place);
+    this.#putDot(this.#look === 'panel' || this.#look === 'call' ? dotOfPanel(place, area) : dotAt(place));
     this.#place(this.#look, this.#look === 'panel');
   }
 
@@ -516,6 +584,7 @@ export class Bubble {
   }
 
   #hangUp(): void {
+    if (!this.#call && !this.#calling) this.#due = undefined;
     const chat = this.#call?.conversationId ?? this.#calling;
     if (chat) this.options.endCall(chat);
     this.#endCalling();

@@ -44,6 +44,14 @@ export function clampInto(place: Rectangle, area: Rectangle): Rectangle {
   };
 }
 
+/** As far from the nearer edges as before: what stood at the side would else be in the middle of a larger screen. */
+export function onOtherArea(place: Rectangle, before: Rectangle, area: Rectangle): Rectangle {
+  const { right, low } = sideOf(place, before);
+  const x = place.x - before.x + area.x + (right ? area.width - before.width : 0);
+  const y = place.y - before.y + area.y + (low ? area.height - before.height : 0);
+  return clampInto({ ...place, x, y }, area);
+}
+
 export function middleOf({ x, y, width, height }: Rectangle): Point {
   return { x: x + width / 2, y: y + height / 2 };
 }

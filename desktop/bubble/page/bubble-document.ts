@@ -40,7 +40,8 @@ svg { width: 18px; fill: none; stroke: currentColor; stroke-width: 2; stroke-lin
 #pill { align-items: center; padding-right: 5px; border-radius: 22px; button { width: 28px; height: 32px; border-radius: 16px; svg { width: 16px } }
   #call-area { display: flex; flex: 1; gap: 7px; align-items: center; justify-content: start; min-width: 0; height: 100%; padding-left: 14px; font-weight: 550; touch-action: none; span { overflow: hidden; white-space: nowrap; text-overflow: ellipsis }
     &::before { flex: none; width: 8px; height: 8px; border-radius: 50%; background: var(--green); content: ""; animation: live 2s infinite } }
-  #end { width: 32px; margin-left: 2px; background: var(--red); color: #fff } }
+  #end { width: 32px; margin-left: 2px; background: var(--red); color: #fff }
+  &.due { #app { display: none } #end { background: none; color: inherit; svg { display: none } &::before { content: "✕" } } #call-area::before { background: var(--blue) } } }
 @keyframes live { 50% { opacity: 0.4 } }
 #panel { grid-template: 28px minmax(20px, 1fr) auto 30px / minmax(0, 1fr); gap: 2px; padding: 5px; border-radius: ${panelRadius}px;
   > div { display: flex; gap: 2px; align-items: center } button { flex: none; width: 30px; height: 28px; border-radius: 7px; &:hover { background: var(--hover) } &.on { color: var(--red) } }

@@ -51,7 +51,11 @@ function render(next: BubbleView): void {
   const title = view.call?.title ?? '';
   element('tab').classList.toggle('live', title !== '');
   element('title').textContent = title;
-  element('call-area').title = title && `Call with ${title} · tap: open in the app · drag: move`;
+  const words = view.due ? title : `Call with ${title}`;
+  element('call-area').title = title && `${words} · tap: open in the app · drag: move`;
+  element('call-area').ariaLabel = view.due ? `Open in the app: ${title}` : 'Open the call in the app';
+  element('pill').classList.toggle('due', view.due === true);
+  element('end').title = element('end').ariaLabel = view.due ? 'Dismiss' : 'End the call';
   if (view.done) showDone();
   if (typing === 0 && text.value !== view.text) text.value = view.text;
   // Nobody would see that the microphone is open.

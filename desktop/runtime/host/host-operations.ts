@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
+import type { Badge } from '../../../common/desktop/host-adapter.ts';
 import type { HostRequest } from '../../../common/desktop/port-messages.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -23,7 +24,9 @@ export interface OperationParts {
   >;
   window: NoticeWindow;
   /** Beside the system's badge, for the tray and the window's title. */
-  onBadge(count: number): void;
+  onBadge(badge: Badge): void;
+  /** A reminder's time has come. */
+  onDue?(due: { title: string; taskId?: string }): void;
   capture?: {
     screenshot(wanted: { target: JsonObject; format: 'jpeg' | 'png'; maxEdge?: number }): Promise<unknown>;
     displays(): Promise<unknown>;
@@ -143,12 +146,13 @@ function storageOperations({ services }: OperationParts): Record<string, Work> {
 }
 
 function personOperations(parts: OperationParts): Record<string, Work | undefined> {
-  const { services, window, onBadge, clock, timers } = parts;
+  const { services, window, onBadge, onDue, clock, timers } = parts;
   const notices = new HostNotices({ services, window, clock, timers });
   return {
     notify: async (args) => {
-      const { title, body = '', tag, silent } = args;
+      const { title, body = '', tag, silent, due, taskId } = args;
       const notice = { title: shortText(title, 120), body: shortText(body, 400), silent: silent === true };
+      if (due === true) onDue?.({ title: notice.title, ...(typeof taskId === 'string' && { taskId }) });
       return notices.show(notice, typeof tag === 'string' ? firstChars(tag, 120) : undefined, args);
     },
     openExternal: async ({ url }) => {
@@ -168,10 +172,10 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
     idleSeconds:
       services.idleSeconds &&
       (async () => ({ seconds: Math.max(0, Math.floor((await services.idleSeconds?.()) ?? 0)) })),
-    setBadge: async ({ count }) => {
+    setBadge: async ({ count, atQuit }) => {
       const shown = typeof count === 'number' && count > 0 ? clamp(Math.floor(count), 0, maxBadge) : 0;
       attempt(() => services.badge?.set(shown));
-      onBadge(shown);
+      onBadge({ count: shown, ...(typeof atQuit === 'string' && { atQuit: shortText(atQuit, 120) }) });
       return ok;
     },
   };

@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import type { Badge } from '../../../common/desktop/host-adapter.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -31,7 +32,7 @@ const answerMs = 2 * secondMs;
 export class TrayIcon {
   #created = false;
   #isLeaving = false;
-  #badge = 0;
+  #badge: Badge = { count: 0 };
   #work: WorkEntry | undefined;
   #companies: MenuEntry[] = [];
   #bubble: BubbleEntry | undefined;
@@ -46,9 +47,9 @@ export class TrayIcon {
     this.refresh();
   }
 
-  setBadge(count: number): void {
-    this.#badge = count;
-    this.#showText();
+  setBadge(badge: Badge): void {
+    this.#badge = badge;
+    this.refresh();
   }
 
   setWorkStop(entry: WorkEntry | undefined): void {
@@ -92,7 +93,8 @@ export class TrayIcon {
   }
 
   #showText(): void {
-    const badge = this.#badge > 0 ? ` (${this.#badge > 999 ? '999+' : this.#badge})` : '';
+    const { count } = this.#badge;
+    const badge = count > 0 ? ` (${count > 999 ? '999+' : count})` : '';
     const stopped = this.#work?.kind === 'stopped' ? ' – Agent work stopped' : '';
     const text = firstChars(`${this.options.name()}${badge}${stopped}`, maxChars);
     if (this.#created) attempt(() => this.options.tray?.setText(text));
@@ -104,7 +106,13 @@ export class TrayIcon {
     const bubble = this.#bubble;
     const bubbleEntry = bubble && { label: bubble.shown ? 'Hide bubble' : 'Show bubble', run: () => bubble.change() };
     const first: MenuEntry[] = [{ label: 'Open', run: open }, ...(bubbleEntry ? [bubbleEntry] : [])];
-    return [...first, ...this.#workEntries(), ...companies, 'line', { label: 'Quit', run: quit }];
+    return [
+      ...first,
+      ...this.#workEntries(),
+      ...companies,
+      'line',
+      { label: ['Quit', this.#badge.atQuit].filter(Boolean).join(' – '), run: quit },
+    ];
   }
 
   #workEntries(): MenuEntry[] {

@@ -126,12 +126,12 @@ test('a stop that another company does not follow is no success, and holds up no
   expect(logged).toEqual(['agent work not stopped: no answer from studio']);
 });
 
-test('the tray counts what waits', () => {
-  const { tray, text } = playedTray();
-  tray.setBadge(1000);
+test('the tray counts what waits, and "Quit" names what rings next', () => {
+  const { tray, text, labels } = playedTray();
+  tray.setBadge({ count: 1000 });
   expect(text()).toBe('Tamsel (999+)');
-  tray.setBadge(0);
-  expect(text()).toBe('Tamsel');
+  tray.setBadge({ count: 0, atQuit: '“Call Bo” still rings 17:00' });
+  expect([text(), labels().at(-1)]).toEqual(['Tamsel', 'Quit – “Call Bo” still rings 17:00']);
 });
 
 test('the menu stays as it is from the quit on until the icon has left', async () => {

@@ -70,7 +70,7 @@ export interface BrowserPlace {
     tab?: string;
     fullPage?: boolean;
   }): Promise<PageFacts & { mime: string; dataBase64: string; note?: string }>;
-  extract(wish: { tab?: string; css?: string; maxChars?: number }): Promise<PageText & { truncated: boolean }>;
+  extract(wish: { tab?: string; css?: string; offset?: number; maxChars?: number }): Promise<PageText>;
   /** `allowed`: the `closedField` that the person lets the agent read. */
   field(wish: FieldWish): Promise<PageText & { closedField?: string }>;
   find(query: string, tab?: string): Promise<PageText & { matches?: number }>;

@@ -86,13 +86,14 @@ export class OwnBrowser implements BrowserPlace {
   async console(wish: LogWish, wanted?: string) {
     const { logs, view, ...facts } = await this.#logsOf(wanted);
     const lines = logs?.consoleLines(view, wish) ?? [];
-    return { ...facts, text: toldLines(lines), count: lines.length };
+    return { ...facts, text: newest(lines, wish.limit), count: lines.length };
   }
 
   async network({ requestId, pattern, errorsOnly, limit }: Wish<'network'>, wanted?: string) {
     const { logs, view, ...facts } = await this.#logsOf(wanted);
-    const wish = { urlPattern: pattern, failedOnly: errorsOnly, limit };
-    const lines = requestId ? await logs?.requestLines(requestId, view) : (logs?.networkLines(view, wish) ?? []);
+    const wish = { urlPattern: pattern, failedOnly: errorsOnly };
+    if (!requestId) return { ...facts, text: newest(logs?.networkLines(view, wish) ?? [], limit) };
+    const lines = await logs?.requestLines(requestId, view);
     if (lines) return { ...facts, text: toldLines(lines) };
     throw new OstrelError(
       'not_found',
@@ -223,4 +224,10 @@ export class OwnBrowser implements BrowserPlace {
 
 function asText(value: unknown): string {
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
+}
+
+/** How many came before them, too. */
+function newest(lines: readonly ToldText[], limit = 50): ToldText {
+  const earlier = lines.length - limit;
+  return toldLines([earlier > 0 && retold(() => `… ${earlier} earlier`), ...lines.slice(-limit)]);
 }

@@ -96,7 +96,7 @@ export class BrowserLogs {
 
   consoleLines(
     view: AgentView,
-    { pattern = '', errorsOnly = false, limit = 50 }: { pattern?: string; errorsOnly?: boolean; limit?: number } = {},
+    { pattern = '', errorsOnly = false }: { pattern?: string; errorsOnly?: boolean } = {},
   ): ToldText[] {
     const wanted = pattern.trim().toLowerCase();
     return this.#console
@@ -106,7 +106,6 @@ export class BrowserLogs {
         return { type, text: tell(text, 500), source: tell(source, 300) };
       })
       .filter(({ text, source }) => `${text}\n${source}`.toLowerCase().includes(wanted))
-      .slice(-limit)
       .map(({ type, text, source }) =>
         retold((said, from) => `[${type}] ${said}${from && ` (${from})`}`, text, source),
       );
@@ -114,11 +113,7 @@ export class BrowserLogs {
 
   networkLines(
     view: AgentView,
-    {
-      urlPattern = '',
-      failedOnly = false,
-      limit = 50,
-    }: { urlPattern?: string; failedOnly?: boolean; limit?: number } = {},
+    { urlPattern = '', failedOnly = false }: { urlPattern?: string; failedOnly?: boolean } = {},
   ): ToldText[] {
     const wanted = urlPattern.trim().toLowerCase();
     return this.#network
@@ -126,7 +121,6 @@ export class BrowserLogs {
       .filter(({ failure, status = 0 }) => !failedOnly || failure !== undefined || status >= 400)
       .map((entry) => toldEntry(entry, view))
       .filter(({ url }) => url.toLowerCase().includes(wanted))
-      .slice(-limit)
       .map(networkLine);
   }
 

@@ -55,19 +55,14 @@ export const extractTool = defineTool({
     css: is.text(500).maybe(),
     ref: is.text(24).maybe().about('A field, e.g. "e12".'),
     maxChars: is.integer(500, 100_000).maybe(),
+    offset: is.integer(0).maybe().about('The character to go on from.'),
   },
   ...reading,
   describe: () => reversibleEffect('Read text from the browser page'),
   async run({ tab, where, ref, ...wish }, context) {
     if (ref !== undefined) return readField(context, { tab, where, ref });
     const read = await readIn(context, { tab, where }, (place) => place.extract({ tab, ...wish }));
-    const lines = [
-      tabLine(read),
-      untrusted,
-      '---',
-      maskSetupKeys(read.text, read.snapshot),
-      ...(read.truncated ? ['… (truncated)'] : []),
-    ];
+    const lines = [tabLine(read), untrusted, '---', maskSetupKeys(read.text, read.snapshot)];
     return pageResult(read, lines.join('\n'));
   },
 });

@@ -78,7 +78,7 @@ export const fetchTool = defineTool({
       const { text, isCut } =
         document === undefined ? await readBody(response, maxPageBytes) : { text: document, isCut: false };
       if (isBotCheck(response, text))
-        return readInBrowser(first, maxChars, `a bot check (HTTP ${response.status})`, context);
+        return readInBrowser(first, { offset, maxChars }, `a bot check (HTTP ${response.status})`, context);
       const whole = maskText(
         context.services,
         secrets.mask(!raw && /html/i.test(type) ? pageText(text, url.href) : text),
@@ -87,7 +87,7 @@ export const fetchTool = defineTool({
       return (response.ok ? textResult : errorResult)(`${head}\n${windowOf(whole, offset, maxChars, isCut)}`);
     } catch (error) {
       context.signal.throwIfAborted();
-      if (isConnectionReset(error)) return readInBrowser(first, maxChars, 'a reset connection', context);
+      if (isConnectionReset(error)) return readInBrowser(first, { offset, maxChars }, 'a reset connection', context);
       if (error instanceof OstrelError) return errorResult(secrets.mask(error.message));
       const why = timeUp.aborted ? `no answer within ${timeoutMs / secondMs} s` : secrets.mask(fetchErrorText(error));
       return errorResult(`${first.href} could not be fetched: ${why}.`);
@@ -106,7 +106,7 @@ function windowOf(whole: string, offset: number, maxChars: number, isCut: boolea
 /** A real browser often gets what a plain request does not. */
 async function readInBrowser(
   url: URL,
-  maxChars: number,
+  window: { offset: number; maxChars: number },
   obstacle: string,
   context: ToolContext,
 ): Promise<ToolCallResult> {
@@ -115,7 +115,7 @@ async function readInBrowser(
     return errorResult(`${url.href} answered with ${obstacle}, and I have no browser here to read it with.`);
   const use = { conversationId, taskId };
   const page = await readInFreshTab(services.browsers, browserOfTurn(services, context), url.href, {
-    maxChars,
+    ...window,
     use,
   }).catch((error: unknown) => {
     if (error instanceof OstrelError && error.details?.takeover) throw error;

@@ -15,8 +15,6 @@ interface TodoRow {
   row: CalendarEntry;
 }
 
-const maxTodos = 1000;
-
 /** The table `calendar_events`, and the to-dos with a time, which are read from their tasks each time. */
 export class CalendarRepo {
   constructor(
@@ -81,7 +79,7 @@ export class CalendarRepo {
       `SELECT * FROM tasks WHERE kind = 'todo' AND ${condition}
          AND ((status IN ('open', 'waiting') AND "at" < :to AND "at" > :reachFrom)
            OR (status = 'done' AND completed_at < :to AND completed_at > :reachFrom))
-       ORDER BY COALESCE(completed_at, "at"), id LIMIT ${maxTodos}`,
+       ORDER BY COALESCE(completed_at, "at"), id`,
       { ...params, to, reachFrom: from - longestDaysMs(1) },
     );
     const zone = this.zone?.();

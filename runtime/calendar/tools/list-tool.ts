@@ -129,16 +129,25 @@ async function freeDays({ services, signal }: ToolContext, targets: CalendarTarg
   const dates = Array.from({ length: maxFreeDays }, (_, day) => addDays(first, day)).filter(
     (date) => localInstant(date, 0, zone) < to,
   );
+  const next = addDays(first, maxFreeDays);
   const days = await Promise.all(
     dates.map((date) => freeSlotsOn(services, targets, { date, minutes, zone, now, signal })),
   );
   const reasons = new Map(days.flatMap(({ unreachable }) => unreachable.map(({ name, why }) => [name, why])));
   return {
     unread: days.flatMap(({ unread }) => unread),
-    free: days.map(({ free }, day) => ({
-      date: dates[day],
-      free: free.slice(0, maxGapsOfDay).map((gap) => spanTexts(gap, zone)),
-    })),
+    free: days.map(({ free }, day) =>
+      dropUndefined({
+        date: dates[day],
+        free: free.slice(0, maxGapsOfDay).map((gap) => spanTexts(gap, zone)),
+        more:
+          free.length > maxGapsOfDay
+            ? `${free.length - maxGapsOfDay} more; longer minutes leave out short gaps.`
+            : undefined,
+      }),
+    ),
+    moreFree:
+      localInstant(next, 0, zone) < to ? `Free gaps of ${maxFreeDays} days; from: "${next}" goes on.` : undefined,
     unreachable: reasons.size > 0 ? Array.from(reasons, ([name, why]) => `${name}: ${why}`) : undefined,
   };
 }

@@ -1,12 +1,13 @@
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asText } from '../../../common/json.ts';
+import { type Meant, meantBy, severalText } from '../../../common/named.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { notStopped } from '../words/talker/talker-notes.ts';
-import { callAgentsOf, isNamed } from '../words/voice-agent.ts';
+import { callAgentsOf } from '../words/voice-agent.ts';
 import { mayTellWork, workLinesFor } from '../words/work-lines.ts';
 import { whyIdle } from '../work/why-idle.ts';
 
@@ -94,8 +95,10 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
     }
     case 'agent_status': {
       const wished = read('agent', nameChars);
-      const agentId = wished ? findCallAgent(services, call, wished) : call.speaker();
-      if (!agentId) return `I do not know an agent "${wished}" in this call.`;
+      const meant = wished ? callAgentMeant(services, call, wished) : undefined;
+      if (meant?.is === 'several') return severalText(wished, meant.things);
+      if (meant?.is === 'none') return `I do not know an agent "${wished}" in this call.`;
+      const agentId = meant?.thing.id ?? call.speaker();
       const { conversationId } = call.state;
       const now = workLinesFor(services, conversationId, digest).line(agentId, nameOf(agentId));
       const line = now ?? `${nameOf(agentId)} is not working right now.`;
@@ -103,8 +106,11 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
       return steps.length > 0 ? `${line}\nLast steps: ${steps.join(' → ')}` : line;
     }
     case 'bring_in': {
-      const agentId = findCallAgent(services, call, read('agent', nameChars));
-      if (!agentId) return 'Only an agent of this chat can come in.';
+      const wished = read('agent', nameChars);
+      const meant = callAgentMeant(services, call, wished);
+      if (meant.is === 'several') return severalText(wished, meant.things);
+      if (meant.is === 'none') return 'Only an agent of this chat can come in.';
+      const agentId = meant.thing.id;
       const reason = whyNotInCall(services, call.state.conversationId, agentId, { by: 'gate' });
       if (reason) return `${nameOf(agentId)} cannot come in: ${reason}.`;
       hub.setRole(call, { agentId, role: 'in', by: 'gate', why: read('why', whyChars) || undefined });
@@ -115,9 +121,11 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
   }
 }
 
-/** By id or name: one of the call's agents, or another of its chat. */
-export function findCallAgent(services: Services, call: LiveCall, name: string): string | undefined {
+/** One of the call's agents, else another of its chat. */
+function callAgentMeant(services: Services, call: LiveCall, said: string): Meant<{ id: string; name: string }> {
   const { agents, conversationId } = call.state;
-  const inCall = agents.find((one) => isNamed(name, one.agentId, one.name));
-  return inCall?.agentId ?? callAgentsOf(services, conversationId).find((one) => isNamed(name, one.id, one.name))?.id;
+  const nameOf = ({ name }: { name: string }) => name;
+  const inCall = agents.map(({ agentId, name }) => ({ id: agentId, name }));
+  const meant = meantBy(said, inCall, nameOf);
+  return meant.is === 'none' ? meantBy(said, callAgentsOf(services, conversationId), nameOf) : meant;
 }

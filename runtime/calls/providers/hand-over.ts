@@ -1,4 +1,5 @@
 import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { textPortion } from '../../../common/portion.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { callVoiceTools } from '../live/voice-tools.ts';
 import type { VoiceEvents } from '../voices/voice-engine.ts';
@@ -47,5 +48,5 @@ export function answerHandOver(name: string, args: unknown, events: VoiceEvents)
 
 export async function answerTool(name: string, args: unknown, events: VoiceEvents): Promise<string> {
   const answer = await events.toolCall(name, asObject(args)).catch(() => 'The tool failed.');
-  return firstChars(answer, maxAnswerLength);
+  return textPortion(answer, maxAnswerLength, (left) => `${left} more characters, which my full turn reads`);
 }

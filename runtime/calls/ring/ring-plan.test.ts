@@ -34,6 +34,11 @@ test.each<[string, Case, string]>([
     { devices: ['device 2', 'dev_pc', 'phone', '#3', 'Tablet'], calls: { devices: { dev_pc: 'display' } } },
     "Laptop sound, Desk display, Dana's phone sound; Tablet: no device of theirs by this id, name or number (devices.list), Desk: its setting: display only",
   ],
+  [
+    'not one of two that are called so',
+    { devices: ['Laptop', '4'], targets: [laptop, { ...laptop, device: 'dev_old', n: 4 }] },
+    'Laptop sound; Laptop: several devices of theirs fit: I name one by its number (devices.list)',
+  ],
   ['none may ring', { devices: ['Desk'], calls: { devices: { dev_pc: 'never' } } }, 'refused; Desk: set to never ring'],
 ])('%s', (_, { devices, alert = 'sound', urgent, night = false, calls, targets }, expected) => {
   const situation = { night, settings: { calls }, targets: targets ?? [pc, laptop, phone] };

@@ -91,9 +91,8 @@ function choose(
   targets: readonly RingTarget[],
 ): { chosen: readonly RingTarget[]; skipped: RingPlan['skipped'] } {
   if (devices !== 'auto') {
-    const { found, unknown } = matchDevices(devices, targets);
-    const why = 'no device of theirs by this id, name or number (devices.list)';
-    return { chosen: found, skipped: unknown.map((name) => ({ device: name, name, why })) };
+    const { found, skipped } = matchDevices(devices, targets);
+    return { chosen: found, skipped: skipped.map(({ name, why }) => ({ device: name, name, why })) };
   }
   const atHand = targets.filter(({ kind, inUse }) => kind === 'phone' || inUse);
   if (atHand.length === 0) return { chosen: targets, skipped: [] };

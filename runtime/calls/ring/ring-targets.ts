@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { meantBy } from '../../../common/named.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { readerAt } from '../../devices/web-app/device-reader.ts';
@@ -45,24 +46,30 @@ export async function ringTargets(services: Services, person = services.pcs.pers
   return [{ device: 'pc', name: 'This PC', kind: 'pc', self: true, inUse: isUsed }, ...targets];
 }
 
-/** Devices that an agent names by id, number or name; a part of a name will do. */
+/** Devices that an agent names by id, number or name; a part of a name will do. `skipped` says why one is not among them. */
 export function matchDevices(
   names: readonly string[],
   targets: readonly RingTarget[],
-): { found: RingTarget[]; unknown: string[] } {
+): { found: RingTarget[]; skipped: { name: string; why: string }[] } {
   const found = new Set<RingTarget>();
-  const unknown: string[] = [];
+  const skipped: { name: string; why: string }[] = [];
   for (const given of names) {
-    const name = given.trim();
-    const lower = name.toLowerCase();
-    const number = /^(?:#|device\s*)?(\d+)$/i.exec(name)?.[1];
-    const target =
-      targets.find(({ device }) => device === name) ??
-      targets.find(({ n }) => number !== undefined && n === Number(number)) ??
-      targets.find((known) => known.name.toLowerCase() === lower) ??
-      targets.find((known) => lower.length >= 3 && known.name.toLowerCase().includes(lower));
-    if (target) found.add(target);
-    else unknown.push(given);
+    const [target, another] = devicesMeant(given.trim(), targets);
+    if (another)
+      skipped.push({ name: given, why: 'several devices of theirs fit: I name one by its number (devices.list)' });
+    else if (target) found.add(target);
+    else skipped.push({ name: given, why: 'no device of theirs by this id, name or number (devices.list)' });
   }
-  return { found: [...found], unknown };
+  return { found: [...found], skipped };
+}
+
+function devicesMeant(said: string, targets: readonly RingTarget[]): RingTarget[] {
+  const number = /^(?:#|device\s*)?(\d+)$/i.exec(said)?.[1];
+  const numbered = targets.filter(({ n }) => number !== undefined && n === Number(number));
+  if (numbered.length > 0) return numbered;
+  const devices = targets.map((target) => ({ id: target.device, target }));
+  const meant = meantBy(said, devices, ({ target }) => target.name);
+  if (meant.is !== 'none') return (meant.is === 'one' ? [meant.thing] : meant.things).map(({ target }) => target);
+  const part = said.toLowerCase();
+  return part.length < 3 ? [] : targets.filter(({ name }) => name.toLowerCase().includes(part));
 }

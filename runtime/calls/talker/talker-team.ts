@@ -1,10 +1,10 @@
+import { meantBy } from '../../../common/named.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { boundCall } from '../words/nearby-words.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
 import { speakerTag } from '../words/talker/voice-answer.ts';
-import { isNamed } from '../words/voice-agent.ts';
 
 export interface TalkerSpeaker {
   agentId: string;
@@ -54,6 +54,8 @@ export function answerSpeaker(
   if (onlyStopped.test(text.trim())) return agentId;
   if (!tag) return text === '' || (text.startsWith('<') && !text.includes('>')) ? undefined : '';
   const name = tag[1]?.trim() ?? '';
-  const known = [...team.inCall, ...team.listening].find((agent) => isNamed(name, agent.id, agent.name));
-  return name && (known ?? team.inCall[0])?.id;
+  const meant = meantBy(name, [...team.inCall, ...team.listening], (agent) => agent.name);
+  // Of two that are called so, whoever is in the call before the one who listens.
+  const known = meant.is === 'several' ? meant.things[0] : meant.is === 'one' ? meant.thing : team.inCall[0];
+  return name && known?.id;
 }

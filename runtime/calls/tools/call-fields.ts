@@ -1,6 +1,6 @@
 import { is } from '../../../common/fields/is.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
-import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { cutText, oneLine } from '../../../common/text/cut-text.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -22,7 +22,7 @@ export const alertField = is.oneOf<RingAlert>(['sound', 'display']).maybe();
 export const callIdField = is.text(64).maybe().about('Default: the call in this chat, else the call I am part of.');
 
 export function cleanWords(text = '', max: number): string {
-  return firstChars(oneLine(text), max);
+  return cutText(oneLine(text), max);
 }
 
 export function wantedDevices(devices: 'auto' | readonly string[] | undefined): 'auto' | readonly string[] {

@@ -2,6 +2,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { CallInvited } from '../../../common/methods/calls.ts';
+import { meantBy, severalText } from '../../../common/named.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { memberIdList } from '../../tools/chat-context.ts';
@@ -18,7 +19,6 @@ import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringIntoCall } from '../ring/ring-into-call.ts';
 import { ringPerson } from '../ring/ring-request.ts';
-import { isNamed } from '../words/voice-agent.ts';
 import {
   alertField,
   callFor,
@@ -99,7 +99,12 @@ function invite(
   const active = agentsFor(services, readerOfTurn(services, runId)).filter(
     ({ archivedAt }) => archivedAt === undefined,
   );
-  const invited = active.find((one) => isNamed(given, one.id, one.name));
+  const meant = meantBy(given, active, ({ name }) => name);
+  if (meant.is === 'several') {
+    result.refused.push({ name: given, why: severalText(given, meant.things) });
+    return;
+  }
+  const invited = meant.is === 'one' ? meant.thing : undefined;
   if (invited?.id === agent.id) return;
   const refuse = (reason: string) => void result.refused.push({ name: invited?.name ?? given, why: reason });
   if (!invited) return refuse('no active agent by this id or name');

@@ -1,6 +1,7 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
+import { meantBy, severalText } from '../../../common/named.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { clockTimeWithSeconds } from '../../../common/time/format-time.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -66,11 +67,14 @@ export const lookAtSharedScreenTool = defineTool({
 
 function pickShare(shares: readonly CallShare[], who = ''): CallShare {
   if (shares.length === 0) throwBadRequest('Nobody shares a screen or camera in this call.');
-  const name = who.trim().toLowerCase();
-  const [share, other] = name ? shares.filter((one) => one.name.toLowerCase() === name) : shares;
-  if (share && !other) return share;
+  const [only, other] = shares;
+  if (only && !other && !who.trim()) return only;
+  const devices = shares.map((share) => ({ id: share.device, name: share.name, share }));
+  const meant = meantBy(who, devices, ({ name }) => name);
+  if (meant.is === 'one') return meant.thing.share;
+  if (meant.is === 'several') throwBadRequest(severalText(who, meant.things));
   const list = shares.map((one) => `${one.name} (${one.shows})`).join(', ');
-  const problem = name ? `Nothing is shared by "${firstChars(who, 60)}"` : 'Several share';
+  const problem = who.trim() ? `Nothing is shared by "${firstChars(who, 60)}"` : 'Several share';
   throwBadRequest(`${problem}. Name one as who: ${list}.`);
 }
 

@@ -3,6 +3,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
+import { meantBy, severalText } from '../../../common/named.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { contextChatId, currentToolChat, requireToolChat } from '../../tools/chat-context.ts';
@@ -18,7 +19,7 @@ import { leaderOfWork } from '../../visibility/partner.ts';
 import { isOwnersAlone } from '../../visibility/whom-it-reaches.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
-import { callAgentsOf, isNamed } from '../words/voice-agent.ts';
+import { callAgentsOf } from '../words/voice-agent.ts';
 import { alertField, cleanWords, devicesField, openCall, wantedDevices } from './call-fields.ts';
 
 const mostAgents = 5;
@@ -196,9 +197,10 @@ function personOfWork({ services, conversationId, taskId }: ToolContext): string
 function companions({ services, agent }: ToolContext, chatId: string, names: readonly string[]): string[] {
   const others = callAgentsOf(services, chatId).filter(({ id }) => id !== agent.id);
   const found = names.slice(0, mostAgents).map((given) => {
-    const other = others.find((one) => isNamed(given, one.id, one.name));
+    const other = meantBy(given, others, ({ name }) => name);
+    if (other.is === 'one') return other.thing.id;
     const problem = `${given} is no agent of this chat besides me. with takes agents of the chat the call rings in.`;
-    return other?.id ?? throwBadRequest(problem);
+    return throwBadRequest(other.is === 'several' ? severalText(given, other.things) : problem);
   });
   return [...new Set(found)];
 }

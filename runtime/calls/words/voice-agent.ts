@@ -72,12 +72,6 @@ export function voiceAgentOf(services: Needs, chatId: string): string {
   throw new OstrelError('unavailable', 'Realtime voice speaks as an agent of the chat; this chat has none.');
 }
 
-/** Whether `given` is one of an agent's names, its id among them. */
-export function isNamed(given: string, ...names: string[]): boolean {
-  const wished = given.trim().toLowerCase();
-  return names.some((name) => name.toLowerCase() === wished);
-}
-
 /** "Ben (does the books)" */
 export function nameWithRole({ name, role }: NamedRole): string {
   const shown = brief(role, 120).replace(/[. ]+$/, '');

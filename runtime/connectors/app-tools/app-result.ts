@@ -1,3 +1,4 @@
+import { textPortion } from '../../../common/portion.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import type { ToolCallResult, ToolContent } from '../../tools/tool-result.ts';
@@ -12,16 +13,20 @@ const maxImages = 20;
 const maxMaskedChars = mebibyte;
 
 type Mask = (text: string) => string;
+/** Keeps a masked text that is cut, and says where. */
+type Keep = (text: string) => string;
 
 /** An app's answer as an agent may read it. It is masked before it is cut, and marked as a stranger's words. */
 export function appResultToTool(
   { content, structuredContent, isError }: McpToolResult,
   app: string,
   mask: Mask,
+  keep: Keep,
 ): ToolCallResult {
-  const items = withinBounds(content, (item) => contentItem(item, mask));
+  const long = (text: string, max?: number) => longText(text, mask, keep, max);
+  const items = withinBounds(content, (item) => contentItem(item, mask, long));
   const json = JSON.stringify(structuredContent) ?? '';
-  if (json && !items.some(({ type }) => type === 'text')) items.push({ type: 'text', text: longText(json, mask) });
+  if (json && !items.some(({ type }) => type === 'text')) items.push({ type: 'text', text: long(json) });
   return {
     content: marked(items, app),
     // Whoever masks it goes through every value, which would hold the runtime up for seconds.
@@ -50,10 +55,14 @@ function withinBounds(content: readonly McpContent[], read: (item: McpContent) =
   return items;
 }
 
-function contentItem(item: McpContent, mask: Mask): ToolContent | undefined {
+function contentItem(
+  item: McpContent,
+  mask: Mask,
+  long: (text: string, max?: number) => string,
+): ToolContent | undefined {
   switch (item.type) {
     case 'text':
-      return { type: 'text', text: longText(item.text, mask, maxAnswerChars) };
+      return { type: 'text', text: long(item.text, maxAnswerChars) };
     case 'image':
       return item.data && /^image\/[a-z\d.+-]+$/i.test(item.mimeType)
         ? { type: 'image', mime: item.mimeType.toLowerCase(), dataBase64: item.data }
@@ -66,18 +75,19 @@ function contentItem(item: McpContent, mask: Mask): ToolContent | undefined {
     }
     case 'resource': {
       const { text } = item.resource;
-      return { type: 'text', text: text === undefined ? '[binary resource omitted]' : longText(text, mask) };
+      return { type: 'text', text: text === undefined ? '[binary resource omitted]' : long(text) };
     }
     default:
       return undefined;
   }
 }
 
-function longText(text: string, mask: Mask, max = maxTextChars): string {
+function longText(text: string, mask: Mask, keep: Keep, max = maxTextChars): string {
   const masked = mask(firstChars(text, maxMaskedChars));
   if (masked.length <= max && text.length <= maxMaskedChars) return masked;
-  const shown = firstChars(masked, max);
-  return `${shown}\n… [${text.length - shown.length} more chars]`;
+  const isCut = text.length > maxMaskedChars;
+  const kept = isCut ? `${masked}\n[… ${text.length - maxMaskedChars} more characters were not kept]` : masked;
+  return textPortion(masked, max, (left) => `${isCut ? 'more than ' : ''}${left} more characters: ${keep(kept)}`);
 }
 
 function marked(items: ToolContent[], app: string): ToolContent[] {

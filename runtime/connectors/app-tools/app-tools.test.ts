@@ -98,7 +98,7 @@ describe('what an app answers', () => {
     [
       'a long resource',
       { content: [{ type: 'resource', resource: { uri: 'a:b', text: 'é'.repeat(60_000) } }] },
-      [`${marked}${'é'.repeat(50_000)}\n… [10000 more chars]`],
+      [expect.stringMatching(/é\n\[… 10000 more characters: files\.read {"path":".*\.txt"} shows all of it\]$/)],
     ],
     [
       'a thousand long texts',

@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { wholeInFile } from '../../tools/pipeline/long-output.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, withLine } from '../../tools/tool-result.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
@@ -44,7 +45,7 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
   const isMail = tool.connector.transport === 'mail';
   const kept = await saveAppFiles(answer, { context, app: tool.app, secrets, mayKeep, target, isMail });
   if (!mayKeep()) return projectionRefusal('error', tool);
-  const result = appResultToTool(kept, tool.app, mask);
+  const result = appResultToTool(kept, tool.app, mask, (text) => wholeInFile(context, text));
   return secrets.count > 0 ? { ...result, structured: undefined } : result;
 }
 

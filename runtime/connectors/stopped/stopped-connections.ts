@@ -120,7 +120,7 @@ export class StoppedConnections {
   }
 
   #tell({ kind, id, work }: Connection, known: Known): void {
-    const { tasks, clock } = this.services;
+    const { tasks, clock, kv } = this.services;
     const now = clock.now();
     const last = known.taskId ? tasks.repo.get(known.taskId) : undefined;
     const inVain = known.inVain ?? (last && endedByAgent(last));
@@ -130,9 +130,10 @@ export class StoppedConnections {
     const times = (known.times ?? []).filter((at) => now - at < dayMs);
     const wanted = work({ tries: times.length, inVain: inVain === true });
     // Another of the person's PCs may have told of the same mailbox.
-    const twin = tasks.repo
+    const ofOthers = kv.list<Known>(namespace).map(({ value }) => value?.taskId);
+    const [twin] = tasks.repo
       .list({ status: openStatuses, search: wanted.title })
-      .find(({ title, createdBy }) => title === wanted.title && createdBy === systemId);
+      .filter(({ id, title, createdBy }) => title === wanted.title && createdBy === systemId && !ofOthers.includes(id));
     if (!twin && !known.worked) return;
     const clientId = `connection:${kind}:${id}:${now}:${times.length}`;
     const { id: taskId } = twin ?? tasks.create({ ...wanted, origin, createdBy: systemId }, { clientId });

@@ -27,7 +27,7 @@ export async function linkAcceptedDevice(
     'clock' | 'db' | 'numbers' | 'pcs' | 'sync' | 'security' | 'notifications' | 'devices' | 'pwa' | 'people'
   >,
   { island, newcomers, createPerson, companyName }: LinkParts,
-  { info, kind, user: chosen, newPerson, plans, replace, by, isShort }: AcceptedRequest,
+  { info, kind, user: chosen, newPerson, plans, replaces, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
   const { numbers, people, pcs, db } = services;
   const self = island.self();
@@ -53,7 +53,7 @@ export async function linkAcceptedDevice(
     const relation = relationOf(numbers, self.user, user, info.kind);
     const deviceId = isPc
       ? addPc(services, info, { ...relation, user })
-      : services.pwa.pairPhone({ ...relation, info, user, replace });
+      : services.pwa.pairPhone({ ...relation, info, user, replaces });
     numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
     if (isNew) newcomers.add(deviceId, known === undefined ? { made: owner.ref } : isBack ? { back: owner.ref } : {});
     const { personId } = relation;

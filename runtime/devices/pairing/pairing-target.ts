@@ -179,8 +179,8 @@ export class PairingTarget {
     }
     const name = cleanDeviceName(decision.name);
     if (name) session.info = { ...session.info, name };
-    const { by, plans, replace } = decision;
-    session.decision = dropUndefined({ user, newPerson, plans, replace: replace || undefined, by });
+    const { by, plans, replaces } = decision;
+    session.decision = dropUndefined({ user, newPerson, plans, replaces, by });
     this.#expireAt(session, Math.max(session.expiresAt, this.parts.clock.now() + acceptedMs));
     this.#end(session, 'accepted');
   }

@@ -9,13 +9,13 @@ import { relayAddress } from '../relay-address.ts';
 import { mayWakeThisPc } from './may-wake.ts';
 import { type WakeKey, wakeKeyOf } from './wake-key.ts';
 
-/** What the helper that waits while the app is closed goes by. */
+/** What the helper that waits while the app is closed goes by. Without others who may wake this PC, it waits for what is due. */
 interface WakeRecord {
   v: 1;
-  relay: string;
-  key: WakeKey;
+  relay?: string;
+  key?: WakeKey;
   /** Who may wake this PC. */
-  pins: { fp: string; pub: string }[];
+  pins?: { fp: string; pub: string }[];
 }
 
 type Needs = Pick<
@@ -77,13 +77,14 @@ export class WakeFile {
   }
 }
 
-/** Nothing where nobody could wake this PC. */
+/** Nothing where the person wants nothing to start the closed app. */
 function wakeRecord(services: Needs): WakeRecord | undefined {
+  if (services.settings.get().devices.wakeHelper === false) return undefined;
   const relay = relayAddress(services);
-  if (!relay || services.settings.get().devices.wakeHelper === false) return undefined;
+  if (!relay) return { v: 1 };
   const pins = services.pcs.store
     .list({ kinds: ['pc', 'phone'] })
     .sort((a, b) => Number(b.kind === 'pc') - Number(a.kind === 'pc'))
     .flatMap((device) => (mayWakeThisPc(services, device) ? [{ fp: device.fingerprint, pub: device.publicKey }] : []));
-  return pins.length > 0 ? { v: 1, relay, key: wakeKeyOf(services), pins: pins.slice(0, maxPins) } : undefined;
+  return pins.length > 0 ? { v: 1, relay, key: wakeKeyOf(services), pins: pins.slice(0, maxPins) } : { v: 1 };
 }

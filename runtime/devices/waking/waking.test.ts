@@ -109,7 +109,7 @@ test("only the leadership's devices may wake this PC, and none where waking is o
   const file = new WakeFile(services, timers);
   const names = () => {
     const { pins } = JSON.parse(readFileSync(join(paths.data, 'wake.json'), 'utf8'));
-    return pins.map(({ fp }: { fp: string }) => fp);
+    return pins?.map(({ fp }: { fp: string }) => fp);
   };
   const device = (name: string, more = {}) => {
     const publicKey = rawPublicKey(newKeyPair().publicKey);
@@ -118,7 +118,8 @@ test("only the leadership's devices may wake this PC, and none where waking is o
   file.start();
   settings.update({ devices: { relay: 'ws://127.0.0.1:8787' } });
   await timers.pass(2000);
-  expect(names).toThrow('ENOENT');
+  // What is due starts the app all the same.
+  expect(names()).toBeUndefined();
 
   const ann = services.people.save({ name: 'Ann' }).id;
   device('phone', { kind: 'phone' });
@@ -127,7 +128,7 @@ test("only the leadership's devices may wake this PC, and none where waking is o
   device("Ann's phone", { kind: 'phone', user: numbers.userOf(ann)?.n });
   device('lost', { revokedAt: 1 });
   device("the firm's PC", { joinedAs: 'employee' });
-  expect(names).toThrow('ENOENT');
+  expect(names()).toBeUndefined();
   await timers.pass(2000);
   expect(names()).toEqual(['laptop', 'phone']);
 

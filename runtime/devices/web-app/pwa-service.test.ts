@@ -26,11 +26,11 @@ test('a phone that pairs anew takes the place of its own old rows and of nobody 
     [anns, personId],
   ]);
 
-  const replacing = pwa.pairPhone({ info: phoneInfo('Pixel'), user: 1, replace: true });
-  const listed = async () => (await pwa.state()).devices.map(({ id }) => id);
-  expect(await listed()).toEqual([here, replacing]);
+  const replacing = pwa.pairPhone({ info: phoneInfo('My Pixel'), user: 1, replaces: [old, anns] });
+  const listed = async () => new Set((await pwa.state()).devices.map(({ id }) => id));
+  expect(await listed()).toEqual(new Set([here, replacing]));
   const renewed = pwa.pairPhone({ info: phoneInfo('Pixel', pcs.store.get(here)?.publicKey), user: 1 });
-  expect(await listed()).toEqual([replacing, renewed]);
+  expect(await listed()).toEqual(new Set([replacing, renewed]));
   expect(pcs.store.get(anns)).toMatchObject({ status: 'offline', user });
 });
 
@@ -42,7 +42,7 @@ test('a browser that joins anew at another address may take the place of its old
   expect(pwa.twinsOf('Chrome', 'browser')).toEqual([]);
   clock.advance(6 * minuteMs);
   expect(pwa.twinsOf('Chrome', 'browser').map(({ id }) => id)).toEqual([old]);
-  pwa.pairPhone({ info: browser(), user: 1, replace: true });
+  pwa.pairPhone({ info: browser(), user: 1, replaces: [old, phone] });
   expect([old, phone].map((id) => pcs.store.get(id)?.status)).toEqual(['revoked', 'offline']);
 });
 

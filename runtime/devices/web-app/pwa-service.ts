@@ -29,8 +29,8 @@ const maxSubscriptionsOfMember = 3;
 export interface AcceptedPhone extends Pick<Device, 'personId' | 'joinedAs'> {
   info: DeviceInfo;
   user: number;
-  /** The older rows of the same phone end. */
-  replace?: boolean;
+  /** The older rows of the same phone, which end. */
+  replaces?: readonly string[];
 }
 
 type Needs = Pick<
@@ -166,14 +166,18 @@ export class PwaService {
   }
 
   /** Takes a phone or browser in, or in again. Gives its device id. */
-  pairPhone({ info: { id, name, pub, kind }, user, replace, personId, joinedAs }: AcceptedPhone): string {
+  pairPhone({ info: { id, name, pub, kind }, user, replaces = [], personId, joinedAs }: AcceptedPhone): string {
     const { pcs, clock, db, numbers } = this.services;
     const fingerprint = sha256Hex(fromBase64Url(pub));
     const sameKey = pcs.store.byFingerprint(fingerprint);
     const isBrowser = kind === 'browser';
-    const older = replace ? this.twinsOf(name, isBrowser ? 'browser' : 'phone') : [];
-    const twins = older.filter((twin) => twin.personId === personId);
-    const former = new Set([...(sameKey ? [sameKey] : []), ...twins].map((phone) => phone.id));
+    const older = replaces
+      .flatMap((old) => pcs.store.get(old) ?? [])
+      .filter((phone) => {
+        const isTheirs = phone.kind === (isBrowser ? 'browser' : 'phone') && pcs.store.personOf(phone.id) === personId;
+        return isTheirs && !isRevoked(phone) && !this.services.devices.isOnline(phone.id);
+      });
+    const former = new Set([...(sameKey ? [sameKey] : []), ...older].map((phone) => phone.id));
     former.delete(id);
     const now = clock.now();
     db.tx(() => {

@@ -44,7 +44,6 @@ function sheetVisitor({ strings, dated }: CellTexts, out: OfficeText): XmlVisito
   let cell = '';
   let cells: string[] = [];
   let rowChars = 0;
-  let rows = 0;
 
   function endCell(written: string): void {
     const value = textOf(written);
@@ -63,7 +62,7 @@ function sheetVisitor({ strings, dated }: CellTexts, out: OfficeText): XmlVisito
 
   function endRow(): void {
     const filled = Array.from(cells.slice(0, cells.findLastIndex(Boolean) + 1), (value = '') => value);
-    if (filled.length > 0) out.push(++rows > officeLimits.rows ? '[more rows not read]' : tableRow(filled));
+    if (filled.length > 0) out.push(tableRow(filled));
     cells = [];
     rowChars = 0;
   }
@@ -73,7 +72,6 @@ function sheetVisitor({ strings, dated }: CellTexts, out: OfficeText): XmlVisito
       if (name === 'c') cell = attrs;
     },
     close(name, take) {
-      if (rows > officeLimits.rows) return;
       if (name === 'c') endCell(take());
       if (name === 'row') endRow();
       if (name === 'c') cell = '';

@@ -48,7 +48,6 @@ function bodyVisitor(out: OfficeText, notes: string[]): XmlVisitor {
   const paragraphs: { text: string; mark: string }[] = [];
   let isSheet = false;
   let isItem = false;
-  let rows = 0;
   let slides = 0;
   /** What waits in open blocks, and in notes. */
   let held = 0;
@@ -64,9 +63,8 @@ function bodyVisitor(out: OfficeText, notes: string[]): XmlVisitor {
   function endRow({ lines, attrs }: Block): void {
     const filled = lines.slice(0, lines.findLastIndex(Boolean) + 1);
     if (filled.length === 0) return;
-    for (let left = countIn(attrs, 'table:number-rows-repeated'); left > 0 && rows <= officeLimits.rows; left--) {
-      write(++rows > officeLimits.rows ? '[more rows not read]' : tableRow(filled));
-    }
+    const row = tableRow(filled);
+    for (let left = countIn(attrs, 'table:number-rows-repeated'); left > 0; left--) write(row);
   }
 
   function endCell({ lines, attrs }: Block): void {

@@ -1,13 +1,33 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { decideMime, officeKind } from '../facts/file-types.ts';
-import { readOfficeText } from './extract-text.ts';
-import { officeLimits } from './office-text.ts';
-import { pdfLimits, type Resources, runPdfReader } from './pdf-text.ts';
+import { decideMime, type OfficeKind, officeKind } from '../facts/file-types.ts';
+import { convertExcel } from './convert-excel.ts';
+import { convertOpenDocument } from './convert-open-document.ts';
+import { convertSlides } from './convert-slides.ts';
+import { convertWord } from './convert-word.ts';
+import { OfficePackage } from './office-package.ts';
+import { OfficeText, officeLimits } from './office-text.ts';
+import { type Resources, readPdfPages } from './pdf-text.ts';
+
+const converters = {
+  docx: convertWord,
+  xlsx: convertExcel,
+  pptx: convertSlides,
+  odt: convertOpenDocument,
+  ods: convertOpenDocument,
+  odp: convertOpenDocument,
+};
 
 export const maxPdfBytes = 64 * mebibyte;
-/** Of a long document an agent gets the beginning, where an upload would be refused. */
-const limits = { ...pdfLimits, pages: 10_000, chars: 500_000 };
+
+/** As much of a document as one reading takes. Each page of a PDF is one line. */
+export interface DocumentPart {
+  text: string;
+  /** The line with which another reading goes on. */
+  next?: number;
+  /** How many lines there are, as far as that is known. */
+  total?: number;
+}
 
 /** A PDF or an Office document, by a file's first bytes and its name. */
 export function isDocument(head: Buffer, name: string): boolean {
@@ -15,17 +35,30 @@ export function isDocument(head: Buffer, name: string): boolean {
   return mime === 'application/pdf' || officeKind(mime) !== undefined;
 }
 
-/** What an agent reads of a document; it may be empty for scanned pages. */
-export async function documentText(paths: Resources, bytes: Buffer, name: string): Promise<string> {
-  const office = officeKind(decideMime(bytes, name));
-  if (bytes.length > (office ? officeLimits.bytes : maxPdfBytes)) throwBadRequest('The document is too large to read.');
-  if (office) return readOfficeText(bytes, office);
-  const { text, failure } = await runPdfReader(paths, bytes, limits);
-  if (typeof text !== 'string') refuseUnread(failure);
-  return text.length < limits.chars ? text.trim() : `${text}\n[Only the beginning of this PDF is read.]`;
+/** The words of a PDF or an Office document from one of its lines on. There may be none, as on scanned pages. */
+export function documentPart(paths: Resources, bytes: Buffer, mime: string, fromLine = 1): Promise<DocumentPart> {
+  const office = officeKind(mime);
+  const max = office ? officeLimits.bytes : maxPdfBytes;
+  if (bytes.length > max) throwBadRequest(`A document of more than ${max / mebibyte} MB is too large to read.`);
+  return office ? readOfficeText(bytes, office, fromLine) : readPdfPages(paths, bytes, fromLine);
 }
 
-export function refuseUnread(failure: unknown): never {
-  if (failure === 'PasswordException') throwBadRequest('This PDF is locked with a password: I need an unlocked copy.');
-  throwBadRequest('This PDF cannot be read: it is damaged or too complicated.');
+/** The beginning of a document, which is all of most. */
+export async function documentText(paths: Resources, bytes: Buffer, name: string): Promise<string> {
+  const { text, next } = await documentPart(paths, bytes, decideMime(bytes, name));
+  return next ? `${text}\n[… The document goes on: once it is stored as a file, files.read shows the rest.]` : text;
+}
+
+/** Markdown; empty for a file that cannot be read. */
+export async function readOfficeText(bytes: Buffer, kind: OfficeKind, fromLine = 1): Promise<DocumentPart> {
+  const out = new OfficeText(fromLine);
+  try {
+    await converters[kind](new OfficePackage(bytes), out);
+  } catch {
+    if (!out.isFull) return { text: '' };
+  }
+  const text = out.toString();
+  if (!out.isFull) return { text, total: out.count };
+  // One line that is too long for any reading is the end of what can be read.
+  return out.count < fromLine ? { text: '', total: out.count } : { text, next: out.count + 1 };
 }

@@ -2,8 +2,8 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { asNumber, asText } from '../../../common/json.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { visionLimits } from '../vision/image-info.ts';
-import { maxPdfBytes, refuseUnread } from './document-text.ts';
-import { pdfLimits, type Resources, runPdfReader } from './pdf-text.ts';
+import { maxPdfBytes } from './document-text.ts';
+import { pdfLimits, type Resources, refuseUnread, runPdfReader } from './pdf-text.ts';
 
 interface PdfPage {
   /** How many the PDF has. */
@@ -23,7 +23,7 @@ export async function pdfPage(paths: Resources, bytes: Buffer, page: number): Pr
     paths,
     bytes,
     { ...pdfLimits, ms: 2 * pdfLimits.ms },
-    { page, edge: visionLimits.maxPx },
+    { shown: { page, edge: visionLimits.maxPx } },
   );
   const pages = asNumber(answer.pages) ?? 0;
   if (pages > 0 && page > pages) throwBadRequest(`This PDF has only ${countOf(pages, 'page')}.`);

@@ -1,62 +1,48 @@
-import { execFile } from 'node:child_process';
-import { createRequire } from 'node:module';
-import { dirname, join } from 'node:path';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { join } from 'node:path';
+import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { asNumber, asObject, tryParseJson } from '../../../common/json.ts';
+import { asNumber } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
+import type { DocumentPart } from './document-text.ts';
+import { maxPictureBytes, readApart } from './read-apart.ts';
 
 /** `bytes` is the memory that the reader may take besides its copies of the file. */
-export const pdfLimits = { pages: 100, chars: 100_000, ms: 15_000, bytes: 768 * mebibyte };
-
-/** As text, of a page at the size that models take. */
-const maxPictureBytes = 16 * mebibyte;
+export const pdfLimits = { chars: 500_000, ms: 15_000, bytes: 768 * mebibyte };
 
 export type Resources = Pick<DataPaths, 'resources'>;
 
-/** Empty for a PDF of scanned pages. */
-export async function readPdfText(paths: Resources, bytes: Uint8Array, limits = pdfLimits): Promise<string> {
-  const { pages, text, failure } = await runPdfReader(paths, bytes, limits);
-  if (failure === 'PasswordException') throwBadRequest('Unlock this PDF before attaching it.');
-  if (typeof text !== 'string') throwBadRequest('This PDF could not be read. Attach an unlocked PDF or an image.');
-  if (Number(pages) > limits.pages) throwBadRequest(`Choose a PDF with at most ${limits.pages} pages.`);
-  return text.trim() ? text : '';
+/** The words from a page on. Whatever takes too long or too much room is left to another reading. */
+export async function readPdfPages(
+  paths: Resources,
+  bytes: Uint8Array,
+  fromPage = 1,
+  limits = pdfLimits,
+): Promise<DocumentPart> {
+  const { pages, text, next, failure } = await runPdfReader(paths, bytes, limits, { fromPage });
+  if (typeof text !== 'string') refuseUnread(failure);
+  return { text: text.trimEnd(), next: asNumber(next), total: asNumber(pages) };
+}
+
+export function refuseUnread(failure: unknown): never {
+  if (failure === 'PasswordException') throwBadRequest('This PDF is locked with a password: I need an unlocked copy.');
+  throwBadRequest('This PDF cannot be read: it is damaged or too complicated.');
 }
 
 export async function pdfPageCount(paths: Resources, bytes: Uint8Array): Promise<number | undefined> {
-  const answer = await runPdfReader(paths, bytes, { ...pdfLimits, pages: 0 }).catch(() => undefined);
+  const answer = await runPdfReader(paths, bytes, { ...pdfLimits, chars: 0 }).catch(() => undefined);
   return asNumber(answer?.pages) || undefined;
 }
 
-/** The library runs in a process of its own: a hostile file can keep it busy or fill its memory, but not ours. */
 export function runPdfReader(
   { resources }: Resources,
   bytes: Uint8Array,
   limits: typeof pdfLimits,
-  shown?: { page: number; edge: number },
+  { fromPage = 1, shown }: { fromPage?: number; shown?: { page: number; edge: number } } = {},
 ): Promise<JsonObject> {
-  const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
-  const program = ['--max-old-space-size=512', join(resources, 'programs', 'read-pdf.mjs')];
-  const numbers = [limits.pages, limits.chars, limits.bytes + 3 * bytes.length, limits.ms];
+  const numbers = [fromPage, limits.chars, limits.bytes + 3 * bytes.length, limits.ms];
   if (shown) numbers.push(shown.page, shown.edge);
-  return new Promise((resolve, reject) => {
-    const child = execFile(
-      process.execPath,
-      [...program, library, ...numbers.map(String)],
-      {
-        env: {},
-        timeout: limits.ms,
-        maxBuffer: 8 * limits.chars + (shown ? maxPictureBytes : 1024),
-        killSignal: 'SIGKILL',
-        windowsHide: true,
-      },
-      (error, output) => {
-        if (error?.killed) reject(new OstrelError('timeout', 'The PDF took too long to read.'));
-        else resolve(asObject(tryParseJson(output)));
-      },
-    );
-    // A reader that ends early closes its input; its answer says why.
-    child.stdin?.on('error', () => {}).end(bytes);
-  });
+  const maxBuffer = 16 * limits.chars + (shown ? maxPictureBytes : 1024);
+  const program = join(resources, 'programs', 'read-pdf.mjs');
+  return readApart(program, numbers, bytes, { what: 'PDF', ms: limits.ms, maxBuffer });
 }

@@ -22,14 +22,14 @@ import { planWay } from './ways/plan-way.ts';
 import { serviceWay } from './ways/service-way.ts';
 
 const noLocalModelText =
-  "You chose this device's own speech model for speech to text, and none is downloaded yet. Download one (Settings › Models › Speech to text) or choose another way.";
+  "You chose this device's own speech model, and it is not downloaded yet. Download it (Settings › Models) or choose another way.";
 const lockedText = 'speech to text here (routing.stt in settings.json) runs only on an account billed per use';
 const modelGoneText =
   'The chosen speech-to-text model is not available. Connect its account again or choose another one (routing.stt in settings.json).';
 const billedBeforeText =
   'An earlier try gave no text and may have been billed, so the recording is sent again only on request.';
 const notSetUpText =
-  'Speech to text is not set up yet: nothing here can turn speech into text – no ChatGPT or Google Antigravity login, no model that listens, no transcription service and no downloaded speech model. Download a speech model (Settings › Models › Speech to text) or connect an OpenAI or OpenAI-compatible account with a transcription model.';
+  'Speech to text is not set up yet. Download a speech model (Settings › Models) or connect an account that has one.';
 
 /** Tries the ways in order. After a request that may have been billed, only this PC's own model is still tried. */
 export async function hearingChain(services: Services, file: StoredFile, options: HearingOptions): Promise<Hearing> {

@@ -4,7 +4,7 @@ import { fetchStoredFile } from '../../sync/fetch-stored-file.ts';
 import { fileGraceMs } from '../clean-up/file-reclaimer.ts';
 import { scanMemoryBlobs } from '../clean-up/memory-blobs.ts';
 import { scanWorkspacePages } from '../clean-up/workspace-pages.ts';
-import { readPdfText } from '../documents/pdf-text.ts';
+import { documentPart } from '../documents/document-text.ts';
 import { FileStore } from './file-store.ts';
 
 export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, 'outside' | 'knowledge'>): FileStore {
@@ -16,7 +16,7 @@ export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, '
     log,
     blobs: paths.blobs,
     graceMs: fileGraceMs(outside.env),
-    pdfText: (bytes) => readPdfText(paths, bytes),
+    documentText: async (bytes, mime) => (await documentPart(paths, bytes, mime)).text,
     stored(file) {
       services.sync.elsewhere.forget(file.id);
       services.media.onFileStored(file);

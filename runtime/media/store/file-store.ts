@@ -33,7 +33,8 @@ export interface FileStoreOptions {
   blobs: string;
   clock: Clock;
   log: Log;
-  pdfText(bytes: Uint8Array): Promise<string>;
+  /** The beginning of a PDF or an Office document. */
+  documentText(bytes: Buffer, mime: string): Promise<string>;
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string, by?: OpenedBy): Promise<boolean>;
   readNotes?(): Promise<void>;

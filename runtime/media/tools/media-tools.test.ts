@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { asObject, asText } from '../../../common/json.ts';
 import { encodePng } from '../../../machine/png/png-codec.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { aModel } from '../../models/catalog/catalog.test-support.ts';
@@ -109,16 +110,15 @@ test('a file posted again in another chat is open there, without the first chat�
   expect((await theoCalls('media.view', { fileId: jpg.fileId })).isError).toBe(false);
 });
 
-test('a region is cut out of a PNG here, and of other images only by the host', async () => {
+test('a region is cut out of a picture here, and by the host where there is one', async () => {
   const { services, post, call } = await withTools();
   const view = ({ fileId }: { fileId: string }) =>
     call('media.view', { fileId: `media:${fileId}#xywh=percent:50,25,50,50` });
   const [png, jpg] = [await post('picture.png'), await post('picture.jpg')];
   expect((await view(png)).text).toContain('Image "picture.png" (the referenced region), 24×16 px\n[image/png]');
-  expect((await view(jpg)).structured).toMatchObject({
-    regionNote: expect.stringContaining('could not be cut out here'),
-    referenced: { regionPx: { x: 24, y: 8, width: 24, height: 16 } },
-  });
+  const cut = await view(jpg);
+  expect(cut.text).toContain('Image "picture.jpg" (the referenced region), 24×16 px');
+  expect(cut.structured).toMatchObject({ referenced: { regionPx: { x: 24, y: 8, width: 24, height: 16 } } });
   const image = vi
     .fn(async () => picture)
     .mockResolvedValueOnce({ ...picture, data: Buffer.alloc(15_000_000), width: 1568 });
@@ -163,13 +163,16 @@ test('a video is watched through the host, with its saved transcript', async () 
   expect(keyframes).toHaveBeenCalledWith({ fileId, mime: 'video/mp4', frames: 12 });
   expect(text).toContain('Frame 1 of 2 at 0:00.0\n[image/jpeg]\nFrame 2 of 2 at 1:02.5 (scene change)\n[image/jpeg]');
   expect(structured).toMatchObject({
-    transcriptNote: 'The first 1500 of 29999 characters; media.transcribe returns all of it.',
+    transcript: expect.stringMatching(
+      /word \n\[… 28499 characters are left: media.transcribe with offset 1500 goes on\]$/,
+    ),
     soundsNote: expect.stringContaining('No sounds: Only WAV'),
   });
-  expect((await call('media.transcribe', { fileId })).structured).toMatchObject({
-    transcript: 'word '.repeat(4000),
-    truncated: true,
-  });
+  const transcript = async (offset?: number) =>
+    asText(asObject((await call('media.transcribe', { fileId, offset })).structured).transcript);
+  const first = await transcript();
+  const next = Number(/offset (\d+)\]$/.exec(first)?.[1]);
+  expect(first.replace(/\n\[…[^\n]*\]$/, '') + (await transcript(next))).toBe('word '.repeat(6000).trim());
 });
 
 test('a model that cannot see gets no images, and a recording without a way to hear it no empty transcript', async () => {

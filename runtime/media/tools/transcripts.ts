@@ -1,5 +1,5 @@
+import { textPortion } from '../../../common/portion.ts';
 import type { MediaEntry } from '../../../common/records/media-entry.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -37,14 +37,16 @@ export function awaitTranscript(context: ToolContext, job: Promise<Transcript>, 
   return within(context, ms, job, { note });
 }
 
-/** The transcript's part of a tool's answer. `remark` is said of a transcript whether it is cut or not. */
+/** The transcript's part of a tool's answer. */
 export function transcriptFields({ services }: ToolContext, transcript: Transcript, maxChars: number, remark?: string) {
   if ('note' in transcript) return { transcriptNote: transcript.note };
   const text = maskText(services, transcript.text);
-  const cut =
-    text.length > maxChars && `The first ${maxChars} of ${text.length} characters; media.transcribe returns all of it.`;
   return {
-    transcript: firstChars(text, maxChars),
-    transcriptNote: [cut, remark].filter(Boolean).join(' ') || undefined,
+    transcript: textPortion(
+      text,
+      maxChars,
+      (left, next) => `${left} characters are left: media.transcribe with offset ${next} goes on`,
+    ),
+    transcriptNote: remark,
   };
 }

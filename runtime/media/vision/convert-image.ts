@@ -1,12 +1,20 @@
+import { join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Region } from '../../../common/media/media-ref.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import type { ImageSize } from '../../../machine/files/image-size.ts';
 import { cropPixels, downscaleRgb } from '../../../machine/png/pixels.ts';
 import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
 import type { Services } from '../../services.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { readApart } from '../documents/read-apart.ts';
 import { readImageBytes, visionLimits } from './image-info.ts';
 
 const minShrunkPx = 512;
+/** A photo of 50 megapixels takes some 400 MB. */
+const apartBytes = 1024 * mebibyte;
+const apartMs = 20 * secondMs;
 
 export interface ImageCopy extends ImageSize {
   data: Uint8Array;
@@ -21,8 +29,11 @@ export interface ImageJob {
   region?: Region;
 }
 
-/** A copy that models take, made by the desktop host. Without it only a PNG can be converted. */
-export async function convertImage({ host, files }: Services, { fileId, mime, region }: ImageJob): Promise<ImageCopy> {
+/** A copy that models take, made by the desktop host, or without it in a process of its own. */
+export async function convertImage(
+  { host, files, paths }: Services,
+  { fileId, mime, region }: ImageJob,
+): Promise<ImageCopy> {
   let failure = new OstrelError('unavailable', needsAnalyzerText);
   const { media } = host;
   try {
@@ -32,13 +43,34 @@ export async function convertImage({ host, files }: Services, { fileId, mime, re
   } catch (error) {
     failure = error instanceof OstrelError ? error : new OstrelError('unavailable', 'the image could not be converted');
   }
-  const copy = mime === 'image/png' && (await convertPng(await readImageBytes(files.path(fileId)), region));
+  const copy = await convertAlone(paths, await readImageBytes(files.path(fileId)), { mime, region });
   if (!copy) throw failure;
   return copy;
 }
 
-export function convertPng(bytes: Buffer, region?: Region): Promise<ImageCopy | undefined> {
-  return lightEnough((maxPx) => pngFallback(bytes, maxPx, region));
+/** Without the desktop. */
+export async function convertAlone(
+  paths: Pick<DataPaths, 'resources'>,
+  bytes: Buffer,
+  { mime, region }: Pick<ImageJob, 'mime' | 'region'>,
+): Promise<ImageCopy | undefined> {
+  const copy = mime === 'image/png' && (await lightEnough((maxPx) => pngFallback(bytes, maxPx, region)));
+  return copy || lightEnough((maxPx) => shrinkApart(paths, bytes, maxPx, region));
+}
+
+/** Nothing where the canvas is missing, or doesn't know the format. */
+async function shrinkApart(
+  { resources }: Pick<DataPaths, 'resources'>,
+  bytes: Buffer,
+  maxPx: number,
+  { x, y, width, height }: Region = { x: 0, y: 0, width: 1, height: 1 },
+): Promise<ImageCopy | undefined> {
+  const program = join(resources, 'programs', 'shrink-picture.mjs');
+  const numbers = [maxPx, apartBytes, apartMs, x, y, width, height];
+  const answer = await readApart(program, numbers, bytes, { what: 'picture', ms: apartMs }).catch(() => undefined);
+  const { data, width: wide, height: high } = answer ?? {};
+  if (typeof data !== 'string' || typeof wide !== 'number' || typeof high !== 'number') return undefined;
+  return { data: Buffer.from(data, 'base64'), mime: 'image/jpeg', width: wide, height: high };
 }
 
 /** A copy that comes out too heavy is made once more, smaller. */

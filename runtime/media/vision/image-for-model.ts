@@ -6,7 +6,7 @@ import { sniffBytes } from '../../../machine/files/sniff-mime.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { decideMime, mediaKindOf } from '../facts/file-types.ts';
-import { convertImage, convertPng, failureWords, type ImageJob, needsAnalyzerText } from './convert-image.ts';
+import { convertAlone, convertImage, failureWords, type ImageJob, needsAnalyzerText } from './convert-image.ts';
 import { canPassImage, type ImageInfo, imageInfo, readImageBytes, visionLimits } from './image-info.ts';
 import { withoutNotes } from './picture-alone.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';
@@ -63,7 +63,7 @@ async function fileForModel(services: Services, path: string, info: ImageInfo): 
     if (createdAt >= before) files.reclaim([id]);
     return imageForModel(services, { fileId: id, mime });
   }
-  const copy = info.mime === 'image/png' && (await convertPng(await readImageBytes(path)));
+  const copy = await convertAlone(services.paths, await readImageBytes(path), info);
   if (copy) return { ...copy, converted: true, cut: false };
   if (canPassImage(info, visionLimits.fallbackPx)) return unchanged(path, info);
   throw new OstrelError('unavailable', `This image cannot be shown: ${needsAnalyzerText}.`);

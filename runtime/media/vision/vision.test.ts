@@ -1,9 +1,14 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { imageSize } from '../../../machine/files/image-size.ts';
 import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { damaged, sample } from '../samples.test-support.ts';
 import { pngFallback } from './convert-image.ts';
+import { imageOfPath } from './image-for-model.ts';
 import { prepareVisionImages } from './prepare-vision-images.ts';
 
 test('a PNG survives the codec, and damage to it gives no error', async () => {
@@ -41,4 +46,18 @@ test('a picture goes as it is, as a smaller copy, or as a line that says why not
     type: 'text',
     text: expect.stringMatching(/^\(Image "bomb.png" is not attached.*needs the desktop app/),
   });
+});
+
+test('without the desktop, a large photo in a folder is shown smaller, and stands upright', async () => {
+  const services = await testServices();
+  const { createCanvas } = createRequire(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))(
+    '@napi-rs/canvas',
+  );
+  const photo: Buffer = await createCanvas(4000, 3000).encode('jpeg');
+  const onItsSide = Buffer.from('ffe100224578696600004d4d002a00000008000101120003000000010006000000000000', 'hex');
+  const path = join(tempFolder(), 'photo.jpg');
+  writeFileSync(path, Buffer.concat([photo.subarray(0, 2), onItsSide, photo.subarray(2)]));
+  const { data, ...shown } = await imageOfPath(services, path);
+  expect(shown).toMatchObject({ mime: 'image/jpeg', width: 1176, height: 1568, converted: true });
+  expect(imageSize(Buffer.from(data), 'image/jpeg')).toEqual({ width: 1176, height: 1568 });
 });

@@ -73,6 +73,7 @@ test('a page ends before the line that overfills it, or before a heading once it
     [3000, 1, 1],
     [6000, 2, 3],
     [6000, 4, 4],
+    [1000, 4, 4],
   ]);
 });
 

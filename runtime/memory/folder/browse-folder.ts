@@ -15,8 +15,13 @@ export interface FolderView {
   more?: true;
 }
 
-/** Each costs reading a file. */
-const mostFiles = 100;
+/** Which of a folder's files are read, each of which costs reading it. */
+export interface FilePart {
+  skip?: number;
+  limit?: number;
+}
+
+export const mostFiles = 100;
 const maxDescriptionChars = 160;
 
 /** `mask` sees a description before its cut, which could leave half a secret. */
@@ -24,7 +29,7 @@ export function browseFolder(
   memory: MemoryFolder,
   folder: string,
   mask = (text: string) => text,
-  maxFiles = mostFiles,
+  { skip = 0, limit = mostFiles }: FilePart = {},
   times?: NoteTimes,
 ): FolderView {
   const { notes, folders } = sortEntries(folder, memory.entries(folder));
@@ -35,7 +40,7 @@ export function browseFolder(
     ...described(folder),
     folders: folders.sort(compareText).map(described),
     files: files
-      .slice(0, maxFiles)
+      .slice(skip, skip + limit)
       .flatMap(({ rel }) => memory.read(rel) ?? [])
       .map(({ path, title, description, kind, updated, source }) =>
         dropUndefined({
@@ -47,6 +52,6 @@ export function browseFolder(
           source: saidBy(source) || undefined,
         }),
       ),
-    more: files.length > maxFiles || undefined,
+    more: files.length > skip + limit || undefined,
   });
 }

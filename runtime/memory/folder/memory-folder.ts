@@ -15,8 +15,7 @@ import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { checkedPath, isNotePath, maxNoteBytes, noteSlug, pathIn, refusePlace } from '../../storage/memory-paths.ts';
 import { isThoughtsPath } from '../thoughts.ts';
-import type { FolderView } from './browse-folder.ts';
-import { browseFolder } from './browse-folder.ts';
+import { browseFolder, type FilePart, type FolderView } from './browse-folder.ts';
 import type { MemoryNote } from './note-file.ts';
 import { noteText, parseNote } from './note-file.ts';
 import type { NoteFile, NoteTimes } from './note-files.ts';
@@ -171,8 +170,8 @@ export class MemoryFolder {
     return noteFilesAsync(this, folders, limit);
   }
 
-  browse(folder: string, mask?: (text: string) => string, maxFiles?: number, times?: NoteTimes): FolderView {
-    return browseFolder(this, folder, mask, maxFiles, times);
+  browse(folder: string, mask?: (text: string) => string, part?: FilePart, times?: NoteTimes): FolderView {
+    return browseFolder(this, folder, mask, part, times);
   }
 
   description(folder: string, mask = (text: string) => text): string | undefined {

@@ -9,7 +9,7 @@ import type { Services } from '../../services.ts';
 import { folderFor, isHiddenName, isNotePath, noteId } from '../../storage/memory-paths.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { DataFolderWatcher } from '../../storage/watcher/data-folder-watcher.ts';
-import type { FolderView } from '../folder/browse-folder.ts';
+import type { FilePart, FolderView } from '../folder/browse-folder.ts';
 import { listNotes, newestItemFirst } from '../folder/list-notes.ts';
 import { MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
@@ -79,10 +79,10 @@ export class KnowledgeService {
   }
 
   /** With the `times` of `noteTimes`, no file is looked at for its own: for a look at many folders. */
-  memoryBrowse(folder = '', maxFiles?: number, times?: NoteTimes): FolderView {
+  memoryBrowse(folder = '', part?: FilePart, times?: NoteTimes): FolderView {
     const path = this.memory.rel(folder);
     this.#notes.describeTop();
-    return this.memory.browse(path, this.#redact, maxFiles, times);
+    return this.memory.browse(path, this.#redact, part, times);
   }
 
   noteTimes(): Promise<NoteTimes> {

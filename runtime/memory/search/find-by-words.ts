@@ -12,12 +12,18 @@ const notesAtOnce = 200;
  * For the person, who knows what they look for: each note that holds every word, whoever may hear of it, and none that
  * only means the same.
  */
-export async function findNotesByWords(services: Services, query: string, limit: number): Promise<FoundNote[]> {
+export async function findNotesByWords(
+  services: Services,
+  query: string,
+  limit: number,
+  skip = 0,
+): Promise<FoundNote[]> {
   const found: FoundNote[] = [];
+  let passed = 0;
   if (foldedWords(query).length === 0) return found;
   for (const batch of batchesOf(await services.knowledge.newest(), notesAtOnce)) {
     for (const item of batch) {
-      if (!matchesQuery(noteWords(item), query)) continue;
+      if (!matchesQuery(noteWords(item), query) || passed++ < skip) continue;
       const { id, scope, scopeId, title, body } = item;
       const text = newestFirst(services.secrets.redact(body));
       found.push({ id, scope, scopeId, title: services.secrets.redact(title), snippet: searchSnippet(text, query) });

@@ -7,7 +7,7 @@ import type { Services } from '../../services.ts';
 import { notePath } from '../../storage/memory-paths.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import { noteOpener } from '../colleagues/colleague-memory.ts';
-import type { FolderView } from '../folder/browse-folder.ts';
+import type { FilePart, FolderView } from '../folder/browse-folder.ts';
 import type { NoteTimes } from '../folder/note-files.ts';
 import { isThoughtsPath } from '../thoughts.ts';
 
@@ -16,10 +16,10 @@ export function browseMemory(
   services: Services,
   reader: NoteReader,
   folder?: string,
-  maxFiles?: number,
+  part?: FilePart,
   times?: NoteTimes,
 ): FolderView {
-  const view = services.knowledge.memoryBrowse(folder, maxFiles, times);
+  const view = services.knowledge.memoryBrowse(folder, part, times);
   const mayRead = homeNoteReader(services, reader);
   return {
     ...view,
@@ -44,7 +44,11 @@ export async function openPart(
   });
 }
 
-export function browseText({ path, description, folders, files, more }: FolderView): string {
+/** `rest` says how older files are read. */
+export function browseText(
+  { path, description, folders, files, more }: FolderView,
+  rest = '… and older files.',
+): string {
   return asLines([
     joined('/', ['memory', path]),
     description,
@@ -59,7 +63,7 @@ export function browseText({ path, description, folders, files, more }: FolderVi
       ]);
       return joined(' – ', [file.path, head, file.description]);
     }),
-    more && '… and older files.',
+    more && rest,
     folders.length + files.length === 0 && 'Empty.',
   ]);
 }

@@ -18,6 +18,7 @@ import { candidatesText, openedText } from './knowledge-lines.ts';
 import { listFolderSkills, openFolderSkill } from './outside/folder-skills.ts';
 import { openHomeSkill } from './outside/home-skill.ts';
 
+const bestOnly = '(the best ones; a higher limit or other words find more)';
 const memoryPrefix = /^memory(\/|$)/;
 
 export const findKnowledgeTool = defineTool({
@@ -73,7 +74,8 @@ export const findKnowledgeTool = defineTool({
       folders,
       subject,
     });
-    if (found.length > 0) return candidatesText(query, found);
+    const isFull = found.length >= limit;
+    if (found.length > 0) return asLines([candidatesText(query, found), isFull && bestOnly]);
     return person
       ? 'No reference of theirs fits: I do not know how they would decide here – I say so or ask them.'
       : 'Nothing fits. I search differently or use another tool.';

@@ -6,6 +6,7 @@ import { utcDay } from '../../../common/time/time-texts.ts';
 import { homeNoteReader, toldAtHomeText } from '../../models/home/home-notes.ts';
 import { noteId } from '../../storage/memory-paths.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { restLine, skipField } from '../../tools/list-part.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
@@ -14,6 +15,7 @@ import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { seesNote, seesPlace } from '../colleagues/colleague-memory.ts';
 import { notForAllHere } from '../colleagues/not-for-all.ts';
+import { mostFiles } from '../folder/browse-folder.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
 import { browseMemory, browseText, openPart } from './browse-text.ts';
 
@@ -21,7 +23,10 @@ export const browseMemoryTool = defineTool({
   name: 'memory.browse',
   description:
     'Shows a folder of the memory tree: its subfolders and newest files. Each file with title, kind, date and description.',
-  fields: { folder: is.text(512).maybe().about('Default the top: company, branches, agents, references.') },
+  fields: {
+    folder: is.text(512).maybe().about('Default the top: company, branches, agents, references.'),
+    ...skipField,
+  },
   category: 'read',
   does: 'reads',
   shows: 'company',
@@ -32,15 +37,16 @@ export const browseMemoryTool = defineTool({
     const path = colleagues && services.knowledge.memory.rel(folder);
     return path && !seesPlace(services, colleagues, path) ? `${colleagues.why}. Not memory/${path}.` : undefined;
   },
-  async run({ folder }, { services, agent, runId }) {
+  async run(args, { services, agent, runId }) {
+    const { folder, skip } = args;
     const colleagues = colleagueView(services, runId);
-    const all = browseMemory(services, { agentId: agent.id, runId }, folder);
+    const all = browseMemory(services, { agentId: agent.id, runId }, folder, { skip });
     const view = colleagues ? await openPart(services, colleagues, all) : all;
     const closed = notForAllHere(services, { runId });
     if (closed)
       for (const file of view.files)
         file.source = dotted([file.source, closed(services.knowledge.get(noteId(file.path)))]);
-    return { ...textResult(browseText(view)), structured: view };
+    return { ...textResult(browseText(view, restLine({ tool: 'memory.browse', args }, mostFiles))), structured: view };
   },
 });
 

@@ -8,7 +8,14 @@ import type { Database } from '../../storage/database.ts';
 
 const maxAmount = 1_000_000_000;
 const maxRefLength = 300;
-const maxListed = 1000;
+const listedAtOnce = 1000;
+
+interface SpendFilter {
+  agentId?: string;
+  since?: number;
+  limit?: number;
+  skip?: number;
+}
 
 /** One look into the index for each, where a DISTINCT would read the bookings of years. */
 const spenders = `spenders (who) AS (SELECT min(agent_id) FROM spend
@@ -66,12 +73,12 @@ export class SpendLedger {
   }
 
   /** Newest first. */
-  list({ agentId, since = 0 }: { agentId?: string; since?: number } = {}): SpendEntry[] {
+  list({ agentId, since = 0, limit = listedAtOnce, skip = 0 }: SpendFilter = {}): SpendEntry[] {
     const rows = this.db.all<Omit<SpendEntry, 'ref'> & { ref: string | null }>(
       `SELECT id, agent_id AS agentId, amount, currency, kind, ref, created_at AS createdAt FROM spend
        WHERE ${agentId === undefined ? '' : 'agent_id = ? AND'} created_at >= ?
-       ORDER BY created_at DESC, id DESC LIMIT ${maxListed}`,
-      agentId === undefined ? [since] : [agentId, since],
+       ORDER BY created_at DESC, id DESC LIMIT +? OFFSET +?`,
+      [...(agentId === undefined ? [] : [agentId]), since, limit, skip],
     );
     return rows.map((row) => dropUndefined({ ...row, ref: row.ref ?? undefined }));
   }

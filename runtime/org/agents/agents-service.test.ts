@@ -58,6 +58,18 @@ test('names stay unique without regard to case, and within their length', async 
   expect([hire(long), hire(long)][1]!.name).toBe(`${'x'.repeat(78)} 2`);
 });
 
+test('an agent goes by no name of a person, also where the app picks it', async () => {
+  const { agents, people, settings, hire } = await company();
+  settings.update({ profile: { name: 'Mara Jonas' } });
+  people.save({ name: 'Ann' }, 'human');
+  const given = ['ann', 'Mara  Jonas', 'CEO', 'You', 'Team', 'Person'];
+  expect(given.map((name) => hire(name).name)).toEqual(given.map((name) => `${name.replace('  ', ' ')} 2`));
+  const ben = hire('Ben').id;
+  expect(() => agents.update(ben, { name: 'Ann' })).toThrow('Choose a different agent name.');
+  settings.update({ profile: { name: 'Ben' } });
+  expect(agents.get(ben)?.name).toBe('Ben 2');
+});
+
 test('an edit touches only the keys it has; null and empty texts clear', async () => {
   const { agents, hire, kv } = await company();
   const { id, avatar } = hire('Mara');

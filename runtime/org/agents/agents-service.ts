@@ -17,6 +17,7 @@ import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
 import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { commOnlyRefusal } from '../../visibility/comm-only-refusal.ts';
 import { nameMax } from '../fields/field-checks.ts';
+import { peoplesNames } from '../people/person-names.ts';
 import { SpacesService } from '../spaces/spaces-service.ts';
 import { seeToOwn, seeToShared } from '../taken-away/what-follows.ts';
 import { recordsAfterArchiving, restoredAgent, returningReports } from './agent-archiving.ts';
@@ -186,13 +187,12 @@ export class AgentsService {
   }
 
   nameTaken(name: string, exceptId?: string): boolean {
-    const wanted = nameKey(name);
-    return this.#store.activeNames().some((agent) => agent.id !== exceptId && nameKey(agent.name) === wanted);
+    return this.#takenNames(exceptId).has(nameKey(name));
   }
 
   /** "Mara 2", "Mara 3", …: a long name gives way to the number. */
   uniqueName(name: string): string {
-    const taken = new Set(this.#store.activeNames().map((agent) => nameKey(agent.name)));
+    const taken = this.#takenNames();
     for (let number = 2; number <= maxNameNumber; number++) {
       const numbered = `${firstChars(name, nameMax - ` ${number}`.length).trimEnd()} ${number}`;
       if (!taken.has(nameKey(numbered))) return numbered;
@@ -200,9 +200,14 @@ export class AgentsService {
     throw new OstrelError('conflict', 'Choose a different agent name.');
   }
 
-  /** The name itself while no active agent has it. */
+  /** The name itself while nobody else goes by it. */
   freeName(name: string): string {
     return this.nameTaken(name) ? this.uniqueName(name) : name;
+  }
+
+  #takenNames(exceptId?: string): Set<string> {
+    const agents = this.#store.activeNames().filter(({ id }) => id !== exceptId);
+    return new Set([...agents, ...peoplesNames(this.services)].map(({ name }) => nameKey(name)));
   }
 
   #checkDevices(before: Agent | undefined, after: Agent): void {

@@ -6,6 +6,7 @@ import { isInLiveCall } from '../chats/call-running.ts';
 import type { ReadSoFar } from '../delivery/read-through.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
+import { namedFiles } from './named-files.ts';
 import { marksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
 import { type ChatBlock, chatBlockKey, closingTag, parseChatBlocks } from './parse-chat-blocks.ts';
 import { postChatBlock } from './post-chat-block.ts';
@@ -184,7 +185,8 @@ export class ChatBlockDelivery {
     if (stored[0]) return reached(stored[0].id);
     if (await this.#holds(to, chatId, taken)) return;
 
-    const post = { ...block, agentId, runId, target, clientId: clientIdIn(runId), read };
+    const files = await namedFiles(this.services, runId, block.files);
+    const post = { ...block, files, agentId, runId, target, clientId: clientIdIn(runId), read };
     const { message, fileErrors } = await postChatBlock(this.services, post);
     reached(message.id);
     if (fileErrors.length > 0) await this.notes.problem(texts.fileErrorsText(to, fileErrors), mayTell);

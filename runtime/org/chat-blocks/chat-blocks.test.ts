@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -8,7 +10,7 @@ test.each<[string, boolean, object]>([
   [
     `a <chat to="x, y x" files='p q;r' push>B</chat> c`,
     false,
-    { blocks: [{ to: ['x', 'y'], files: ['p q', 'r'], level: 'push', body: 'B' }], rest: 'a  c' },
+    { blocks: [{ to: ['x', 'y'], files: 'p q;r', level: 'push', body: 'B' }], rest: 'a  c' },
   ],
   ['<chat to="push" quiet>B</chat>', false, { blocks: [{ level: 'quiet' }] }],
   ['`<chat to="x">`B</chat> <chat>C</chat>', true, { blocks: [] }],
@@ -123,4 +125,19 @@ test('a block to a task makes its room, and disturbs there only when it asks som
     { silent: true, taskId: id },
     { silent: false },
   ]);
+});
+
+test.each([
+  ['Meyer, Offer.pdf', ['Meyer, Offer.pdf'], []],
+  ['Offer.pdf; Meyer, Offer.pdf, list.md', ['Offer.pdf', 'Meyer, Offer.pdf', 'list.md'], []],
+  ['Weber, Offer.pdf, list.md', ['list.md'], ['"Weber, Offer.pdf" was not found']],
+  ['none.md, list.md,', ['list.md'], ['"none.md" was not found']],
+])('files=%j', async (files, attached, refused) => {
+  const { services, room, blocks, posted, told } = await delivering();
+  for (const name of ['Offer.pdf', 'Meyer, Offer.pdf', 'list.md'])
+    writeFileSync(join(services.paths.workspace, name), name);
+  blocks.text(`<chat to="${room}" files="${files}">Here</chat>`);
+  expect((await posted())[0]?.attachments.map(({ name }) => name)).toEqual(attached);
+  expect(told.length).toBe(refused.length);
+  for (const problem of refused) expect(told.join()).toContain(problem);
 });

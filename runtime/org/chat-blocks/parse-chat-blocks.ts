@@ -5,7 +5,8 @@ export interface ChatBlock {
   /** Chat ids and task ids. */
   to: string[];
   level: 'push' | 'quiet' | 'normal';
-  files: string[];
+  /** As they are written; `namedFiles` parts them. */
+  files: string;
   body: string;
 }
 
@@ -25,15 +26,20 @@ const openingTag = /(?<!`)<chat\b([^<>]{0,4000})>/g;
 
 function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
   const words = attrs.replace(/\b[\w-]+\s*=\s*(?:"[^"]*"|'[^']*')/g, ' ');
-  const list = (name: string, separator: RegExp) => {
+  const attribute = (name: string) => {
     const quoted = (quote: string) => new RegExp(`\\b${name}\\s*=\\s*${quote}([^${quote}]*)${quote}`).exec(attrs)?.[1];
-    const parts = (quoted('"') ?? quoted("'") ?? '').split(separator);
-    return parts.map((part) => part.trim()).filter(Boolean);
+    return quoted('"') ?? quoted("'") ?? '';
   };
   return {
-    to: [...new Set(list('to', /[\s,]/))],
+    to: [
+      ...new Set(
+        attribute('to')
+          .split(/[\s,]+/)
+          .filter(Boolean),
+      ),
+    ],
     level: (['push', 'quiet'] as const).find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
-    files: list('files', /[,;\n]/),
+    files: attribute('files'),
   };
 }
 

@@ -7,7 +7,8 @@ import { hasTodoBlocks, sendWithTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';
 
-interface BlockPost extends Omit<ChatBlock, 'to'> {
+interface BlockPost extends Omit<ChatBlock, 'to' | 'files'> {
+  files: string[];
   agentId: string;
   runId: string;
   target: ChatTarget;

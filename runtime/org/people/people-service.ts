@@ -96,8 +96,8 @@ export class PeopleService {
     return (this.repo.get(id) ?? employerPeople(this.services.kv).find((colleague) => colleague.id === id))?.name;
   }
 
-  audit(id: string, limit?: number): AuditEntry[] {
-    return this.repo.auditOf(this.#stored(id).id, limit);
+  audit(id: string, limit?: number, skip?: number): AuditEntry[] {
+    return this.repo.auditOf(this.#stored(id).id, limit, skip);
   }
 
   /** Changes the person with the input's id; without one, invites a new person. */

@@ -1,5 +1,5 @@
-// No two people of a company go by one name, nor does a person go by that of an agent: others would take their words for
-// those of the other one.
+// No two people of a company go by one name, nor do a person and an agent: others would take their words for those of the
+// other one.
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
@@ -11,19 +11,24 @@ import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
 import type { PeopleStore } from '../../storage/people-store.ts';
 import { PartTimes, timeOf } from '../../sync/parts/part-times.ts';
+import { ownAgents } from '../agents/own-agents.ts';
 import { nameMax, rejectField } from '../fields/field-checks.ts';
 
 type Named = Pick<Person, 'id' | 'name'>;
 
-/** By which everybody calls the owner and the app. */
-const reserved = ['CEO', 'Human', 'You', 'System', 'Tamsel'].map((name) => ({ id: humanId, name }));
+/** By which everybody calls the owner, all of them or the app. */
+const reserved = ['CEO', 'Human', 'You', 'Person', 'Team', 'System', 'Tamsel'].map((name) => ({ id: humanId, name }));
 
-/** Who else goes by that name. Whoever has left still does, over their old lines. */
-function namesakesOf({ agents, people }: Pick<Services, 'agents' | 'people'>, { id, name }: Named): Named[] {
-  const key = nameKey(name);
+/** The names that are no agent's. Whoever has left still goes by theirs, over their old lines. */
+export function peoplesNames({ people }: Pick<Services, 'people'>): Named[] {
   const owner = { id: humanId, name: people.ownerName() };
-  const others = people.repo.list().filter((person) => !person.owner && person.id !== id);
-  return [owner, ...reserved, ...agents.list(), ...others].filter((other) => nameKey(other.name) === key);
+  return [owner, ...reserved, ...people.repo.list().filter((person) => !person.owner)];
+}
+
+function namesakesOf(services: Pick<Services, 'agents' | 'people'>, { id, name }: Named): Named[] {
+  const key = nameKey(name);
+  const others = [...peoplesNames(services), ...services.agents.list()].filter((other) => other.id !== id);
+  return others.filter((other) => nameKey(other.name) === key);
 }
 
 /** The name itself, or "Ann 2" while there is an Ann. */
@@ -84,6 +89,26 @@ export function settleNames(services: SettleNeeds, people: PeopleStore): void {
     known.set(person.id, person.name);
     if (!isNews || person.owner || person.fromEmployer || !cameFromElsewhere(person)) return;
     guarded(log, 'two people go by one name', () => settleName(services, person), { personId: person.id });
+  });
+}
+
+/** The owner may take any name. An agent that had it gets a number, or it would hear what is said to them. */
+export function followOwnersName(
+  services: Pick<Services, 'agents' | 'bus' | 'log' | 'notifications' | 'pcs'>,
+  people: Pick<Services['people'], 'ownerName'>,
+): void {
+  const { agents, bus, log, notifications } = services;
+  let known = nameKey(people.ownerName());
+  bus.on('settings.updated', () => {
+    const before = known;
+    known = nameKey(people.ownerName());
+    if (known === before) return;
+    for (const { id, name } of ownAgents(services).filter((agent) => nameKey(agent.name) === known))
+      guarded(log, 'an agent goes by the name of the owner', () => {
+        const title = `${name} is called ${agents.update(id, { name: agents.uniqueName(name) }).name} now`;
+        const body = 'Your agent had the name that you go by.';
+        notifications.notify({ person: humanId }, { kind: 'done', title, body, tag: `name:${id}` });
+      });
   });
 }
 

@@ -3,12 +3,13 @@ import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { PeopleService } from './people-service.ts';
-import { settleNames } from './person-names.ts';
+import { followOwnersName, settleNames } from './person-names.ts';
 
 export function setupPeople(services: Services): PeopleService {
   const people = new PeopleService(services);
   people.ensureOwner();
   settleNames(services, people.repo);
+  followOwnersName(services, people);
   services.bus.on('message.created', (message) =>
     guarded(services.log, 'people: chat audit failed', () => recordChatChange(services, message)),
   );

@@ -1,6 +1,7 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText } from '../../../common/json.ts';
+import { meantBy, severalText } from '../../../common/named.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { GLOBAL_SPACE, type PaneTarget } from '../../../common/records/side-tabs.ts';
 import type { Services } from '../../services.ts';
@@ -79,8 +80,9 @@ export function choosePanePlace(
     const pc = theirs.find(({ id }) => id === preferred) ?? theirs.find(({ online }) => online) ?? first;
     return { pc, space: GLOBAL_SPACE };
   }
-  const named = theirs.find(({ id, name }) => id === wanted || name.toLowerCase() === wanted.toLowerCase());
-  if (named) return { pc: named, space: GLOBAL_SPACE };
+  const named = meantBy(wanted, theirs, ({ name }) => name);
+  if (named.is === 'one') return { pc: named.thing, space: GLOBAL_SPACE };
+  if (named.is === 'several') throwBadRequest(severalText(wanted, named.things));
   const list = theirs.map(({ id, name }) => `${name} (${id})`).join(', ');
   throwBadRequest(`${wanted} is no PC of ${services.people.nameOf(person) ?? person}. Their PCs: ${list}.`);
 }

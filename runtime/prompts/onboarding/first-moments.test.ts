@@ -12,44 +12,56 @@ async function newCompany() {
   const services = await testServices();
   const manager = services.agents.ensureSeed()!;
   const conversationId = openDirectChat(services, humanId, manager.id);
-  const answer = async (body: string, chatId = conversationId) => {
-    services.chats.send({ conversationId: chatId, authorId: manager.id, body, runId: 'run_1' });
-    await Promise.resolve();
+  /** One turn: the lines that the Manager writes in it, and whether its last step worked. */
+  const answer = (body: string | string[], chatId = conversationId, ok = true) => {
+    const run = services.runs.start({ agentId: manager.id, trigger: 'message', conversationId: chatId });
+    services.runs.item(run.id, { kind: 'tool_result', data: { callId: 'a', ok } });
+    for (const line of [body].flat()) {
+      services.chats.send({ conversationId: chatId, authorId: manager.id, body: line, runId: run.id });
+    }
+    services.runs.end(run.id, { status: 'done' });
   };
+  const say = () => services.chats.send({ conversationId, authorId: humanId, body: 'Please do' });
   const cards = () => services.chats.messages(conversationId).filter(({ body }) => body.includes('```ui')).length;
   const finishFirstRun = () => services.settings.update({ onboarding: { completed: true, step: 'done' } });
-  return { services, manager, answer, cards, finishFirstRun };
+  return { services, manager, answer, say, cards, finishFirstRun };
 }
 
-test('the cards follow the first answer to the person that asks nothing back, and no other', async () => {
-  const { services, manager, answer, cards, finishFirstRun } = await newCompany();
+test('the cards follow the first errand that went well and left no question, and no other', async () => {
+  const { services, manager, answer, say, cards, finishFirstRun } = await newCompany();
   const onDone = vi.fn();
   watchFirstAnswer(services, onDone);
-  await answer('Too early');
+  answer('Too early');
   finishFirstRun();
   const hired = services.agents.create({ name: 'Nora', createdBy: humanId });
-  await answer('Welcome, Nora.', openDirectChat(services, manager.id, hired.id));
-  await answer('Is it in another folder? You can also drop it here.');
-  await answer('One thing:\n```ui\n{"type":"choice","question":"Which day","options":["Friday","Saturday"]}\n```');
+  answer('Welcome, Nora.', openDirectChat(services, manager.id, hired.id));
+  answer(['Here are the invoices.', 'Shall I look for them every month?']);
+  answer('The other folder was empty.');
+  say();
+  answer('I could not open the folder.', undefined, false);
+  answer('One thing:\n```ui\n{"type":"choice","question":"Which day","options":["Friday","Saturday"]}\n```');
   const ask = { title: 'How many are you?', createdBy: manager.id, assigneeKind: 'human' } as const;
   const { id } = services.tasks.create({ ...ask, widget: { type: 'form', fields: [{ name: 'n', label: 'People' }] } });
-  await answer('A question waits under Tasks.');
+  answer('A question waits under Tasks.');
   expect([cards(), onDone.mock.calls.length]).toEqual([1, 0]);
   services.tasks.finish(id, { status: 'done', summary: '6' }, humanId);
 
-  await answer('First');
+  answer('The day is still to be said.');
+  expect(cards()).toBe(1);
+  say();
+  answer('First');
   watchFirstAnswer(services, onDone);
-  await answer('Second');
+  answer('Second');
   expect([cards(), onDone.mock.calls.length, readFirstAnswer(services.kv)?.cards]).toEqual([2, 1, true]);
 });
 
 test('a company that has had answers before gets no cards', async () => {
   const { services, answer, cards, finishFirstRun } = await newCompany();
-  await answer('Long ago');
+  answer('Long ago');
   finishFirstRun();
   const onDone = vi.fn();
   watchFirstAnswer(services, onDone);
-  await answer('Today');
+  answer('Today');
   expect([cards(), onDone.mock.calls.length]).toEqual([0, 1]);
 });
 
@@ -57,7 +69,7 @@ test('a PC that joins a company offers no first steps there, whoever answers on 
   const { services, answer, cards } = await newCompany();
   watchFirstAnswer(services, vi.fn());
   joinedCompany(services, 'Acme');
-  await answer('The invoices are out.');
+  answer('The invoices are out.');
   expect(cards()).toBe(0);
 });
 

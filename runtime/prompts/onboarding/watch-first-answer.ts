@@ -4,6 +4,7 @@ import { textWithoutBlocks, uiBlocksOf } from '../../../common/blocks/message/me
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import type { Run } from '../../../common/records/run.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
@@ -13,7 +14,7 @@ import { firstAnswerCards } from './onboarding-greeting.ts';
 
 /** Has the Manager offer what to do next after the company's first real answer. Gives the function that stops it. */
 export function watchFirstAnswer(services: Services, onDone: () => void): () => void {
-  const { kv, db, bus, log, clock, settings, chats, tasks } = services;
+  const { kv, db, bus, log, clock, settings } = services;
   const firstRunDone = () => attempt(() => settings.get().onboarding.completed) === true;
   if (readFirstAnswer(kv)) return () => {};
   if (firstRunDone() && guarded(log, 'first answer: past replies not read', () => hasPastAnswer(db))) {
@@ -22,43 +23,59 @@ export function watchFirstAnswer(services: Services, onDone: () => void): () => 
     return () => {};
   }
 
-  const onLine = (line: Message) => {
-    if (cameFromElsewhere(line) || !isAnswer(line) || asksBack(line) || !firstRunDone() || readFirstAnswer(kv)) return;
-    if (!chats.isMember(line.conversationId, humanId) || tasks.repo.todos(20).some(({ widget }) => widget)) return;
+  // A turn may write several lines, and ask in the last one: what became of it is known at its end.
+  const stop = bus.on('run.upserted', (run) => {
+    if (run.status !== 'done' || cameFromElsewhere(run) || !firstRunDone() || readFirstAnswer(kv)) return;
+    if (!guarded(log, 'first answer not looked at', () => wentWell(services, run) && !isAsked(services, run))) return;
     const at = clock.now();
     saveFirstAnswer(kv, { at });
     stop();
-    // The cards must not overtake the answer with listeners that have not heard of it yet.
-    queueMicrotask(() => {
-      const post = () => postCards(services) && saveFirstAnswer(kv, { at, cards: true });
-      guarded(log, 'first answer: cards not posted', post);
-      onDone();
-    });
-  };
-  // A streamed answer is created as a draft and becomes final by an update.
-  const stops = [bus.on('message.created', onLine), bus.on('message.updated', onLine)];
-  const stop = () => {
-    for (const stopOne of stops) stopOne();
-  };
+    const post = () => postCards(services) && saveFirstAnswer(kv, { at, cards: true });
+    guarded(log, 'first answer: cards not posted', post);
+    onDone();
+  });
   return stop;
+}
+
+/** It has answered the person, and its last step did what it was to do. */
+function wentWell({ chats, runs }: Services, { id, conversationId = '' }: Run): boolean {
+  if (!chats.isMember(conversationId, humanId)) return false;
+  const hasAnswered = chats.messages(conversationId).some((line) => line.runId === id && isAnswer(line));
+  return hasAnswered && runs.items(id, { kinds: ['tool_result'], brief: true }).at(-1)?.data.ok !== false;
 }
 
 function isAnswer({ authorKind, runId, state, kind, silent, body }: Message): boolean {
   return authorKind === 'agent' && !!runId && state === 'final' && kind === 'text' && !silent && body.trim() !== '';
 }
 
-/** The cards would push the question out of sight, and say that nothing is left to do. */
-function asksBack({ body }: Message): boolean {
+/** The cards would push a question that waits for the person out of sight. */
+function isAsked(services: Services, { conversationId = '' }: Run): boolean {
+  const { chats, tasks } = services;
+  const asksSinceTheirWords = (chatId: string) => {
+    const lines = chats.messages(chatId);
+    return lines.slice(lines.findLastIndex(({ authorId }) => authorId === humanId) + 1).some(asksBack);
+  };
+  const places = [conversationId, managerChat(services)?.id ?? conversationId];
+  return tasks.repo.todos(20).some(({ widget }) => widget) || places.some(asksSinceTheirWords);
+}
+
+function asksBack(line: Message): boolean {
+  const { body } = line;
+  if (!isAnswer(line)) return false;
   return uiBlocksOf(body).some(({ block }) => isAskBlock(block)) || /[?？؟](\s|$)/.test(textWithoutBlocks(body));
 }
 
-function postCards(services: Services): boolean {
-  const { chats } = services;
+function managerChat(services: Services) {
   const manager = ownTopManager(services);
-  const chat = manager && findDirectChat(chats.list(), manager.id);
+  const chat = manager && findDirectChat(services.chats.list(), manager.id);
+  return chat && { id: chat.id, managerId: manager.id };
+}
+
+function postCards(services: Services): boolean {
+  const chat = managerChat(services);
   const body = firstAnswerCards(services);
   if (!chat || !body) return false;
   const meta = { offer: true } as const;
-  chats.send({ conversationId: chat.id, authorId: manager.id, body, clientId: 'onboarding:cards', meta });
+  services.chats.send({ conversationId: chat.id, authorId: chat.managerId, body, clientId: 'onboarding:cards', meta });
   return true;
 }

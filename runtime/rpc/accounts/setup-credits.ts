@@ -18,9 +18,11 @@ export const setupCredits: Handler<'accounts.setupCredits'> = (params, { service
   }
   const plan = cleanName(account.label, account.email);
   const title = `Set up the monthly API credits of ${plan}`;
-  const open = tasks
+  // Two plans may have one name.
+  const [open] = tasks
     .list({ status: ['open', 'waiting'], search: 'Set up the monthly API credits' })
-    .find((task) => task.origin?.label === origin.label && task.title === title);
+    .filter((task) => task.origin?.label === origin.label && task.title === title)
+    .filter(({ notes }) => !account.email || notes?.includes(account.email));
   if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
 
   const agent =

@@ -17,7 +17,7 @@ export const listActivity: Handler<'agents.activity'> = (_, context) => {
 };
 
 export const listRuns: Handler<'agents.runs'> = (params, { services }) =>
-  services.runs.listTopLevel(services.agents.require(params.id).id, params.limit ?? 50);
+  services.runs.listTopLevel(services.agents.require(params.id).id, params.limit ?? 50, params.skip);
 
 /** An agent's own turns come one after another, so here a time is enough to page by. */
 export const getAgentLog: Handler<'agents.log'> = (params, { services }) => {

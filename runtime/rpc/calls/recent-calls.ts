@@ -2,6 +2,7 @@ import { callNames } from '../../../common/calls/call-participants.ts';
 import { callStateAt } from '../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import type { Part } from '../../../common/list-part.ts';
 import type { RecentCall } from '../../../common/methods/calls.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -10,15 +11,17 @@ import { guarded } from '../../../machine/log/log.ts';
 import { isOthersChat } from '../../calls/log/call-chat.ts';
 import { callPersonId } from '../../calls/log/person-id.ts';
 import type { Services } from '../../services.ts';
+import { seenPart } from '../../visibility/seen-part.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30 }, context) => {
+export const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30, skip }, context) => {
   callSeatOf(context);
   const { services } = context;
-  const read = () => services.chats.messageStore.recentCallRows(limit);
-  const rows = guarded(services.log, 'recent calls not read', read) ?? [];
-  return { calls: rows.flatMap((row) => recentCall(services, row) ?? []) };
+  const { messageStore } = services.chats;
+  const rowsOf = (part: Required<Part>) => messageStore.recentCallRows(part.limit, part.skip);
+  const read = () => seenPart(rowsOf, (row) => recentCall(services, row), { skip, limit });
+  return { calls: guarded(services.log, 'recent calls not read', read) ?? [] };
 };
 
 function recentCall(services: Services, row: Message): RecentCall | undefined {

@@ -13,13 +13,15 @@ const filterKeys = [
   'search',
   'includeSteps',
   'limit',
+  'skip',
   'completedSince',
+  'completedBefore',
   'newest',
   'olderThan',
 ] as const;
 
-export const listColleagueTodos = forColleague<'todos.list'>(undefined, ({ limit }, colleague, { tasks }) =>
-  tasks.todos(limit, colleague.id),
+export const listColleagueTodos = forColleague<'todos.list'>(undefined, ({ limit, skip }, colleague, { tasks }) =>
+  tasks.todos(limit, colleague.id, skip),
 );
 
 export const listColleagueTasks = forColleague<'tasks.list'>(filterKeys, (params, colleague, { tasks }) => {

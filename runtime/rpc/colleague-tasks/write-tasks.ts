@@ -11,6 +11,7 @@ import {
   requireOwnTask,
   updateAsColleague,
 } from '../../tasks/work/colleague-tasks.ts';
+import { checkMoved } from '../../tasks/work/mutate-task.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { readEnding, readNewTask } from '../tasks/tasks.ts';
 import { colleagueTarget, forColleague } from './task-method-for-colleague.ts';
@@ -49,11 +50,13 @@ export const giveColleagueTask = forColleague<'tasks.give'>(['id', 'to', 'note']
   return services.tasks.give(task.id, to, colleague.id, { note: params.note });
 });
 
-const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount', 'wording'] as const;
+const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount', 'movedAt', 'wording'] as const;
 
 export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, async (params, colleague, services) => {
   const ending = readEnding(params);
-  const { id: taskId } = colleagueTask(services, colleague, params.id);
+  const task = colleagueTask(services, colleague, params.id);
+  const { id: taskId } = task;
+  checkMoved(task, ending.status, params.movedAt);
   const photos = await photosOfAnswer(services, { taskId, answer: ending.answer });
   return finishAsColleague(services, colleague, taskId, { ...ending, sent: { ...ending.sent, photos } });
 });

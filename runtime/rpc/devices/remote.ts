@@ -7,13 +7,13 @@ import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 export const decide: Handler<'remote.decide'> = async (params, { extras, services, scope }) => {
-  const { id, accept, name, user: given, personId, newPerson, replace, plans, via } = params;
+  const { id, accept, name, user: given, personId, newPerson, replaces, plans, via } = params;
   requireOneOwner(given, personId, newPerson);
   const user = personId === undefined ? given : services.numbers.userOf(personId)?.n;
   if (personId !== undefined && user === undefined)
     throw new OstrelError('not_found', 'That person has no number here yet.');
   const by = 'deviceId' in scope && scope.deviceId ? services.numbers.deviceByRef(scope.deviceId)?.n : undefined;
-  await extras.network.pairing.decide(id, accept, dropUndefined({ name, user, newPerson, replace, plans, via, by }));
+  await extras.network.pairing.decide(id, accept, dropUndefined({ name, user, newPerson, replaces, plans, via, by }));
   return { ok: true };
 };
 

@@ -18,8 +18,8 @@ export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { ser
   });
 };
 
-export const searchKnowledge: Handler<'knowledge.search'> = ({ text, limit = 20 }, { services }) =>
-  findNotesByWords(services, text, limit);
+export const searchKnowledge: Handler<'knowledge.search'> = ({ text, limit = 20, skip }, { services }) =>
+  findNotesByWords(services, text, limit, skip);
 
 export const shareKnowledge: Handler<'knowledge.share'> = (params, { services }) => {
   shareNotes(services, params);

@@ -47,6 +47,6 @@ function chatRow({ chats, people, agents }: Services, personId: string, chatId: 
 export const listPersonAudit: Handler<'people.audit'> = (params, context) => {
   const caller = chatCallerOf(context);
   const id = managedPersonId(context.services, caller, params.id);
-  const entries = context.services.people.audit(id, params.limit);
+  const entries = context.services.people.audit(id, params.limit, params.skip);
   return entries.map((entry) => ({ ...entry, actor: caller.view(entry.actor) }));
 };

@@ -99,7 +99,7 @@ test('rewords a message step by step, and a reminder’s note', async () => {
       'Kept',
       { body: 'New', priority: 'important', mentions: [agentId] },
     ],
-    [{ priority: 'normal', mentions: [] }, 'New', { body: 'New' }],
+    [{ priority: 'normal', mentions: [] }, 'New', { body: 'New', mentions: [] }],
   ];
   for (const [change, title, payload] of steps) {
     const changed = await call('update', { id, ...change });

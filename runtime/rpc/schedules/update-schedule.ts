@@ -4,6 +4,7 @@ import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { mentionsAfterEdit, mentionsAhead } from '../../org/chats/lines/line-mentions.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
@@ -28,7 +29,7 @@ export const updateSchedule: Handler<'schedules.update'> = (params, context) => 
     active: params.active,
     spec: params.spec,
     conversationId: readOtherChat(params, schedule, services),
-    ...scheduleMessagePatch(params, schedule),
+    ...scheduleMessagePatch(services, params, schedule),
   };
   patch.title = params.title ?? patch.title;
 
@@ -56,16 +57,20 @@ function readOtherChat({ conversationId }: UpdateParams, schedule: Schedule, { c
 }
 
 function scheduleMessagePatch(
-  { body, priority, mentions }: UpdateParams,
-  { id, kind, title, payload: old }: Schedule,
+  services: Services,
+  { body, priority, mentions, conversationId }: UpdateParams,
+  { id, kind, title, payload: old, ownerId: authorId, conversationId: chatId = '' }: Schedule,
 ): SchedulePatch {
   if (kind === 'reminder') {
     if (priority || mentions) throwBadRequest('A reminder has only its note to change.', { scheduleId: id });
     return body === undefined ? {} : { title: scheduleTitle(body), payload: { note: body } };
   }
-  if (!body && !priority && !mentions) return {};
-  const worded = messageSchedulePayload(body ?? old.body ?? title, {
-    mentions: mentions ?? old.mentions,
+  if (!body && !priority && !mentions && !conversationId) return {};
+  const before = old.body ?? title;
+  const line = { conversationId: conversationId ?? chatId, authorId, body: before, mentions: old.mentions ?? [] };
+  const namedIn = (body: string) => mentionsAhead(services, { ...line, body });
+  const worded = messageSchedulePayload(body ?? before, {
+    mentions: mentions ?? mentionsAfterEdit(services, line, body ?? before, namedIn),
     priority: priority ?? (old.silent ? 'silent' : old.priority),
   });
   const dropped = { mentions: undefined, priority: undefined, silent: undefined };

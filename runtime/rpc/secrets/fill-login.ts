@@ -6,8 +6,6 @@ import { registrableDomain } from '../../net/sites.ts';
 import { entryNames } from '../../security/secrets/entry-names.ts';
 import type { Handler } from '../registrar.ts';
 
-const maxChoices = 500;
-
 export const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { services }) => {
   const pageSite = registrableDomain(url);
   const logins = services.secrets.store.groups().filter(({ kind }) => kind === 'login');
@@ -18,8 +16,7 @@ export const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { servic
       const suggested = (pageSite && registrableDomain(site ?? '') === pageSite) || undefined;
       return dropUndefined({ id, label: names[at] ?? label, site, suggested });
     })
-    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label))
-    .slice(0, maxChoices);
+    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label));
 };
 
 /** The one method that answers with stored values, so only the desktop app's own connection may call it. */

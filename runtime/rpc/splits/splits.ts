@@ -4,9 +4,9 @@ import { humanId } from '../../../common/ids.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listSplits: Handler<'splits.list'> = (params, { services: { agents, splits } }) => {
-  const { agentId, parentRunId, groupId, conversationId, active, limit } = params;
+  const { agentId, parentRunId, groupId, conversationId, active, limit, skip } = params;
   if (agentId) agents.require(agentId);
-  return splits.list({ agentId, parentRunId, groupId, conversationId, active, limit });
+  return splits.list({ agentId, parentRunId, groupId, conversationId, active, limit, skip });
 };
 
 export const getSplit: Handler<'splits.get'> = ({ id }, { services }) =>

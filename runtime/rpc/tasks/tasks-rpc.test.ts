@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { errorText } from '../../../common/errors.ts';
+import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
@@ -80,6 +82,32 @@ test('finishing answers a to-do with a widget, unless it is dropped; a typed sec
     await call('tasks.finish', { id, status, answer: { values: { key: 'hunter2' } } }).catch(() => {});
     expect(JSON.stringify(services.tasks.get(id))).not.toContain('hunter2');
   }
+});
+
+test('what was pressed hours ago ends and ticks only what still is as the person saw it', async () => {
+  const { services, call, add } = await taskMethods();
+  const late = async (id: string, change: () => unknown, status?: 'dropped') => {
+    const movedAt = lastMoved(services.tasks.require(id));
+    services.clock.advance(hourMs);
+    await change();
+    const refusal = await call('tasks.finish', { id, status, movedAt }).then(() => '', errorText);
+    return [services.tasks.require(id).status, refusal];
+  };
+  const bread = add('Bread');
+  expect(await late(bread, () => call('tasks.update', { id: bread, patch: { at: 9 } }))).toEqual(['done', '']);
+  expect(await late(bread, () => {})).toEqual(['done', '']);
+  expect(await late(bread, () => {}, 'dropped')).toEqual(['done', '“Bread” is done already.']);
+  const reopen = () => call('tasks.update', { id: bread, patch: { status: 'open' } });
+  expect(await late(bread, reopen)).toEqual(['open', '“Bread” was changed meanwhile and is still open.']);
+
+  const pack = add('Pack');
+  await call('tasks.update', { id: pack, patch: { plan: ['Tent', 'Soap'] } });
+  await call('tasks.update', { id: pack, patch: { plan: ['Map', '✓ Soap', 'Tent'] } });
+  const tick = (text: string, done: boolean) =>
+    call('tasks.update', { id: pack, patch: { tick: { id: text === 'Tent' ? 'p1' : 'p2', text, done } } });
+  for (const _ of 'twice') await tick('Tent', true);
+  expect((await tick('Soap', false)).ledger.plan).toEqual(['Map', 'Soap', '✓ Tent']);
+  await expect(tick('Shoes', true)).rejects.toThrow('"Shoes" is no longer in the checklist');
 });
 
 test("the person's to-dos are listed, put off, made to repeat, handed over, run again and removed", async () => {

@@ -12,6 +12,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import type { TaskFilter } from '../../tasks/store/task-filter.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+import { checkMoved } from '../../tasks/work/mutate-task.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -90,7 +91,9 @@ export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
   const { tasks } = services;
   const by = personOfCall(context);
   const { status, answer: given, plainDone, summary, sent } = readEnding(params);
-  const { id: taskId, widget } = tasks.require(params.id);
+  const task = tasks.require(params.id);
+  const { id: taskId, widget } = task;
+  checkMoved(task, status, params.movedAt);
 
   const photos = widget && (await photosOfAnswer(services, { taskId, answer: given }));
   // Whichever way it ends, the answer is stored: a password in it goes to the vault first.

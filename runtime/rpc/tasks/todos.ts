@@ -10,9 +10,9 @@ import { requireColleague } from '../callers/colleague-caller.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listTodos: Handler<'todos.list'> = ({ limit }, context) => {
+export const listTodos: Handler<'todos.list'> = ({ limit, skip }, context) => {
   const person = personOfCall(context);
-  return context.services.tasks.todos(limit, person === humanId ? undefined : person);
+  return context.services.tasks.todos(limit, person === humanId ? undefined : person, skip);
 };
 
 export const changeTodoWidget: Handler<'todos.changeWidget'> = (params, context) => {

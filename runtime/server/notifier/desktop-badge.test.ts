@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour } from '../../../tests/support/asking-company.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { DesktopBadge } from './desktop-badge.ts';
 
-test('the badge counts unread chats and open questions, each matter once', async () => {
+test('the badge counts unread chats and open questions, each matter once, and says what rings next', async () => {
   const { services, chat, chatId, ask, say, ben, ida, theo } = await askingCompany();
   const timers = new ManualTimers(services.clock);
   const stop = new DesktopBadge(services, timers).start();
@@ -26,7 +26,12 @@ test('the badge counts unread chats and open questions, each matter once', async
   expect(await shown()).toEqual([]);
   services.tasks.answer({ taskId: services.tasks.todos()[0]!.id, answer: { choice: 'b' }, by: humanId });
   expect(await shown()).toEqual([['setBadge', { count: 1 }]]);
-  services.tasks.create({ title: 'Call Bo', assigneeKind: 'human', createdBy: ben });
+  const { id } = services.tasks.create({ title: 'Call Bo', assigneeKind: 'human', createdBy: ben });
   expect(await shown()).toEqual([]);
+
+  services.tasks.update(id, { at: services.clock.now() + hourMs }, humanId);
+  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” still rings 10:00' }]]);
+  services.settings.update({ devices: { wakeHelper: false } });
+  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” won’t ring 10:00' }]]);
   stop();
 });

@@ -1,14 +1,19 @@
+import { isDeepStrictEqual } from 'node:util';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
+import type { Badge } from '../../../common/desktop/host-adapter.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { timeOrDayTime } from '../../../common/time/format-time.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { unreadChats } from '../../org/chats/stores/unread-rooms.ts';
 import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
 
-/** Shows on the desktop's icon how many chats and questions wait for the owner. */
+/** Shows on the desktop's icon how many chats and questions wait for the person, and beside "Quit" what rings next. */
 export class DesktopBadge {
-  #shown = 0;
+  #shown: Badge = { count: 0 };
   #timer?: unknown;
 
   constructor(
@@ -19,7 +24,13 @@ export class DesktopBadge {
   start(): () => void {
     const { bus, host } = this.services;
     if (!host.setBadge) return () => {};
-    const ofRecords = ['conversation.upserted', 'conversation.removed', 'task.upserted', 'task.removed'] as const;
+    const ofRecords = [
+      'conversation.upserted',
+      'conversation.removed',
+      'task.upserted',
+      'task.removed',
+      'settings.updated',
+    ] as const;
     const stops = ([...ofRecords, 'work.state'] as const).map((event) => bus.on(event, () => this.#countSoon()));
     this.#countSoon();
     return () => {
@@ -33,11 +44,20 @@ export class DesktopBadge {
     this.#timer ??= this.timers.set(() => {
       this.#timer = undefined;
       const { log, host } = this.services;
-      const count = guarded(log, 'what waits for the person not counted', () => this.#count()) ?? this.#shown;
-      if (count === this.#shown) return;
-      this.#shown = count;
-      void guardedAsync(log, 'badge not set', async () => host.setBadge?.({ count }));
+      const badge = guarded(log, 'what waits for the person not counted', () => this.#badge()) ?? this.#shown;
+      if (isDeepStrictEqual(badge, this.#shown)) return;
+      this.#shown = badge;
+      void guardedAsync(log, 'badge not set', async () => host.setBadge?.(badge));
     }, secondMs);
+  }
+
+  #badge(): Badge {
+    const { clock, ownership, pcs, settings } = this.services;
+    const next = ownership.due.nextRing(pcs.person());
+    if (!next) return { count: this.#count() };
+    const when = timeOrDayTime(next.at, personZone(this.services), clock.now());
+    const rings = settings.get().devices.wakeHelper === false ? 'won’t ring' : 'still rings';
+    return { count: this.#count(), atQuit: `“${cutText(next.task.title, 40)}” ${rings} ${when}` };
   }
 
   /** A question asked in an unread chat counts with that chat. */

@@ -147,8 +147,9 @@ export class Notifier {
 
   #showHere(notice: SentNotice): void {
     const { host, log } = this.services;
-    const { title, body, silent, conversationId, taskId, route } = notice;
-    const shown: HostNotice = dropUndefined({ title, body, silent, tag: keyOf(notice), conversationId, taskId, route });
+    const { title, body, silent, conversationId, taskId, route, due } = notice;
+    const place = { conversationId, taskId, route };
+    const shown: HostNotice = dropUndefined({ title, body, silent, tag: keyOf(notice), due, ...place });
     void guardedAsync(log, 'notification failed', () => host.notify(shown));
   }
 

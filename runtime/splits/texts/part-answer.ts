@@ -1,14 +1,15 @@
 import { asNumber, asText } from '../../../common/json.ts';
+import { textPortion } from '../../../common/portion.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 
 export const toOriginNote = 'To my origin';
 const answerNote = 'Answer';
 const pieceChars = 4000;
-const maxPieces = 8;
+/** More than models write in one answer. */
+const maxPieces = 250;
 
 /**
  * Keeps a turn's closing words, as the next reader needs them: addresses and paths stay, secrets don't. They stand in
@@ -34,9 +35,7 @@ export function journalAnswer(
 }
 
 function answerPieces(text: string): string[] {
-  const left = text.length - pieceChars * maxPieces;
-  const mark = left > 0 ? `… [${left} more chars]` : '';
-  const whole = mark ? firstChars(text, pieceChars * maxPieces - mark.length) + mark : text;
+  const whole = textPortion(text, pieceChars * maxPieces, (left) => `${left} more characters were not kept`);
   return Array.from({ length: Math.ceil(whole.length / pieceChars) }, (_, index) =>
     whole.slice(index * pieceChars, (index + 1) * pieceChars),
   );

@@ -50,11 +50,9 @@ test('what a part brings back is read from its run, whole and with the addresses
   const answer = `Write to desk@hotel.example ${'o'.repeat(50_000)}`;
   journalAnswer(services, run.id, answer, 'posted', ['m1']);
   expect(runs.items(run.id).map(({ data }) => [data.part, data.parts])).toEqual(
-    Array.from({ length: 8 }, (_, index) => [index + 1, 8]),
+    Array.from({ length: 13 }, (_, index) => [index + 1, 13]),
   );
-  const kept = partAnswer(services, run);
-  expect(kept).toHaveLength(32_000);
-  expect(kept).toMatch(/^Write to desk@hotel\.example o+… \[18028 more chars\]$/);
+  expect(partAnswer(services, run)).toBe(answer);
 
   const silent = runOf(trains);
   runs.item(silent.id, { kind: 'note', name: 'To my origin', data: { text: ' Take the night train ' } });

@@ -11,10 +11,11 @@ import { words } from './part-spec-fields.ts';
 
 export const splitResultsTool = defineTool({
   name: 'agents.split_results',
-  description: 'Returns the full results of my split parts, also while they run.',
+  description: 'Returns the full results of my split parts, also while they run; long ones in portions.',
   fields: {
     groupId: words(80).maybe().about("Default my newest group, this thread's first; any chat's."),
     idx: is.integer(1, splitLimits.partsPerCall).maybe().about('One part.'),
+    offset: is.integer(0).maybe().about('The character to go on from.'),
     steps: is.integer(1, 30).maybe().about('Instead, the last n commands of each working part.'),
   },
   category: 'read',
@@ -25,11 +26,11 @@ export const splitResultsTool = defineTool({
     const what = steps ? 'Read the steps of my parts' : 'Read split results';
     return reversibleEffect(`${what}${groupId ? ` of ${groupId}` : ''}${idx ? ` #${idx}` : ''}`);
   },
-  run({ groupId, idx, steps }, context) {
+  run({ groupId, idx, offset, steps }, context) {
     const { services, agent, split, runId } = context;
     if (!steps) {
       const thread = mainThread;
-      return services.splits.results(agent.id, { groupId, idx, thread, runId: split ? undefined : runId });
+      return services.splits.results(agent.id, { groupId, idx, offset, thread, runId: split ? undefined : runId });
     }
     const group = findGroup(context, groupId);
     if (group) return stepsText(services, group, steps, idx);

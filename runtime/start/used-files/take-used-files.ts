@@ -9,7 +9,7 @@ import { samePath } from '../../../machine/files/path-keys.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { copyTree } from '../../backup/copy/copy-tree.ts';
 import { innerLinkText } from '../../backup/copy/link-text.ts';
-import { absolutizeLinks } from '../../media/absolutize-links.ts';
+import { absolutizeLinks, existingPath } from '../../media/absolutize-links.ts';
 import { workspaceSkills } from '../../media/clean-up/named-in-texts.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
@@ -87,7 +87,7 @@ function linesNaming(db: Needs['db'], folder: string): string[] {
 function usedByText(file: string, from: string): string[] {
   const text = readFileSync(file, 'utf8');
   const mentions = new Mentions(from);
-  if (extname(file) !== '.json') return mentions.in(absolutizeLinks(from, text));
+  if (extname(file) !== '.json') return mentions.in(absolutizeLinks((name) => existingPath(from, name), text));
   const values = [...text.matchAll(/"([^"\\]*[./][^"\\]*)"/g)].map(([, value = '']) => value);
   const inside = values.filter((value) => !isAbsolute(value) && !/^[.\s]|\.\./.test(value));
   return [...mentions.in(text), ...inside.filter((value) => existsSync(join(from, value)))];

@@ -1,7 +1,7 @@
 import type { Database } from '../database.ts';
 
 /** The version of the last migration. */
-export const currentSchema = 148;
+export const currentSchema = 149;
 /** No migrations lead up from data older than this. */
 export const oldestSchema = 91;
 

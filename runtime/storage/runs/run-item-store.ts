@@ -7,6 +7,8 @@ export const forColleagues = 'For colleagues';
 
 const runsAtOnce = 500;
 const itemsAtOnce = 100;
+const shortChars = 2000;
+const maxShortTexts = 1000;
 
 export interface ItemChoice {
   kinds?: readonly RunItem['kind'][];
@@ -40,6 +42,14 @@ export class RunItemStore {
   callsBy(runId: string, effectStatus: RunItem['effectStatus']): RunItem[] {
     const sql = `SELECT * FROM run_items WHERE run_id = ? AND kind = 'tool_call' AND effect_status = ? ORDER BY seq`;
     return this.#items(sql, [runId, effectStatus]);
+  }
+
+  /** What the newest calls of a run were given and gave back, but for long texts. */
+  shortTexts(runId: string): string[] {
+    const sql = `SELECT part.value AS text FROM run_items, json_tree(data) AS part
+      WHERE run_id = ? AND kind IN ('tool_call', 'tool_result') AND part.type = 'text' AND length(part.value) <= ${shortChars}
+      ORDER BY seq DESC LIMIT ${maxShortTexts}`;
+    return this.db.all<{ text: string }>(sql, [runId]).map(({ text }) => text);
   }
 
   /** The notes of this name that were written after a time, in each run's order. */

@@ -35,6 +35,7 @@ const task = {
   priority: [1, 'company'],
   doneWhen: ['It is printed', 'company'],
   plan: [['Paper', 'Ink'], 'company'],
+  tick: [{ id: 'p1', text: 'Paper', done: true }, 'company'],
   parentId: ['', 'company'],
   sort: [7, 'own'],
   private: [true, 'no'],
@@ -60,6 +61,7 @@ test('each field of a company’s chat and task is a member’s own, the company
       : {
           ...services.tasks.require(todo),
           plan: services.tasks.require(todo).ledger.checklist?.map(({ text }) => text),
+          tick: services.tasks.require(todo).ledger.checklist?.[0],
         }[field as 'title'];
   const outcomes: Record<string, unknown> = {};
   for (const [field, [sample]] of [...Object.entries(settings), ...Object.entries(task)]) {

@@ -24,3 +24,30 @@ test('a member’s words enter a call from a device of theirs that is in it, and
   const others = [taken({ participant: 'device:phone' }), taken({ id: 'call_other' }), taken({}, 'bobs')];
   expect(others).toEqual(others.map(() => [0, undefined]));
 });
+
+test('a long answer of an agent that works on a member’s PC comes whole', async () => {
+  const { services, mara, ann, chat } = await callingCompany();
+  const conversationId = chat([mara], { people: [ann] });
+  services.db.run('UPDATE agents SET device_id = ? WHERE id = ?', ['anns', mara]);
+  const taken = (author: object, length: number) => {
+    const said = {
+      kind: 'text',
+      state: 'final',
+      conversation_id: conversationId,
+      created_at: 1,
+      body: 'x'.repeat(length),
+    };
+    const id = newId('msg', services.clock.now());
+    return takenLine(services, id, { ...said, ...author }, { personId: ann, deviceId: 'anns' })?.body?.toString()
+      .length;
+  };
+  const [agent, person] = [
+    { author_id: mara, author_kind: 'agent' },
+    { author_id: 'human', author_kind: 'human' },
+  ];
+  expect([taken(agent, 150_000), taken(person, 100_000), taken(person, 100_001)]).toEqual([
+    150_000,
+    100_000,
+    undefined,
+  ]);
+});

@@ -27,6 +27,8 @@ import { FileUnproven } from './proven-files.ts';
 import type { Reader } from './record-for-member.ts';
 
 const maxFileName = 200;
+/** An agent's answer has no other bound than its model's. */
+const maxAnswerLength = 1_000_000;
 
 /**
  * A line that a member's PC wrote, as it may stand here: what that member could post or edit on the page. An agent that
@@ -45,7 +47,8 @@ export function takenLine(
   const authorId = idFromColleague(personId, given.authorId);
   const isPersons = authorId === personId;
   const isHeld = given.kind === 'status' && !isPersons;
-  if ((given.kind !== 'text' && !isHeld) || given.state !== 'final' || body.length > maxBodyLength) return undefined;
+  if ((given.kind !== 'text' && !isHeld) || given.state !== 'final') return undefined;
+  if (body.length > (isPersons ? maxBodyLength : maxAnswerLength)) return undefined;
   if (!isPersons && !runsThere(services, authorId, reader)) return undefined;
 
   // What is said about a task opens its room, as on the page.
@@ -176,6 +179,6 @@ function callSaidIn(
 }
 
 function personMeta(state: JsonObject, body: string): MessageMeta {
-  const { ultra, speech, marks } = jsonObject<MessageMeta>(state.meta) ?? {};
-  return personLineMeta(ultra === true ? { ultra } : {}, speech, body, marks);
+  const { ultra, speech, marks, waitedMs } = jsonObject<MessageMeta>(state.meta) ?? {};
+  return personLineMeta(ultra === true ? { ultra } : {}, speech, body, { ...marks, waitedMs });
 }

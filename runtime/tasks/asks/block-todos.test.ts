@@ -35,7 +35,7 @@ test.each([
     'a long text',
     colour,
     `${'x'.repeat(998)} yz`,
-    [{ notes: `${'x'.repeat(998)} y\n[… 1 more character in the message that asks this]` }],
+    [{ notes: `${'x'.repeat(998)} \n[… 2 more characters in the message that asks this]` }],
   ],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],

@@ -14,15 +14,16 @@ export interface CardAnswer {
   reply?: string;
   choice?: string;
   decline?: boolean;
+  since?: number;
 }
 
 /** One answer for every task on a card: the waiting ones go on, the ask is answered, their agents are woken. */
 export function answerCard(
   services: Services,
-  { ids, reply: typed, choice, decline = false }: CardAnswer,
+  { ids, reply: typed, choice, decline = false, since }: CardAnswer,
   by: string,
 ): TaskView[] {
-  const card = findCard(services, ids);
+  const card = findCard(services, ids, since);
   if (card.kind === 'open') throwBadRequest('Open the request to answer it.');
   const chosen = choice === undefined ? undefined : optionOf(card, choice);
   if (decline && card.kind !== 'accept') throwBadRequest('This card cannot be declined here.');

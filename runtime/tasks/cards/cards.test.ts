@@ -59,6 +59,8 @@ test('a card that has changed, or an answer it does not offer, is refused before
   expect(answer({ choice: 'Blue' })).toThrow('Choose an answer on this card.');
   expect(answer({ decline: true })).toThrow('This card cannot be declined here.');
   expect(answer({ ids: [] })).toThrow('A card holds 1 to 1000 tasks.');
+  // The answer lay on a phone, and the same tasks ask anew.
+  expect(answer({ since: 1 })).toThrow('This question changed.');
   services.tasks.changeWidget(askId, { type: 'upload', by: humanId });
   expect(answer({})).toThrow('Open the request to answer it.');
   services.tasks.finish(post, { status: 'dropped', summary: 'Not needed' }, humanId);

@@ -7,14 +7,14 @@ import type { Services } from '../../services.ts';
 import { openAmong } from '../work/structure/dependencies.ts';
 
 /** The card that these tasks still form. An answer to a question that has changed since it was shown is refused. */
-export function findCard(services: Services, ids: readonly string[]): WaitingCard {
+export function findCard(services: Services, ids: readonly string[], since?: number): WaitingCard {
   if (ids.length === 0 || ids.length > maxCardTasks)
     throw new OstrelError('bad_request', 'A card holds 1 to 1000 tasks.');
   const wanted = new Set(ids);
   const named = openAmong(services, ids);
   const now = services.clock.now();
   const [card] = buildCards(named, now);
-  if (card?.taskIds.length === wanted.size) return card;
+  if (card?.taskIds.length === wanted.size && (since === undefined || card.since === since)) return card;
 
   const open = services.tasks.repo.list({ status: openStatuses, includeSteps: true, limit: maxCardTasks });
   const others = open.filter(({ id }) => !wanted.has(id));

@@ -38,6 +38,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
     authorKind: byPerson ? 'human' : 'agent',
     body: payload.body ?? schedule.title,
     mentions: payload.mentions,
+    writtenEarlier: payload.mentions !== undefined,
     priority: payload.priority,
     silent: payload.silent === true || undefined,
     taskId: schedule.taskId,

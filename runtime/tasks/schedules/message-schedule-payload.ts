@@ -3,7 +3,7 @@ import type { Schedule, SchedulePayload } from '../../../common/records/schedule
 import { cutText } from '../../../common/text/cut-text.ts';
 
 interface LineOptions {
-  mentions?: string[];
+  mentions: readonly string[];
   priority?: 'normal' | 'important' | 'silent';
   ultra?: boolean;
 }
@@ -18,7 +18,7 @@ export function messageSchedulePayload(
 ): Pick<Schedule, 'kind' | 'title' | 'payload'> {
   const payload = dropUndefined<SchedulePayload>({
     body,
-    mentions: mentions?.length ? mentions : undefined,
+    mentions: [...new Set(mentions)],
     priority: priority === 'important' ? priority : undefined,
     silent: priority === 'silent' || undefined,
     ultra: ultra || undefined,

@@ -42,6 +42,7 @@ export class SchedulerLoop {
   #settleUntil = 0;
   /** A planned time that could not be taken is still due; it must not spin the timer. */
   #stuck = false;
+  #dueAt = never;
 
   constructor(
     protected readonly services: Services,
@@ -81,6 +82,7 @@ export class SchedulerLoop {
   }
 
   async stop(): Promise<void> {
+    if (this.#running) this.#leaveNextDue();
     this.#running = false;
     this.#timer.stop();
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
@@ -104,17 +106,30 @@ export class SchedulerLoop {
     this.#expectedAt = undefined;
     if (!this.#running) return;
 
-    const { clock, log, wakes } = this.services;
+    const { clock, wakes } = this.services;
     const now = clock.now();
     this.#latest = Math.max(this.#latest, now);
     this.#wakeScanAt = Math.min(this.#wakeScanAt, now);
-    const dueAt = Math.min(this.#nextScheduleAt(now), wakes.nextDueAfter(this.#wakeScanAt) ?? never);
-    guarded(log, 'next-due report failed', () => this.options.nextDue?.report(dueAt === never ? undefined : dueAt));
+    this.#dueAt = Math.min(this.#nextScheduleAt(now), wakes.nextDueAfter(this.#wakeScanAt) ?? never);
+    this.#report(this.#dueAt);
 
-    const target = Math.min(dueAt, this.#jobs.nextAt());
+    const target = Math.min(this.#dueAt, this.#jobs.nextAt());
     if (target === never) return;
     this.#expectedAt = now + timerDelay(target, now);
     this.#timer.arm(target);
+  }
+
+  #report(dueAt: number): void {
+    const report = () => this.options.nextDue?.report(dueAt === never ? undefined : dueAt);
+    guarded(this.services.log, 'next-due report failed', report);
+  }
+
+  /** While the runtime is away, nobody else rings people's to-dos either. */
+  #leaveNextDue(): void {
+    const { log, ownership } = this.services;
+    if (!this.options.nextDue) return;
+    const ring = guarded(log, 'next ring not found', () => ownership.due.nextRing());
+    this.#report(Math.min(this.#dueAt, ring?.at ?? never));
   }
 
   tick(reason: TickReason): void {

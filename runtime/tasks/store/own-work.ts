@@ -16,11 +16,12 @@ export function ownQuestIds(db: Database, agentId: string): string[] {
   return db.all(sql, { agentId }).map(({ id }) => String(id));
 }
 
-/** The most pressing of its to-dos outside any quest, and how many it has. */
-export function looseTodos(db: Database, agentId: string, limit: number): { first: Task[]; count: number } {
-  const sql = `SELECT t.* FROM tasks t WHERE ${loose} ORDER BY t.priority DESC, ${timelessLast}, t.created_at LIMIT +:limit`;
+/** The most pressing of its to-dos outside any quest, or those behind them, and how many it has. */
+export function looseTodos(db: Database, agentId: string, limit: number, skip = 0): { first: Task[]; count: number } {
+  const sql = `SELECT t.* FROM tasks t WHERE ${loose}
+    ORDER BY t.priority DESC, ${timelessLast}, t.created_at, t.rowid LIMIT +:limit OFFSET +:skip`;
   return {
-    first: db.all(sql, { agentId, limit }).map(taskFromRow),
+    first: db.all(sql, { agentId, limit, skip }).map(taskFromRow),
     count: Number(db.get(`SELECT COUNT(*) AS n FROM tasks t WHERE ${loose}`, { agentId })?.n),
   };
 }

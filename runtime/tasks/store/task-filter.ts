@@ -22,9 +22,12 @@ export interface TaskFilter {
   readableByColleague?: string;
   search?: string;
   completedSince?: number;
+  completedBefore?: number;
   newest?: boolean;
   olderThan?: Pick<Task, 'createdAt' | 'id'>;
   limit?: number;
+  /** How many of the list were read before. */
+  skip?: number;
 }
 
 export const isOpen = "t.status IN ('open', 'waiting')";
@@ -66,13 +69,14 @@ export function listQuery(filter: TaskFilter, match?: string): { sql: string; pa
   }
   where('t.rowid IN (SELECT rowid FROM tasks_fts WHERE tasks_fts MATCH ?)', match);
   where(`t.status IN ('done', 'dropped') AND ${finishTime} >= ?`, filter.completedSince);
+  where(`t.status IN ('done', 'dropped') AND ${finishTime} < ?`, filter.completedBefore);
 
   where('(t.created_at, t.id) < (?, ?)', filter.olderThan?.createdAt, filter.olderThan?.id);
 
   const limit = clamp(Math.floor(filter.limit ?? defaultLimit), 1, maxLimit);
   return {
-    sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)} LIMIT +?`,
-    params: [...params, limit],
+    sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)}, t.rowid LIMIT +? OFFSET +?`,
+    params: [...params, limit, filter.skip ?? 0],
   };
 }
 

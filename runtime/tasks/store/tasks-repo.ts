@@ -100,11 +100,11 @@ export class TasksRepo {
   }
 
   /** The open to-dos of a colleague; without one, the owner's. */
-  todos(limit: number, personId?: string): Task[] {
+  todos(limit: number, personId?: string, skip = 0): Task[] {
     return this.#tasks(
       `t.assignee_kind = 'human' AND t.assignee_id IS ? AND t.kind = 'todo' AND ${isOpen}
-       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at LIMIT +?`,
-      [orNull(personId), limit],
+       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at, t.rowid LIMIT +? OFFSET +?`,
+      [orNull(personId), limit, skip],
     );
   }
 
@@ -162,11 +162,11 @@ export class TasksRepo {
   }
 
   /**
-   * People's open work whose time has come, earliest first; the caller skips what it has rung already. Rung work
+   * People's open work whose time has come (`since` then), earliest first; the caller skips what it has rung already. Rung work
    * stays in this list while it is open, so it is read page by page: a limit would hide every newer to-do.
    */
-  *ringsDue(now: number): Generator<Task> {
-    let after = { at: Number.MIN_SAFE_INTEGER, id: '' };
+  *ringsDue(now: number, since = Number.MIN_SAFE_INTEGER): Generator<Task> {
+    let after = { at: since, id: '' };
     for (;;) {
       const page = this.#tasks(
         `t.assignee_kind = 'human' AND ${isOpen} AND t."at" <= :now AND (t."at", t.id) > (:at, :id)

@@ -15,14 +15,16 @@ import {
   taskStatusText,
   taskWords,
 } from '../../org/agent-texts/tasks/task-words.ts';
-import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { type ListCall, shownPart, skipField } from '../../tools/list-part.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
+import { seenPart } from '../../visibility/seen-part.ts';
 import { type OpenWork, similarOpenWork } from '../similar/similar-open-work.ts';
-import { ownQuestIds } from '../store/own-work.ts';
+import { openRoots } from '../store/open-roots.ts';
+import { looseTodos, ownQuestIds } from '../store/own-work.ts';
 import type { TaskFilter } from '../store/task-filter.ts';
 import { holderOf, teamWord } from '../work/giving/work-target.ts';
 import { findTask } from './find-task.ts';
@@ -33,6 +35,7 @@ const endedDays = 14;
 const maxEnded = 50;
 const maxFound = 10;
 const maxOpen = 500;
+const maxLines = 100;
 const maxOther = 30;
 
 export const listTasksTool = defineTool({
@@ -46,6 +49,7 @@ export const listTasksTool = defineTool({
     search: is.text(2000).maybe().about('Words, a line or a title, whose open work I want to find.'),
     done: is.boolean.maybe().about(`What ended in the last ${endedDays} days.`),
     given: is.boolean.maybe().about('What I gave away that is still open.'),
+    ...skipField,
   },
   category: 'read',
   does: 'reads',
@@ -53,13 +57,14 @@ export const listTasksTool = defineTool({
   needs: {},
   describe: ({ id, given }) =>
     reversibleEffect(id ? `Read ${id}` : given ? 'List what I gave away' : 'List the work', id),
-  run({ id, who, search = '', done, given }, context) {
+  run(args, context) {
+    const { id, who, search = '', done, given, skip } = args;
     if (id?.trim()) return taskCardView(context, findTask(context, id));
     const { services, agent } = context;
     const wording = taskWords(services, agent.id, personZone(services));
+    const list = { context, wording, call: { tool: 'tasks.list', args } };
     const { isOwner } = context.reader;
-    if (given && isOwner)
-      return workLines(services, wording, givenAway(context)) || 'I gave away nothing that is still open.';
+    if (given && isOwner) return givenAway(list) || 'I gave away nothing that is still open.';
 
     const words = search.trim();
     const whose = who?.trim() || (words ? 'all' : 'me');
@@ -68,68 +73,100 @@ export const listTasksTool = defineTool({
     if (!isOwner) {
       const ended = { completedSince: services.clock.now() - endedDays * dayMs };
       const which = given ? { givenBy: agent.id } : { heldBy: whose.toLowerCase() === 'me' ? agent.id : heldBy };
-      return seenWork(context, { ...which, search: words, ...(done ? ended : { status: openStatuses }) });
+      return seenWork(list, { ...which, search: words, ...(done ? ended : { status: openStatuses }) });
     }
-    if (done) return endedWork(context, wording, heldBy, words) || 'Nothing ended in that time.';
-    if (words)
-      return workLines(services, wording, foundWork(context, heldBy, words)) || 'No open work fits these words.';
-    if (whose.toLowerCase() === 'me') return myQuestsSection(services, context.reader, wording.zone, true);
-    return openWork(context, wording, heldBy) || 'Nothing open there.';
+    if (done) return endedWork(list, heldBy, words) || 'Nothing ended in that time.';
+    if (words) return foundWork(list, heldBy, words) || 'No open work fits these words.';
+    if (whose.toLowerCase() !== 'me') return openWork(list, heldBy) || 'Nothing open there.';
+    return skip ? otherWork(list) : myQuestsSection(services, context.reader, wording.zone, true);
   },
 });
 
+interface List {
+  context: ToolContext;
+  wording: TaskWords;
+  call: ListCall;
+}
+
+/** What the reader sees of the tasks behind those that the agent has read. */
+function tasksIn({ context: { services, reader }, call }: List, max: number, filter: TaskFilter) {
+  const found = seenPart(
+    (part) => services.tasks.repo.list({ ...filter, includeSteps: true, ...part }),
+    (task) => reader.task(task),
+    { skip: call.args.skip, limit: max + 1 },
+  );
+  return shownPart(call, found, max);
+}
+
 /** One line for each task: a quest's own line would tell of all that is in it. */
-function seenWork({ services, agent, reader }: ToolContext, filter: TaskFilter): string {
-  const wording = taskWords(services, agent.id, personZone(services));
-  const seen = reader.tasks(services.tasks.list({ ...filter, includeSteps: true, limit: maxOpen }));
+function seenWork(list: List, filter: TaskFilter): string {
+  const wording = { ...list.wording, whoseWords: () => '' };
+  const { items, rest } = tasksIn(list, maxOpen, filter);
   return (
-    asLines(seen.map((task) => taskLine(task, { ...wording, whoseWords: () => '' }))) || `Nothing there. ${reader.why}.`
+    asLines([...items.map((task) => taskLine(task, wording)), rest]) || `Nothing there. ${list.context.reader.why}.`
   );
 }
 
-function givenAway({ services, agent, reader }: ToolContext): Shown<TaskView>[] {
+function givenAway({ context, wording, call }: List): string {
+  const { services, agent, reader } = context;
   const ownQuests = new Set(ownQuestIds(services.db, agent.id));
-  const given = reader.tasks(services.tasks.list({ givenBy: agent.id, includeSteps: true, limit: maxOpen }));
-  return given.filter((task) => !ownQuests.has(rootTaskId(task)));
-}
-
-function foundWork({ services, reader }: ToolContext, heldBy: string | undefined, words: string): Shown<TaskView>[] {
-  const isOthers = (work: OpenWork) => heldBy !== undefined && holderOf(work) !== heldBy;
-  const found = similarOpenWork(services, words, maxFound, (work) => isOthers(work) || !reader.seesTaskOf(work.id));
-  return reader.tasks(found.flatMap(({ id }) => services.tasks.get(id) ?? []));
-}
-
-function endedWork(
-  { services: { tasks, clock }, reader }: ToolContext,
-  wording: TaskWords,
-  heldBy: string | undefined,
-  search: string,
-): string {
-  const completedSince = clock.now() - endedDays * dayMs;
-  const ended = reader.tasks(tasks.repo.list({ heldBy, search, completedSince, includeSteps: true, limit: maxEnded }));
-  return asLines(
-    ended.map((task) => {
-      const line = joined(' – ', [taskLine(task, wording, false), brief(task.result?.summary ?? '', 160)]);
-      return dotted([line, taskAgeText(task, wording)]);
-    }),
+  const given = seenPart(
+    (part) => services.tasks.list({ givenBy: agent.id, includeSteps: true, ...part }),
+    (task) => (ownQuests.has(rootTaskId(task)) ? undefined : reader.task(task)),
+    { skip: call.args.skip, limit: maxOpen + 1 },
   );
+  const { items, rest } = shownPart(call, given, maxOpen);
+  return asLines([workLines(context, wording, items), rest]);
 }
 
-function openWork({ services, reader }: ToolContext, wording: TaskWords, heldBy: string | undefined): string {
-  const open = reader.tasks(services.tasks.list({ heldBy, status: openStatuses, includeSteps: true, limit: maxOpen }));
-  const isLoose = (task: TaskView) => !isQuest(task) && !task.parentId;
-  const questIds = new Set(open.filter((task) => !isLoose(task)).map(rootTaskId));
-  const quests = reader.tasks([...questIds].flatMap((id) => services.tasks.get(id) ?? []).filter(isOpenTask));
-  const other = open.filter(isLoose);
-  const otherLines = other.slice(0, maxOther).map((todo) => taskLine(todo, wording));
-  return asLines([
-    workLines(services, wording, quests),
-    section('Other:', otherLines),
-    other.length > maxOther && `(+${other.length - maxOther} more)`,
-  ]);
+function foundWork({ context, wording, call }: List, heldBy: string | undefined, words: string): string {
+  const { services, reader } = context;
+  const { skip = 0 } = call.args;
+  const isOthers = (work: OpenWork) => heldBy !== undefined && holderOf(work) !== heldBy;
+  const excludes = (work: OpenWork) => isOthers(work) || !reader.seesTaskOf(work.id);
+  const found = similarOpenWork(services, words, skip + maxFound + 1, excludes).slice(skip);
+  const { items, rest } = shownPart(call, found, maxFound);
+  const work = reader.tasks(items.flatMap(({ id }) => services.tasks.get(id) ?? []));
+  return asLines([workLines(context, wording, work), rest]);
 }
 
-function workLines(services: Services, wording: TaskWords, work: Shown<TaskView>[]): string {
+function endedWork(list: List, heldBy: string | undefined, search: string): string {
+  const { wording } = list;
+  const completedSince = list.context.services.clock.now() - endedDays * dayMs;
+  const { items, rest } = tasksIn(list, maxEnded, { heldBy, search, completedSince });
+  const lines = items.map((task) => {
+    const line = joined(' – ', [taskLine(task, wording, false), brief(task.result?.summary ?? '', 160)]);
+    return dotted([line, taskAgeText(task, wording)]);
+  });
+  return asLines([...lines, rest]);
+}
+
+function openWork({ context, wording, call }: List, heldBy: string | undefined): string {
+  const { services, reader } = context;
+  const found = seenPart(
+    (part) => services.tasks.views(openRoots(services.db, heldBy, part)),
+    (task) => reader.task(task),
+    { skip: call.args.skip, limit: maxLines + 1 },
+  );
+  const tooMany = found.filter((task) => !isQuest(task))[maxOther];
+  const { items, rest } = shownPart(call, found, tooMany ? found.indexOf(tooMany) : maxLines);
+  const otherLines = items.filter((task) => !isQuest(task)).map((todo) => taskLine(todo, wording));
+  return asLines([workLines(context, wording, items.filter(isQuest)), section('Other:', otherLines), rest]);
+}
+
+/** The agent's own to-dos behind those that "My quests" shows. */
+function otherWork({ context, wording, call }: List): string {
+  const { services, agent, reader } = context;
+  const found = seenPart(
+    ({ limit, skip }) => looseTodos(services.db, agent.id, limit, skip).first,
+    (task) => reader.task(task),
+    { skip: call.args.skip, limit: maxOther + 1 },
+  );
+  const { items, rest } = shownPart(call, found, maxOther);
+  return asLines([...items.map((todo) => taskLine(todo, wording)), rest]) || 'Nothing more of mine.';
+}
+
+function workLines({ services }: ToolContext, wording: TaskWords, work: readonly Shown<TaskView>[]): string {
   return asLines(
     work.map((task) =>
       isQuest(task) ? questLine(task, wording, nextReminder(services, task), true) : taskLine(task, wording),

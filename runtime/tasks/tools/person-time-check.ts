@@ -1,3 +1,4 @@
+import { writtenAt } from '../../../common/chats/written-at.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -113,7 +114,10 @@ function timedLines(context: ToolContext, personId: string, at: number, zone: st
   const isUnread = unreadTest(services, agent.id, chatId);
   const found = services.chats.messages(chatId, { limit: linesRead });
   const lines = reader.linesOfRoom(found).filter(({ kind }) => kind === 'text');
-  const read = (line: Shown<Message>): TimedLine => ({ line, times: readTimes(line.body, line.createdAt, zone, true) });
+  const read = (line: Shown<Message>): TimedLine => ({
+    line,
+    times: readTimes(line.body, writtenAt(line), zone, true),
+  });
   const theirs = lines.filter((line) => line.authorId === personId && isUnread(line)).map(read);
   // "Yes", to the agent's own question about this time.
   const answers = theirs.filter(({ line }) => {
@@ -133,7 +137,8 @@ function isAt(phrase: TimePhrase, at: number): boolean {
 /** Whether a line names one time and nothing else, and that can't be the one given. */
 function contradicts({ line, times }: TimedLine, at: number, now: number, zone: string): boolean {
   const only = onlyTime(times);
-  if (!only || times.vague) return false;
+  // What was over before the line arrived is the agent's to settle.
+  if (!only || times.vague || (!only.allDay && only.at < line.createdAt)) return false;
   const away = Math.abs(only.at - at);
   const isOtherHalf = only.otherHalf !== undefined && Math.abs(only.otherHalf - at) <= minuteMs;
   const isOnTheDay = only.allDay && localDate(only.at, zone) === localDate(at, zone);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SplitFacts } from '../../../common/records/split-facts.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
@@ -114,6 +115,27 @@ test("an agent's own reading of a person's line counts, unless the line plainly 
         outcome && `[${chatId} #1]`,
       ]);
   }
+});
+
+test('"in an hour" counts from when a line was written, however long it was on its way', async () => {
+  const { services, call, chatId, say } = await setUp();
+  const place = (minutes: number) =>
+    call('tasks.add', { title: `Oven ${minutes}`, for: 'person', at: `+${minutes}m` }).then(({ isError }) => !isError);
+  say(chatId, 'Remind me of the oven in an hour', { marks: { waitedMs: 40 * minuteMs } });
+  expect([await place(60), await place(20)]).toEqual([false, true]);
+  say(chatId, 'And of the cake in ten minutes', { marks: { waitedMs: 40 * minuteMs } });
+  expect(await place(1)).toBe(true);
+
+  // A clock that was set meanwhile says nothing.
+  const waited = (waitedMs: unknown) => say(chatId, 'Hi', { marks: { waitedMs } }).meta.waitedMs;
+  expect([-minuteMs, 1000, 400 * dayMs, '9', 2 * minuteMs].map(waited)).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+    2 * minuteMs,
+  ]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test("a yes to the agent's question about a time is the person's word for it", async () => {

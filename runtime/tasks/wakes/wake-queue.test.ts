@@ -34,9 +34,23 @@ test('wakes with one key become one, which keeps the most urgent of each', async
   expect(wakes.list(agentId)).toMatchObject([
     { reason: 'message', note: 'One.\n\nTwo.', dueAt: now + 10, conversationId: 'first', taskId: 't', attempts: 0 },
   ]);
+});
 
-  wakes.wake({ ...base, reason: 'task', note: `${'x'.repeat(4000)}end` });
-  expect(wakes.list(agentId)[0]?.note).toBe(`${'x'.repeat(3997)}end`);
+test('notes that come together say at least what each is about, and how many were left out', async () => {
+  const { wakes } = await setUp();
+  const results = Array.from({ length: 80 }, (_, n) => `To-do ${n} is done. ${'x'.repeat(1200)}`);
+  const noteAfter = (count: number) => {
+    const taskId = `t${count}`;
+    for (const note of results.slice(0, count))
+      wakes.wake({ ...own, taskId, coalesceKey: taskId, reason: 'child', note });
+    return wakes.list(agentId).find((wake) => wake.taskId === taskId)?.note ?? '';
+  };
+  const named = (note: string) => note.match(/To-do \d+ is done/g)?.length ?? 0;
+  expect(noteAfter(6)).toBe(results.slice(0, 6).join('\n\n'));
+  expect(named(noteAfter(20))).toBe(20);
+  const many = noteAfter(80);
+  expect(many.length).toBeLessThan(13_000);
+  expect(Number(/^\[… (\d+) earlier notes left out: tasks\.list/.exec(many)?.[1]) + named(many)).toBe(80);
 });
 
 test('without a key the reason, chat, task and source tell wakes apart', async () => {

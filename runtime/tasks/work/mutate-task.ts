@@ -2,11 +2,13 @@ import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isPersonId } from '../../../common/ids.ts';
 import { wordings } from '../../../common/methods/task-fields.ts';
-import type { Task } from '../../../common/records/task.ts';
+import type { Task, TaskStatus } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
+import { isClosedStatus, lastMoved } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesNow, homeNow } from '../../visibility/turn-now.ts';
 import { markRungWhenPast } from '../schedules/timer-todos.ts';
+import { refuseOn } from './texts.ts';
 
 const maxHad = 20;
 
@@ -61,6 +63,14 @@ function wordsOf(task: Task): unknown[] {
 
 export function checkRev(task: Task, rev: number | undefined): void {
   if (rev !== undefined && rev !== task.rev) refuseStale({ taskId: task.id, rev: task.rev });
+}
+
+/** What was pressed without a link undoes nothing: somebody may have ended the task meanwhile, reopened or changed it. */
+export function checkMoved(task: Task, status: TaskStatus, movedAt: number | undefined): void {
+  if (movedAt === undefined || (isClosedStatus(task.status) ? task.status === status : lastMoved(task) === movedAt))
+    return;
+  const became = isClosedStatus(task.status) ? `is ${task.status} already` : 'was changed meanwhile and is still open';
+  refuseOn(task.id, 'conflict', `“${task.title}” ${became}.`);
 }
 
 function refuseStale(details: { taskId: string; rev?: number }): never {

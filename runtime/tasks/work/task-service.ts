@@ -87,8 +87,8 @@ export class TaskService {
     return this.views(this.repo.list(filter));
   }
 
-  todos(limit = 50, personId?: string): TaskView[] {
-    return this.views(this.repo.todos(limit, personId));
+  todos(limit = 50, personId?: string, skip?: number): TaskView[] {
+    return this.views(this.repo.todos(limit, personId, skip));
   }
 
   openFor(agentId: string): TaskView[] {

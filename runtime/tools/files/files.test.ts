@@ -21,7 +21,7 @@ import { mainThread } from '../../../common/threads.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { absolutizeLinks } from '../../media/absolutize-links.ts';
+import { absolutizeLinks, existingPath } from '../../media/absolutize-links.ts';
 import { resolveReadablePath } from '../../media/blocks/deliverable-paths.ts';
 import { pdfOf, sample } from '../../media/samples.test-support.ts';
 import { writeFiles } from '../tools.test-support.ts';
@@ -38,7 +38,7 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   const content = Array.from({ length: 30_000 }, (_, n) => `line ${n + 1} ä\n`).join('');
   const { text } = await workspaceWith({
     long: content,
-    wide: 'x'.repeat(30_000),
+    wide: `${'x'.repeat(29_999)}y\nz`,
     bytes: Buffer.from([1, 0, 2]),
   });
   let read = '';
@@ -48,10 +48,32 @@ test('a long file is read window by window, with no line lost or repeated', asyn
     fromLine = Number(/fromLine (\d+)/.exec(window)?.[1]);
   }
   expect(read).toBe(content);
-  expect(await text('read', { path: 'wide' })).toMatch(/x… \[line cut: its first 20000 of 30000 characters\]$/);
+  expect(await text('read', { path: 'wide' })).toMatch(
+    /x\n\[… 10001 more characters of line 1; I go on with fromLine 1, fromChar 20001\]$/,
+  );
+  expect(await text('read', { path: 'wide', fromLine: 1, fromChar: 20_001 })).toMatch(
+    /^x{9999}y\nz\n\[lines 1–2 of 2\]$/,
+  );
   expect(await text('read', { path: 'bytes' })).toContain('not a text file');
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
+});
+
+test('a text of many megabytes is read on at any line', async () => {
+  const { services, text, workspace } = await workspaceWith({});
+  const line = (n: number) => `${n} ${'ä'.repeat(40)}\n`;
+  const value = 'correct-horse-battery-1';
+  await services.secrets.save({ id: 'shop', label: 'Shop', kind: 'password', value });
+  const lines = Array.from({ length: 110_000 }, (_, n) => (n === 99_998 ? `${value}\n` : line(n + 1)));
+  writeFiles(workspace, { 'long.csv': lines.join('') });
+  const window = await text('read', { path: 'long.csv', fromLine: 99_998, lines: 3 });
+  expect(window).toMatch(
+    /^99998 ä+\n.*secret:.*\n100000 ä+\n\n\[lines 99998–100000 of a file of 9.\d MB; I go on with fromLine 100001\]$/,
+  );
+  expect(await text('read', { path: 'long.csv', fromLine: 110_000 })).toBe(
+    `${line(110_000)}\n[lines 110000–110000 of 110000]`,
+  );
+  expect(await text('read', { path: 'long.csv', fromLine: 110_002 })).toContain('has only 110000 lines');
 });
 
 test('a name is found however its letters are put together, and as written where both are there', async () => {
@@ -59,7 +81,7 @@ test('a name is found however its letters are put together, and as written where
   const { services, text, workspace } = await workspaceWith({ [onDisk]: 'from a Mac' });
   const file = join(workspace, onDisk);
   expect(await text('read', { path: typed })).toBe('from a Mac');
-  expect(absolutizeLinks(workspace, `[it](${typed})`)).toBe(`[it](${file})`);
+  expect(absolutizeLinks((name) => existingPath(workspace, name), `[it](${typed})`)).toBe(`[it](${file})`);
   expect(await resolveReadablePath(services.paths, typed)).toMatchObject({ absolute: file });
   await text('write', { path: typed, content: 'mine' });
   expect([readdirSync(workspace).filter((name) => name.startsWith('G')), readFileSync(file, 'utf8')]).toEqual([

@@ -8,7 +8,7 @@ interface MaskedLines {
 }
 
 /** Longer than any secret that a cut could halve. */
-const marginBytes = 256 * 1024;
+export const marginBytes = 256 * 1024;
 const newline = 10;
 
 /** With `cutBytes`, the text goes on beyond them, and its last line there is left out. */
@@ -44,6 +44,12 @@ export function maskedLinesAround(
   const lines = linesOf(maskText(services, text));
   if (lines.length !== linesOf(text).length) return undefined;
   return { total, lines: lines.slice(before ? linesOf(before).length : 0) };
+}
+
+/** The lines of a text from a place at which one begins. What stands in front of it only helps to know secrets. */
+export function linesAt(services: Services, text: string, from: number): string[] {
+  const before = from > 0 ? linesOf(maskText(services, text.slice(0, from))).length : 0;
+  return linesOf(maskText(services, text)).slice(before);
 }
 
 function linesOf(text: string): string[] {

@@ -1,11 +1,14 @@
 import type { JsonObject } from '../../../common/json.ts';
+import { endsPortion } from '../../../common/portion.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
-import { firstChars, lastChars, wholeChars } from '../../../common/text/cut-text.ts';
+import { wholeChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import { errorResult, type ToolCallResult } from '../tool-result.ts';
+import { wholeInFile } from './long-output.ts';
 
 const maxTextChars = 101_000;
 const keptAtEachEnd = 50_000;
@@ -23,13 +26,14 @@ export function maskText({ secrets }: Pick<Services, 'secrets'>, text: string): 
 }
 
 /** A result as a model may read it. It is masked before it is cut, so that the cut cannot leave half a secret. */
-export function maskResult(services: Services, output: ToolCallResult): ToolCallResult {
+export function maskResult(context: ToolContext, output: ToolCallResult): ToolCallResult {
+  const { services } = context;
   const result = { ...output };
   // A coding agent puts the result into its own session, where half a surrogate pair would fail every later request.
   const mask = (text: string) => wholeChars(maskText(services, text));
   try {
     result.content = result.content.map((part) =>
-      part.type === 'text' ? { ...part, text: truncated(mask(part.text)) } : part,
+      part.type === 'text' ? { ...part, text: truncated(mask(part.text), context) } : part,
     );
     if (result.structured !== undefined) result.structured = maskStrings(result.structured, mask);
     return result;
@@ -38,8 +42,8 @@ export function maskResult(services: Services, output: ToolCallResult): ToolCall
   }
 }
 
-function truncated(text: string): string {
+function truncated(text: string, context: ToolContext): string {
   if (text.length <= maxTextChars) return text;
-  const note = `[output truncated: ${text.length - 2 * keptAtEachEnd} of ${text.length} characters left out here]`;
-  return `${firstChars(text, keptAtEachEnd)}\n${note}\n${lastChars(text, keptAtEachEnd)}`;
+  const rest = (left: number) => `${left} of ${text.length} characters left out here: ${wholeInFile(context, text)}`;
+  return endsPortion(text, [keptAtEachEnd, keptAtEachEnd], rest);
 }

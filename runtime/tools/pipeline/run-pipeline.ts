@@ -47,7 +47,7 @@ export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
   const { services } = call.context;
   const found = await runSteps(call, journal).catch(failureResult);
   guarded(services.log, 'mailed links not noted', () => noteMailedLinks(services, call, found));
-  const result = maskResult(services, found);
+  const result = maskResult(call.context, found);
   journal.end(result);
   return result;
 }

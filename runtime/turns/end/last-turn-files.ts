@@ -10,6 +10,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, agentFolderPath } from '../../storage/agent-folder.ts';
+import { removeOutputs } from '../../tools/pipeline/long-output.ts';
 import { isNearbyTurn } from '../../visibility/words-nearby.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -62,12 +63,14 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
   ]);
 }
 
-/** Removes those whose text passes the test; the agent's next turn writes them anew. */
-export function* removeLastTurnFiles({ agents, paths, log }: Services, test: (text: string) => boolean): Turns<void> {
+/** Removes those whose text passes the test, and what tools answered; the agent's next turn writes them anew. */
+export function* removeLastTurnFiles(services: Services, test: (text: string) => boolean): Turns<void> {
+  const { agents, paths, log } = services;
   for (const { id } of agents.list({ includeArchived: true })) {
     guarded(log, "the last turns' files were not removed", () => removeFiles(agentFolderPath(paths.data, id), test));
     yield;
   }
+  yield* removeOutputs(services, test);
 }
 
 function removeFiles(folder: string, test: (text: string) => boolean): void {

@@ -1,6 +1,6 @@
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
-import type { ImageFile } from '../../media/vision/image-info.ts';
+import type { NamedImage } from '../../org/agent-texts/lines/attachment-lines.ts';
 import { type LineContext, lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { isNewsFor, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
@@ -20,7 +20,7 @@ interface ChatDelta {
   count: number;
   /** The line up to which an agent has read once it has read this. */
   lastSeq: number;
-  images: ImageFile[];
+  images: NamedImage[];
   /** The text of an attachment is still being made. */
   pending: boolean;
   /** Whose words these are, line by line. */

@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import { toldApart } from '../../../common/named.ts';
 import { raceAbort } from '../../../common/race-abort.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
@@ -11,6 +12,7 @@ import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { prepareVisionImages } from '../../media/vision/prepare-vision-images.ts';
+import type { NamedImage } from '../../org/agent-texts/lines/attachment-lines.ts';
 import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -50,10 +52,18 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     chat?.text,
   ].filter(Boolean);
   const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
-  const images = await raceAbort(turn.signal, prepareVisionImages(services, chat?.images ?? [])).catch(() => []);
+  const images = await raceAbort(turn.signal, namedPictures(services, chat?.images ?? [])).catch(() => []);
   // What was deleted while the pictures were made ready is not handed in.
   if (services.ledger.deletions > deletions && !turn.signal.aborted) return turnInput(services, turn);
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
+}
+
+/** Several pictures stand each behind its name, or nobody could say which is which. */
+async function namedPictures(services: Services, images: readonly NamedImage[]): Promise<InputItem[]> {
+  const pictures = await prepareVisionImages(services, images);
+  if (images.length < 2) return pictures;
+  const names = toldApart(images, ({ name }) => oneLine(name), [({ path }) => `stored at ${path}`]);
+  return pictures.flatMap((picture, index) => [{ type: 'text', text: `[Image: ${names[index]}]` }, picture]);
 }
 
 const isOver = 'What it was about is over, unless they now ask me to go on with it.';

@@ -38,8 +38,8 @@ export class RunService {
   }
 
   /** The same without the runs of split parts. */
-  listTopLevel(agentId: string, limit: number): Run[] {
-    return this.#runs.listByAgent(agentId, limit, { topLevel: true });
+  listTopLevel(agentId: string, limit: number, skip?: number): Run[] {
+    return this.#runs.listByAgent(agentId, limit, { topLevel: true, skip });
   }
 
   /** By part of a split: its runs, the oldest first. */
@@ -64,6 +64,11 @@ export class RunService {
   /** The calls that reached beyond the company and went through. */
   effectiveCalls(runId: string): RunItem[] {
     return this.#items.callsBy(runId, 'confirmed');
+  }
+
+  /** What its newest calls were given and gave back, but for long texts. */
+  shortTexts(runId: string): string[] {
+    return this.#items.shortTexts(runId);
   }
 
   /** The notes of this name. */

@@ -67,8 +67,12 @@ export class RunStore {
   }
 
   /** Newest first. `topLevel` leaves out the runs of split parts. `before`: a time, or a run's id. */
-  listByAgent(agentId: string, limit: number, filter: { topLevel?: boolean; before?: number | string } = {}): Run[] {
-    const { topLevel, before = Number.MAX_SAFE_INTEGER } = filter;
+  listByAgent(
+    agentId: string,
+    limit: number,
+    filter: { topLevel?: boolean; before?: number | string; skip?: number } = {},
+  ): Run[] {
+    const { topLevel, before = Number.MAX_SAFE_INTEGER, skip = 0 } = filter;
     // Many parts can start in the same millisecond.
     const earlier =
       typeof before === 'number'
@@ -76,8 +80,8 @@ export class RunStore {
         : '(started_at, rowid) < (SELECT started_at, rowid FROM runs WHERE id = ?)';
     return this.#runs(
       `SELECT * FROM runs WHERE agent_id = ? AND ${earlier} ${topLevel ? 'AND split_id IS NULL' : ''}
-       ORDER BY started_at DESC, rowid DESC LIMIT +?`,
-      [agentId, before, clamp(Math.floor(limit), 1, maxList)],
+       ORDER BY started_at DESC, rowid DESC LIMIT +? OFFSET +?`,
+      [agentId, before, clamp(Math.floor(limit), 1, maxList), skip],
     );
   }
 

@@ -1,11 +1,15 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
 import { desktopApp, runtimeCli } from '../../../scripts/folders.ts';
 import { emptyEnvironment } from '../../support/empty-machine.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { playScreen } from '../window/play-screen.ts';
+
+const personToken = 'the-person-at-this-test';
 
 /** Starts the built app of one company on a screen, again and again. */
 async function onScreen() {
@@ -15,6 +19,7 @@ async function onScreen() {
     DISPLAY: screen.display,
     OSTREL_TEST_DATA: data,
     OSTREL_FAKE_ENGINE: '1',
+    OSTREL_PERSON_TOKEN: personToken,
   });
   const start = (...words: string[]) => {
     const child = spawn(process.execPath, [desktopApp, ...words], { env, stdio: 'ignore' });
@@ -44,6 +49,38 @@ test('a company has one app: a second start brings it to the front, and the next
   expect(await next.ended).toBe(0);
   expect(runState()).toMatchObject({ state: 'quit', by: 'person', ends });
   // The browser's own watchers end a moment after it.
+  await expect.poll(() => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(data);
+});
+
+test('after a quit, the app starts again for a reminder, and rings it on time', async () => {
+  const { title, data, start, runState } = await onScreen();
+  const app = start();
+  await expect.poll(title).toBe('Tamsel');
+  await expect.poll(() => existsSync(join(data, 'runtime.json'))).toBe(true);
+  const slotAt = Date.now() + 40_000;
+  const { port } = JSON.parse(readFileSync(join(data, 'runtime.json'), 'utf8'));
+  const added = await fetch(`http://127.0.0.1:${port}/rpc`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${personToken}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ method: 'tasks.addLine', params: { text: 'Call Bo', clientId: 'one', slotAt } }),
+  });
+  expect(await added.json()).toHaveProperty('result');
+  app.child.kill('SIGINT');
+  expect(await app.ended).toBe(0);
+
+  const patience = { timeout: 80_000 };
+  await expect.poll(runState, patience).toMatchObject({ state: 'running' });
+  const { pid } = runState();
+  onTestFinished(() => void attempt(() => process.kill(pid, 'SIGKILL')));
+  const ringedAt = () => {
+    const db = new Sqlite(join(data, 'ostrel.db'), { readonly: true });
+    const rung = db.prepare("SELECT ledger ->> 'ringedAt' AS at FROM tasks WHERE title = 'Call Bo'").get();
+    db.close();
+    return rung;
+  };
+  await expect.poll(ringedAt, patience).toEqual({ at: slotAt });
+  // Nothing is due any more, so nobody waits.
+  process.kill(pid, 'SIGINT');
   await expect.poll(() => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(data);
 });
 

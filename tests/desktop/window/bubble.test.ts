@@ -3,14 +3,17 @@ import { tempFolder } from '../../support/temp-folder.ts';
 import { isRunning, playApp } from './play-app.ts';
 import { playScreen } from './play-screen.ts';
 
-test('the bubble floats over the desktop, takes a to-do, and goes away when it is told to', async () => {
+test('the bubble floats over the desktop, takes a to-do, and steps aside for the app', async () => {
   const { display, hands, press, color } = await playScreen();
   const app = await playApp(display, { bubble: true });
   await app.call('settings.update', { onboarding: { step: 'done' } });
   // At the screen's right edge, where the app's window does not reach.
   const beside = () => color(1262, 502);
-  await expect.poll(beside).not.toBe('#000000');
   await app.sees('shows', '.bubble-home');
+  expect(beside()).toBe('#000000');
+  const window = hands('search', '--onlyvisible', '--class', '^tamsel$');
+  hands('windowminimize', window);
+  await expect.poll(beside).not.toBe('#000000');
   const inFront = () => hands('getwindowfocus');
   const program = inFront();
   press(1242, 502);
@@ -43,6 +46,10 @@ test('the bubble floats over the desktop, takes a to-do, and goes away when it i
   };
   await expect.poll(isSent).toContain('Order milk');
   expect((await isSent()).filter((title) => title === 'Order milk')).toHaveLength(1);
+  hands('windowactivate', window);
+  await expect.poll(beside).toBe('#000000');
+  hands('windowminimize', window);
+  await expect.poll(beside).not.toBe('#000000');
   app.press('Hide bubble');
   await expect.poll(beside).toBe('#000000');
 });
@@ -58,6 +65,7 @@ test('two companies show one bubble, and it outlives the one that showed it', as
   await expect.poll(bubbles).toBe(1);
   first.kill();
   await second.sees('shows', '.bubble-home');
+  hands('windowminimize', hands('search', '--onlyvisible', '--class', '^tamsel$'));
   await expect.poll(bubbles).toBe(1);
 
   for (const { pid } of second.parts('-floating')) if (isRunning({ pid })) process.kill(pid, 'SIGKILL');

@@ -32,9 +32,10 @@ async function openChat() {
   const site = await standInSite(pages);
   const screen = await playScreen();
   const app = await playApp(screen.display);
-  await app.call('settings.update', { onboarding: { step: 'done' }, preferences: { workspaceOpen: true } });
+  await app.call('settings.update', { onboarding: { step: 'done' } });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
   await app.sees('atChat', id);
+  await app.sees('pressed', '[aria-label="Side pane"]');
   const type = (text: string) => screen.hands('type', '--delay', '30', text);
   const key = (...keys: string[]) => screen.hands('key', ...keys);
   const typed = (name: string) => site.requests.findLast(({ path }) => path === `/typed/${name}`)?.body;

@@ -22,9 +22,10 @@ test('the person gets past a router’s sign-in, a page that hangs and one that 
   });
   const screen = await playScreen();
   const app = await playApp(screen.display);
-  await app.call('settings.update', { onboarding: { step: 'done' }, preferences: { workspaceOpen: true } });
+  await app.call('settings.update', { onboarding: { step: 'done' } });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
   await app.sees('atChat', id);
+  await app.sees('pressed', '[aria-label="Side pane"]');
   await app.sees('pressed', '.workspace-pane [aria-label="New tab"]');
   const go = async (address: string) => {
     await app.sees('shows', '[aria-label="Website address"]:focus');

@@ -10,9 +10,10 @@ test('a website stands in the side pane, the app’s menu over its picture, and 
   const site = await standInSite({ '/': `<!doctype html><body style="background:${green};margin:0">${field}` });
   const screen = await playScreen();
   const app = await playApp(screen.display);
-  await app.call('settings.update', { onboarding: { step: 'done' }, preferences: { workspaceOpen: true } });
+  await app.call('settings.update', { onboarding: { step: 'done' } });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
   await app.sees('atChat', id);
+  await app.sees('pressed', '[aria-label="Side pane"]');
   await app.sees('pressed', '.workspace-pane [aria-label="New tab"]');
   await app.sees('shows', '[aria-label="Website address"]:focus');
   screen.hands('type', `${site.url}\n`);

@@ -11,9 +11,10 @@ test('what the person has not sent on a website outlasts a closed and a killed w
   const site = await standInSite({ '/': letter });
   const screen = await playScreen();
   const app = await playApp(screen.display);
-  await app.call('settings.update', { onboarding: { step: 'done' }, preferences: { workspaceOpen: true } });
+  await app.call('settings.update', { onboarding: { step: 'done' } });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
   await app.sees('atChat', id);
+  await app.sees('pressed', '[aria-label="Side pane"]');
   await app.sees('pressed', '[aria-label="New tab"]');
   await app.sees('shows', '[aria-label="Website address"]:focus');
   screen.hands('type', `${site.url}/\n`);

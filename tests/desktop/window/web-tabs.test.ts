@@ -35,10 +35,11 @@ async function openPane() {
   await app.call('settings.update', {
     onboarding: { step: 'done' },
     profile,
-    preferences: { workspaceOpen: true, workspaceWidth: 361 },
+    preferences: { workspaceWidth: 361 },
   });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
   await app.sees('atChat', id);
+  await app.sees('pressed', '[aria-label="Side pane"]');
   return {
     screen,
     app,

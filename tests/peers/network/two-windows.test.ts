@@ -125,7 +125,7 @@ onHosts('a person has two PCs, each with its window, for a week', async () => {
   const path = join(tempFolder(), 'plan.txt');
   writeFileSync(path, 'Paint the door');
   home.choose(path);
-  await home.press('Add', 'Files & folders');
+  await home.press('Add', 'Files');
   await home.finds('plan.txt');
   await home.write('Message Manager', 'The plan');
   await laptop.press('plan.txt');

@@ -46,6 +46,11 @@ export interface CallPlace {
 
 export type Ring = Pick<ListedCall, 'callId' | 'conversationId' | 'calledBy'>;
 
+/** This device has a microphone for calls, and its person may enter them. */
+export function canEnterCalls(): boolean {
+  return !limitedApp && canTalk() && canCall('calls.start');
+}
+
 export function chatCallable(chat: Chat): boolean {
   return mayTalkIn(chat) && (liveCallIn(chat.id) !== undefined || mayBeginCall(chat));
 }
@@ -53,7 +58,7 @@ export function chatCallable(chat: Chat): boolean {
 function mayTalkIn(chat: Chat): boolean {
   const { settings } = chat;
   const isOthers = settings.direct && !activeMembers(chat).some(({ memberId }) => memberId === humanId);
-  return !limitedApp && !settings.system && !isOthers && !endOfChat(chat) && canTalk() && canCall('calls.start');
+  return !settings.system && !isOthers && !endOfChat(chat) && canEnterCalls();
 }
 
 /**

@@ -40,7 +40,8 @@ function Rings({ rings }: { rings: readonly ListedCall[] }) {
   const { title, reason, others, opening, quiet } = incomingTexts(ring);
   const marks = presentTexts([ring.calledBy !== 'person' && aiVoiceLabel, quiet]).join(' · ');
   const { agentName: name = 'Agent' } = ring;
-  const agent = activeAgentList.value.find((one) => one.name === ring.agentName);
+  // Of two that are called so, it shows neither's picture.
+  const [agent, another] = activeAgentList.value.filter((one) => one.name === ring.agentName);
 
   return (
     <section
@@ -52,7 +53,7 @@ function Rings({ rings }: { rings: readonly ListedCall[] }) {
     >
       <div>
         <CallAvatar
-          id={agent?.id ?? name}
+          id={(!another && agent?.id) || name}
           name={name}
           size={compactLayout.value ? 96 : 48}
           class={quiet ? undefined : 'ringing'}

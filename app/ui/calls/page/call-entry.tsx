@@ -4,9 +4,8 @@ import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { joinOrStartCall } from '../enter/enter-call.ts';
+import { canEnterCalls, joinOrStartCall } from '../enter/enter-call.ts';
 import { hasSeveralPeople } from '../labels/call-members.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { acceptCall } from '../layers/answer-ring.ts';
@@ -45,7 +44,7 @@ export function CallEntry({ entry }: { entry: CalledChat }) {
 
 function EntryAction({ entry: { conversationId, last, state }, title }: { entry: CalledChat; title: string }) {
   const live = liveCallIn(conversationId);
-  if (state === 'ringing' && live?.state === 'ringing' && canCall('calls.start'))
+  if (state === 'ringing' && live?.state === 'ringing' && canEnterCalls())
     return (
       <Button variant="primary" onClick={() => acceptCall(live)}>
         Accept
@@ -63,6 +62,6 @@ function EntryAction({ entry: { conversationId, last, state }, title }: { entry:
         Open
       </Button>
     );
-  if (!canCall('calls.start')) return null;
+  if (!canEnterCalls()) return null;
   return <Button onClick={() => joinOrStartCall(conversationId, live?.callId ?? last.callId)}>Join</Button>;
 }

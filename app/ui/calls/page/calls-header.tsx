@@ -1,9 +1,9 @@
 import { signal } from '@preact/signals';
 import { IconButton } from '../../controls/button.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { keptSearch, searchCell } from '../../frame/header/cells.ts';
 import type { HeaderProps } from '../../frame/header/frame-header.tsx';
+import { canEnterCalls } from '../enter/enter-call.ts';
 
 export const callSearch = signal({ open: false, query: '' });
 /** The button at which the call sheet stands; none while it is closed. */
@@ -11,7 +11,7 @@ export const newCallAnchor = signal<HTMLElement | null>(null);
 
 export function callsHeader(): HeaderProps {
   const search = keptSearch(callSearch, { label: 'Search calls', placeholder: 'Name of a chat' });
-  const newCall = canCall('calls.start') ? [{ id: 'new-call', slot: <NewCallButton /> }] : [];
+  const newCall = canEnterCalls() ? [{ id: 'new-call', slot: <NewCallButton /> }] : [];
   return { title: 'Calls', search, cells: [searchCell(search), ...newCall] };
 }
 

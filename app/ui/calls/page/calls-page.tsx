@@ -1,18 +1,24 @@
 import './calls-page.css';
 import { useEffect, useState } from 'preact/hooks';
+import { listPart, type Part } from '../../../../common/list-part.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
+import { MoreButton } from '../../controls/more-button.tsx';
 import { useNow } from '../../controls/use-now.ts';
 import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { firstOf } from '../../data/load/first-of.ts';
+import { needsHttps } from '../../foundation/link/needs-https.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { isPersonHere } from '../../foundation/person-here.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { canEnterCalls } from '../enter/enter-call.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
 import { recentByDay } from '../recent/calls-by-day.ts';
@@ -35,7 +41,7 @@ export function CallsPage() {
   const now = useNow(liveCalls.items.value.length > 0 ? secondMs : minuteMs);
   // What was missed stays marked until the next visit.
   const [seenAt] = useState(() => callsSeenAt.peek());
-  const recent = recentCallList.value;
+  const { recent, showMore } = useLongerList();
   useEffect(() => {
     void reloadRecentCalls();
     return () => {
@@ -74,6 +80,7 @@ export function CallsPage() {
         </ul>
       </section>
       {!recent && <EmptyState>Loading…</EmptyState>}
+      {!isSecureContext && <p role="status">{needsHttps('Calling')}</p>}
       {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
       {isEmpty && (query ? <EmptyState>{`No calls with “${query}”`}</EmptyState> : <NoCalls />)}
       {days.map(({ title, entries }) => (
@@ -86,6 +93,7 @@ export function CallsPage() {
           </ul>
         </section>
       ))}
+      {showMore && <MoreButton onClick={showMore} />}
       {uncalled.length > 0 && (
         <section aria-label="Not called yet">
           <ListHeading>Not called yet</ListHeading>
@@ -104,6 +112,19 @@ export function CallsPage() {
       />
     </nav>
   );
+}
+
+const atOnce = 99;
+
+/** The page holds a hundred calls, of which the last one only tells that there are more. */
+function useLongerList() {
+  const [count, setCount] = useState(atOnce);
+  const held = recentCallList.value;
+  const read = (part: Part) => rpc.call('calls.recent', part).then(({ calls }) => calls);
+  const longer = useLoad(async () => (count > atOnce ? firstOf(read, count, atOnce + 1) : undefined), []);
+  useEffect(() => void (count > atOnce && longer.reload()), [count, held]);
+  const { items, more } = longer.data ?? listPart(held ?? [], atOnce);
+  return { recent: held && items, showMore: more && (() => setCount(count + atOnce)) };
 }
 
 function UncalledEntry({ chat }: { chat: Chat }) {
@@ -125,8 +146,8 @@ function NoCalls() {
     <div class="no-calls">
       <Icon name="phone" size={24} />
       <b>No calls yet</b>
-      <small>Tap the phone in any chat to call. Every call shows up here.</small>
-      {canCall('calls.start') && <Button onClick={toggleNewCall}>New call</Button>}
+      <small>{canEnterCalls() && 'Tap the phone in any chat to call. '}Every call shows up here.</small>
+      {canEnterCalls() && <Button onClick={toggleNewCall}>New call</Button>}
     </div>
   );
 }

@@ -69,7 +69,8 @@ export function closeToasts(test: (toast: Toast) => boolean): void {
 
 export function toastNotices(): StatusNotice[] {
   // Who has come to the place that a toast leads to has no more use for it.
-  const isNews = ({ tone, route: place }: Toast) => tone === 'error' || place !== routeHash(route.value);
+  const isNews = ({ tone, overList, route: place }: Toast) =>
+    tone === 'error' || overList || place !== routeHash(route.value);
   return toastList.value
     .filter(isNews)
     .reverse()

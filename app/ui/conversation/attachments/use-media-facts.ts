@@ -31,7 +31,7 @@ function loadMediaFacts(fileIds: string[]): void {
 function askForWaiting(): void {
   while (waiting.length > 0) {
     const fileIds = waiting.splice(0, mediaLimits.listed);
-    rpc.call('media.list', { fileIds, limit: fileIds.length }).then(mergeMediaFacts, () => {
+    rpc.call('media.list', { fileIds }).then(mergeMediaFacts, () => {
       for (const fileId of fileIds) requested.delete(fileId);
     });
   }

@@ -1,8 +1,11 @@
+import { useState } from 'preact/hooks';
+import { listPart } from '../../../../common/list-part.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { ListHeading, ListRow } from '../../controls/layout/list-row.tsx';
+import { MoreButton } from '../../controls/more-button.tsx';
 import { SearchMarks } from '../../controls/search-marks.tsx';
 import { allAgentsById, authorName } from '../../data/organisation.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -15,14 +18,15 @@ import { chatCandidates } from '../new-chat/chat-candidates.ts';
 import { messageAgent } from '../new-chat/create-chat.ts';
 import { profileTarget } from '../profile-target.ts';
 
-const maxAgents = 8;
+const agentsAtOnce = 8;
 
 /** What a search of the list finds besides chats. It stands `alone` when no chat was found. */
 export function SearchHits({ query, alone }: { query: string; alone: boolean }) {
-  const agents = chatCandidates(query)
-    .filter(({ isAgent }) => isAgent)
-    .slice(0, maxAgents);
-  const { data: hits = [], waiting } = useMessageSearch(saysEnough(query) ? query : undefined);
+  const [wish, setWish] = useState({ query, count: agentsAtOnce });
+  const count = wish.query === query ? wish.count : agentsAtOnce;
+  const found = chatCandidates(query).filter(({ isAgent }) => isAgent);
+  const { items: agents, more } = listPart(found, count);
+  const { items: hits = [], waiting, showMore } = useMessageSearch(saysEnough(query) ? query : undefined);
   return (
     <>
       {agents.length > 0 && (
@@ -31,6 +35,7 @@ export function SearchHits({ query, alone }: { query: string; alone: boolean }) 
           {agents.map((agent) => (
             <AgentHit key={agent.id} agent={agent} query={query} />
           ))}
+          {more && <MoreButton onClick={() => setWish({ query, count: count + agentsAtOnce })} />}
         </section>
       )}
       {hits.length > 0 && (
@@ -39,6 +44,7 @@ export function SearchHits({ query, alone }: { query: string; alone: boolean }) 
           {hits.map((hit) => (
             <MessageHit key={hit.message.id} hit={hit} query={query} place={hitPlace(hit)} />
           ))}
+          {showMore && <MoreButton onClick={showMore} />}
         </section>
       )}
       {alone && agents.length + hits.length === 0 && !waiting && <EmptyState>No matches</EmptyState>}

@@ -2,6 +2,7 @@ import { openFollowingMenu } from '../../controls/menus/open-following-menu.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { chatNames } from '../../data/namesakes.ts';
 import { chatGroup, sortChats } from '../chat-list/chat-groups.ts';
 import { updateChat } from './change-chat.ts';
 
@@ -18,9 +19,9 @@ export function parentCandidates(chat: Chat, chats: readonly Chat[]): Chat[] {
 }
 
 export function showPutUnderMenu(chat: Chat): void {
-  const items = parentCandidates(chat, chatList.peek()).map((parent) => ({
-    label: chatTitle(parent),
-    onSelect: () => moveChatUnder(chat, parent.id),
+  const items = [...chatNames(parentCandidates(chat, chatList.peek()))].map(([id, label]) => ({
+    label,
+    onSelect: () => moveChatUnder(chat, id),
   }));
   const rest = items.splice(putUnderShown).sort((a, b) => a.label.localeCompare(b.label));
   openFollowingMenu([

@@ -28,8 +28,7 @@ const LazyHeaderMenu = lazyView(async () => (await import('../chat-menu/header-m
 export function ChatHeader({ chat }: { chat?: Chat }) {
   const lead = chatBackCell(chat);
   if (!chat) return <FrameHeader lead={lead} />;
-  const panel =
-    chatPanel.value && !compactLayout.value ? { title: panelTitle(chat), onClose: closeDetails } : undefined;
+  const panel = chatPanel.value && !compactLayout.value ? { title: 'Details', onClose: closeDetails } : undefined;
   const call = { id: 'call', slot: <LazyCallCell chat={chat} /> };
   const menu = { id: 'menu', slot: <MenuButton chat={chat} /> };
   return (

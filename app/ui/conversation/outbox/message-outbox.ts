@@ -1,4 +1,3 @@
-import { toastError } from '../../controls/notices/toasts.ts';
 import { withLineBack } from '../../data/drafts/draft.ts';
 import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored as isStoredFile } from '../../data/files/held-recording.ts';
@@ -8,11 +7,10 @@ import { outgoing } from '../../data/lines/take-back.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { failedWith, isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
-import { strand } from '../../foundation/storage/stranded.ts';
+import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
-import type { StoredEntry } from './stored-entry.ts';
-import { isStoredEntry, toOutboxEntry } from './stored-entry.ts';
+import { isStoredEntry, type StoredEntry } from './stored-entry.ts';
+import type { StoredPress } from './stored-press.ts';
 
 const messageOutbox = new Outbox<StoredEntry>({
   prefix: 'chat:',
@@ -21,7 +19,16 @@ const messageOutbox = new Outbox<StoredEntry>({
   valid: isStoredEntry,
 });
 
-const delivery = messageOutbox.delivery((stored) => deliverEntry(toOutboxEntry(stored)), { list: listEntries });
+const delivery = messageOutbox.delivery(
+  async (stored) => ('call' in stored ? (await presses()).deliverPress(stored) : deliverEntry(await lineOf(stored))),
+  { list: listEntries },
+);
+
+const presses = () => import('./waiting-presses.ts');
+
+async function lineOf(stored: Exclude<StoredEntry, StoredPress>): Promise<OutboxEntry> {
+  return 'params' in stored ? (await import('./earlier-entry.ts')).fromEarlier(stored) : stored;
+}
 
 const recordings = () => import('../../voice/takes/line-recordings.ts');
 
@@ -47,6 +54,9 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
   return isStored(entry);
 }
 
+/** Where presses wait too, and what sends all that waits. */
+export { delivery as waitingDelivery, messageOutbox };
+
 /** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
 export async function startOutbox(): Promise<void> {
   await restoreDrafts();
@@ -54,7 +64,12 @@ export async function startOutbox(): Promise<void> {
   void sendAppStates();
   outgoing.takeBack = (id) => void takeBack(id);
   delivery.start();
-  for (const entry of (await messageOutbox.list()).map(toOutboxEntry)) {
+  for (const stored of await messageOutbox.list()) {
+    if ('call' in stored) {
+      void presses().then((code) => code.showPress(stored));
+      continue;
+    }
+    const entry = await lineOf(stored);
     if (entry.takenBack) continue;
     showLocalLine(entry, 'waiting');
     await giveRecordings(entry);
@@ -62,7 +77,7 @@ export async function startOutbox(): Promise<void> {
   if (rpc.isOpen) await delivery.run();
 }
 
-async function listEntries(): Promise<StoredEntry[]> {
+async function listEntries() {
   const entries = await messageOutbox.list();
   // Another tab has delivered these, or taken them back.
   const waiting = new Set(entries.flatMap((entry) => ('takenBack' in entry ? [] : entry.id)));
@@ -145,21 +160,9 @@ async function uploaded(entry: OutboxEntry): Promise<OutboxEntry> {
 }
 
 async function refuseEntry(entry: OutboxEntry, error: unknown): Promise<Outcome> {
-  const isChatGone = await isGone(entry.conversationId);
-  if (isChatGone) strand({ ...entry, attachments: entry.attachments.filter(isStoredFile) });
-  else intoComposer(entry);
-  if (holdsRecordings(entry)) void recordings().then(({ takeRecordingsBack }) => takeRecordingsBack(entry, isChatGone));
+  await (await import('./refused-line.ts')).giveBack(entry, error, intoComposer);
   dropLocalLine(entry);
-  toastError(error, 'Message not sent');
   return 'refused';
-}
-
-/** Nobody would see a draft in a chat that was deleted, or that the person was taken out of. */
-function isGone(id: string): Promise<boolean> {
-  return rpc.call('chats.get', { id }).then(
-    () => false,
-    (error) => failedWith(error, 'not_found', 'forbidden'),
-  );
 }
 
 function isStored({ conversationId, id }: OutboxEntry): boolean {

@@ -57,7 +57,7 @@ export function sendParams(entry: OutboxEntry) {
     attachments: attachments.length > 0 ? attachments : undefined,
     secrets: entry.secrets?.length ? entry.secrets : undefined,
     speech: entry.speech,
-    marks: { ...entry.sentMarks, pasted: entry.pasted },
+    marks: { ...entry.sentMarks, pasted: entry.pasted, waitedMs: Date.now() - entry.at },
     ...entry.choice,
   };
 }

@@ -6,7 +6,7 @@ import { Outbox } from '../../data/storage/outbox.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
-import type { AnswerTarget } from '../blocks/asks/answers.ts';
+import type { AnswerTarget } from '../blocks/asks/receipts.ts';
 
 interface TypedNote {
   key: string;

@@ -23,6 +23,7 @@ const kinds = [
 ] as const;
 const repeats = [
   { value: 'days', label: 'Days' },
+  { value: 'month', label: 'Month' },
   { value: 'every', label: 'Interval' },
   { value: 'cron', label: 'Advanced' },
 ] as const;

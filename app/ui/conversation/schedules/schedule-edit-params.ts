@@ -7,7 +7,6 @@ import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts
 interface ScheduleEdit {
   body: string;
   level: MessageLevel;
-  mentions: string[];
   conversationId?: string;
   spec?: ScheduleSpec;
 }
@@ -31,7 +30,6 @@ export function scheduleEditParams(schedule: Schedule, edit: ScheduleEdit): Sent
   const ofMessage = schedule.kind === 'message' && {
     conversationId,
     priority: changed(edit.level, scheduleLevel(schedule)),
-    mentions: body || conversationId ? edit.mentions : undefined,
   };
   const rule = edit.spec && { spec: edit.spec, runs: schedule.runs };
   const changes = dropUndefined({ body, ...rule, ...ofMessage });

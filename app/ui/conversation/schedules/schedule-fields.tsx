@@ -1,4 +1,6 @@
 import { useId } from 'preact/hooks';
+import { fullWeekdayNames, mondayFirstDays } from '../../../../common/schedules/repeat-words.ts';
+import { ordinal } from '../../../../common/text/ordinal.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { Chip } from '../../controls/chip.tsx';
@@ -6,7 +8,7 @@ import { TextInput } from '../../controls/fields/text-field.tsx';
 import { TimeInput } from '../../controls/fields/time-input.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import type { ScheduleForm } from './schedule-form.ts';
-import { fullWeekdayNames, mondayFirstDays, schedulePresets, scheduleUnitNames } from './schedule-form.ts';
+import { monthDays, schedulePresets, scheduleUnitNames } from './schedule-form.ts';
 
 export interface ScheduleFieldsProps {
   form: ScheduleForm;
@@ -14,6 +16,7 @@ export interface ScheduleFieldsProps {
 }
 
 const units = scheduleUnitNames.map((unit) => ({ value: unit, label: unit }));
+const daysOfMonth = monthDays.map((day) => ({ value: day, label: day === 'L' ? 'last day' : ordinal(Number(day)) }));
 
 export function OnceFields({ form, onChange }: ScheduleFieldsProps) {
   const now = Date.now();
@@ -46,7 +49,7 @@ export function OnceFields({ form, onChange }: ScheduleFieldsProps) {
 }
 
 export function RepeatFields({ form, onChange }: ScheduleFieldsProps) {
-  const Rule = { days: DaysFields, every: IntervalFields, cron: CronField }[form.repeat];
+  const Rule = { days: DaysFields, month: MonthFields, every: IntervalFields, cron: CronField }[form.repeat];
   const id = useId();
   return (
     <>
@@ -99,6 +102,17 @@ function DaysFields({ form: { days, clock }, onChange }: ScheduleFieldsProps) {
           </Chip>
         ))}
       </span>
+      at
+      <TimeInput aria-label="Time" value={clock} onChange={(clock) => onChange({ clock })} />
+    </>
+  );
+}
+
+function MonthFields({ form: { monthDay, clock }, onChange }: ScheduleFieldsProps) {
+  return (
+    <>
+      On the
+      <Select label="Day" value={monthDay} options={daysOfMonth} onChange={(monthDay) => onChange({ monthDay })} />
       at
       <TimeInput aria-label="Time" value={clock} onChange={(clock) => onChange({ clock })} />
     </>

@@ -7,19 +7,21 @@ import { addDays, clockMinutes, localDate, localInstant, localParts } from '../.
 export const scheduleUnits = { minutes: minuteMs, hours: hourMs, days: dayMs, weeks: weekMs };
 export type ScheduleUnit = keyof typeof scheduleUnits;
 export const scheduleUnitNames: ScheduleUnit[] = ['minutes', 'hours', 'days', 'weeks'];
-export const mondayFirstDays = [1, 2, 3, 4, 5, 6, 0];
-export const fullWeekdayNames = 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ');
+
+export const monthDays = [...Array.from({ length: 28 }, (_, day) => String(day + 1)), 'L'];
 
 /** What the person has picked, as the fields hold it. Dates and times are those of `tz`. */
 export interface ScheduleForm {
   kind: 'once' | 'repeat';
   date: string;
   time: string;
-  repeat: 'days' | 'every' | 'cron';
+  repeat: 'days' | 'month' | 'every' | 'cron';
   every: string;
   unit: ScheduleUnit;
   /** 0 is Sunday. */
   days: number[];
+  /** 1 to 28, which every month has, or "L" for its last one. */
+  monthDay: string;
   clock: string;
   cron: string;
   /** "YYYY-MM-DDTHH:MM", or empty. */
@@ -31,13 +33,21 @@ export interface ScheduleForm {
 
 /** Once, an hour from now. */
 export function nowScheduleForm(now: number, tz: string): ScheduleForm {
-  const repeat = { every: '1', days: [0, 1, 2, 3, 4, 5, 6], clock: '09:00', cron: '', start: '', end: '' };
+  const repeat = {
+    every: '1',
+    days: [0, 1, 2, 3, 4, 5, 6],
+    monthDay: '1',
+    clock: '09:00',
+    cron: '',
+    start: '',
+    end: '',
+  };
   return { kind: 'once', ...dateAndTime(now + hourMs, tz), repeat: 'days', unit: 'hours', ...repeat, tz };
 }
 
 /** Equal for two forms that say the same. */
 export function scheduleFormKey(form: ScheduleForm): string {
-  const { kind, date, time, repeat, every, unit, days, clock, cron, start, end, tz } = form;
+  const { kind, date, time, repeat, every, unit, days, monthDay, clock, cron, start, end, tz } = form;
   return JSON.stringify([
     kind,
     date,
@@ -46,6 +56,7 @@ export function scheduleFormKey(form: ScheduleForm): string {
     every.trim(),
     unit,
     days.toSorted(),
+    monthDay,
     clock,
     cron.trim(),
     start,

@@ -44,6 +44,11 @@ const rules: Record<ScheduleForm['repeat'], (form: ScheduleForm, now: number) =>
     if (picked.length === 0) return { error: 'Pick at least one day.' };
     return { spec: { times: [clock], days: picked.length < 7 ? picked : undefined } };
   },
+  month({ clock, monthDay }) {
+    const minutes = clockMinutes(clock);
+    if (minutes === undefined) return { error: 'Pick a time.' };
+    return { spec: { cron: `${minutes % 60} ${Math.floor(minutes / 60)} ${monthDay} * *` } };
+  },
   cron({ cron }) {
     const fields = cron.match(/\S+/g);
     if (!fields) return { error: 'Enter a cron rule: minute hour day month weekday, e.g. 0 9 * * 1.', soft: true };

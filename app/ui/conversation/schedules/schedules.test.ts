@@ -28,7 +28,9 @@ test.each([
   [repeat({ repeat: 'every', every: '120', unit: 'minutes' }), 'every 2 hours'],
   [repeat({ repeat: 'cron', cron: ' 0 9  * * 1-5' }), 'every weekday at 09:00'],
   [repeat({ repeat: 'cron', cron: '0 9 * * 7' }), 'every Sunday at 09:00'],
-  [repeat({ repeat: 'cron', cron: '*/5 * * * *' }), 'on the cron rule */5 * * * *'],
+  [repeat({ repeat: 'month' }), 'on the 1st of every month at 09:00'],
+  [repeat({ repeat: 'month', monthDay: 'L', clock: '17:30' }), 'on the last day of every month at 17:30'],
+  [repeat({ repeat: 'cron', cron: '0 9 13 * 5' }), 'on the cron rule 0 9 13 * 5'],
 ])('a form is put into words, and its schedule opens as the same form: %#', (form, words) => {
   const spec = scheduleFromForm(form, now).spec!;
   expect(schedulePhrase(spec, { now })).toBe(words);
@@ -64,7 +66,7 @@ test('a copy keeps the beat of an interval, and is refused when it would lose so
 
 test('an edit sends only what changed', () => {
   const schedule = { id: 's', kind: 'message', conversationId: 'c', payload: { body: 'Hi' } } as Schedule;
-  const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c', mentions: ['a'] };
+  const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c' };
   expect(scheduleEditParams(schedule, same)).toBeUndefined();
-  expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho', mentions: ['a'] });
+  expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho' });
 });

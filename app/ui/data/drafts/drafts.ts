@@ -220,7 +220,16 @@ function takeSave(save: DraftSave): void {
   const entry = held(save.conversationId);
   const { text, attachments, secrets = [], draftId: id, before = entry.known, shared = entry.shared } = save;
   putDraft(save.conversationId, { text, attachments, secrets });
-  Object.assign(entry, { id, unsaved: true, changedAt: performance.now(), save, apart: false, shared });
+  // Words that were sent here may be in it again: their line was refused.
+  Object.assign(entry, {
+    id,
+    unsaved: true,
+    changedAt: performance.now(),
+    save,
+    apart: false,
+    shared,
+    sent: undefined,
+  });
   watchLines(save.conversationId, entry);
   // It may have arrived, though its page never heard so.
   entry.known = [...before, draftMark(save)];
@@ -309,7 +318,8 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   if (outcome === 'waiting' || entry.save !== save) return 'waiting';
   if (outcome === 'sent') Object.assign(entry, { known: [mark], sent: undefined });
   settle(entry);
-  if (entry.sent) followServerDrafts().catch(() => {});
+  // The runtime holds what another tab or device has saved.
+  if (entry.sent || outcome === 'refused') followServerDrafts().catch(() => {});
   tellOtherTabs({ settled: { conversationId: save.conversationId, at: save.at } });
   return outcome;
 }

@@ -20,7 +20,7 @@ import { accountList, reloadModels, usageList } from '../models.ts';
 import { agentList, liveActivity, peopleList } from '../organisation.ts';
 import { takeSettings } from '../settings.ts';
 import { finishedSince, putTasks, replaceTasks } from '../tasks/task-store.ts';
-import { hasOlderTasks, type InitialData, loadInitialData, loadOlderTasks } from './load-initial-data.ts';
+import { hasMoreTasks, type InitialData, loadInitialData } from './load-initial-data.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo } from './store-state.ts';
 
 const maxStaleReloads = 20;
@@ -52,11 +52,11 @@ export async function loadAll(): Promise<void> {
       fillStore(data);
       for (const change of changes) change();
     });
-    if (hasOlderTasks(data)) {
-      const older = await loadOlderTasks(data);
+    if (hasMoreTasks(data)) {
+      const all = await (await import('./all-tasks.ts')).allTasks(data);
       if (changesDuringLoad !== changes) return;
       batch(() => {
-        replaceTasks([...data.open, ...older, ...data.otherTasks], data.readSince);
+        replaceTasks(all, data.readSince);
         for (const change of changes) change();
       });
     }
@@ -79,7 +79,7 @@ function keepSession(info: SessionInfo): void {
 
 function fillStore(data: InitialData): void {
   const { settings, chats, agents, people, activity, readSince, state, accounts, usage, info, askedAt } = data;
-  const tasks = [...data.open, ...data.otherTasks];
+  const tasks = [...data.open, ...data.todos, ...data.finished];
   takeSettings(settings);
   replaceChats(chats);
   agentList.value = agents;
@@ -88,7 +88,7 @@ function fillStore(data: InitialData): void {
   if (accounts) accountList.value = accounts;
   if (usage) usageList.value = usage;
   if (info) systemInfo.value = info;
-  if (hasOlderTasks(data)) putTasks(tasks);
+  if (hasMoreTasks(data)) putTasks(tasks);
   else replaceTasks(tasks, readSince);
   if (canCall('ui.saveDraft')) applyServerDrafts(state, askedAt);
   loadError.value = null;

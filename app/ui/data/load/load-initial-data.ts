@@ -1,11 +1,12 @@
 import type { CallArguments, Method, Result } from '../../../../common/methods/methods.ts';
-import type { TaskView } from '../../../../common/records/task.ts';
 import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { isAllowed } from '../../foundation/link/session.ts';
 
-const tasksAtOnce = 1000;
+export const openAtOnce = 1000;
+export const todosAtOnce = 200;
+export const finishedAtOnce = 500;
 
 type ListMethod = { [Name in Method]: Result<Name> extends unknown[] ? Name : never }[Method];
 
@@ -24,14 +25,14 @@ export async function loadInitialData(finishedSince: number) {
     rpc.call('agents.list', { includeArchived: true }),
     listIfOffered('people.list'),
     listIfOffered('agents.activity'),
-    listIfOffered('todos.list', { limit: 200 }),
-    openTasks(),
+    listIfOffered('todos.list', { limit: todosAtOnce }),
+    listIfOffered('tasks.list', { status: openStatuses, newest: true, limit: openAtOnce }),
     finishedSince > 0
       ? listIfOffered('tasks.list', {
           status: closedStatuses,
           completedSince: finishedSince,
           includeSteps: true,
-          limit: 500,
+          limit: finishedAtOnce,
         })
       : [],
     rpc.call('ui.state'),
@@ -43,7 +44,8 @@ export async function loadInitialData(finishedSince: number) {
     people,
     activity,
     open,
-    otherTasks: [...todos, ...finished],
+    todos,
+    finished,
     readSince: finishedSince,
     state,
     askedAt,
@@ -53,25 +55,13 @@ export async function loadInitialData(finishedSince: number) {
   };
 }
 
-export function hasOlderTasks({ open }: InitialData): boolean {
-  return open.length === tasksAtOnce;
-}
-
-/** The open tasks that the first list had no room for. */
-export async function loadOlderTasks({ open }: InitialData): Promise<TaskView[]> {
-  const older: TaskView[] = [];
-  for (let last = open; last.length === tasksAtOnce; older.push(...last)) last = await openTasks(last.at(-1));
-  return older;
-}
-
-/** The newest first. */
-function openTasks(last?: TaskView): Promise<TaskView[]> {
-  const olderThan = last && { createdAt: last.createdAt, id: last.id };
-  return listIfOffered('tasks.list', { status: openStatuses, newest: true, olderThan, limit: tasksAtOnce });
+/** One of the lists had no room for all. */
+export function hasMoreTasks({ open, todos, finished }: InitialData): boolean {
+  return open.length === openAtOnce || todos.length === todosAtOnce || finished.length === finishedAtOnce;
 }
 
 /** What this connection may not read counts as empty. */
-async function listIfOffered<Name extends ListMethod>(
+export async function listIfOffered<Name extends ListMethod>(
   method: Name,
   ...params: CallArguments<Name>
 ): Promise<Result<Name> | never[]> {

@@ -43,7 +43,7 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
       case 'people.list':
         return Promise.resolve(store.people);
       case 'todos.list':
-        return Promise.resolve(store.tasks.filter(isHumanTodo));
+        return Promise.resolve(asObject(params).skip ? [] : store.tasks.filter(isHumanTodo));
       case 'tasks.list':
         return listTasks(store, asObject(params));
       case 'messages.list':
@@ -71,7 +71,7 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
 
 /** The page's own lists of open and of lately finished tasks: no search, and nothing from before the replica begins. */
 function listTasks(store: LocalChatStore, params: Record<string, unknown>) {
-  const { status, newest, olderThan, completedSince, includeSteps } = params;
+  const { status, newest, olderThan, completedSince, includeSteps, skip } = params;
   const isHeld = newest === true || Number(completedSince) > Date.now() - phoneWindowMs;
   if (!isHeld || !Array.isArray(status)) return undefined;
   const since = asNumber(completedSince) ?? 0;
@@ -80,7 +80,8 @@ function listTasks(store: LocalChatStore, params: Record<string, unknown>) {
   const listed = new Set(asked.flatMap(({ id, parentId }) => (includeSteps || !parentId ? id : [])));
   // With a quest come its to-dos, whatever their status.
   const given = tasks.filter(({ id, parentId = '' }) => listed.has(id) || listed.has(parentId));
-  return Promise.resolve(olderThan ? [] : given);
+  // All that it has are given at once.
+  return Promise.resolve(olderThan || skip ? [] : given);
 }
 
 /** For a chat that the replica does not have yet. */

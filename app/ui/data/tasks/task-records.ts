@@ -1,6 +1,6 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
-import { todoRepeats } from '../../../../common/tasks/repeat-presets.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { todoRepeats } from '../../../../common/tasks/todo-repeats.ts';
 
 /** Steps are records of their own. */
 export type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;

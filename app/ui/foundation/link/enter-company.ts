@@ -2,7 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { wipeKv } from '../storage/idb-kv.ts';
 import type { LocalKey } from '../storage/local-store.ts';
 import { localKeys, writeLocal } from '../storage/local-store.ts';
-import { claimStorage, followedKey, leaveStorage } from '../storage/storage-owner.ts';
+import { claimStorage, followedKey, leaveStorage, typedCopies } from '../storage/storage-owner.ts';
 import { strandedKey } from '../storage/stranded.ts';
 import { unwrittenPrefix } from '../storage/write-ahead.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
@@ -11,6 +11,7 @@ import { failedWith } from './rpc-error.ts';
 /** By the beginnings of their keys: what local storage keeps about chats, tasks and agents. */
 const keysWithIds: LocalKey[] = [
   'ot.draft.',
+  typedCopies,
   'ot.appGrants',
   'ot.presses',
   'ot.lastChat',

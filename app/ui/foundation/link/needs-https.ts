@@ -4,7 +4,7 @@ import { session } from './session.ts';
 /** Names the HTTPS address where there is one, and else how to get it. */
 export function needsHttps(what = 'This'): string {
   const { secureUrl, kind } = session.value ?? {};
-  const asked = kind === 'person' ? 'ask the owner for such an address' : 'use the PC, or set up Tailscale Serve there';
+  const asked = kind === 'person' ? 'ask the owner for such an address' : 'see Settings › Devices';
   return `${what} needs HTTPS: ${secureUrl ? `open ${secureUrl}` : asked}.`;
 }
 

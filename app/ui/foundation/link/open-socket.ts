@@ -16,6 +16,8 @@ const handshakeMs = 10_000;
 const silenceMs = 60_000;
 /** Within this time, it answers a page that asks whether it is there. */
 const answerMs = 8_000;
+/** The same, when the device says that it has no network. */
+const soonMs = 3_000;
 const accessMark = new AccessMark();
 
 export interface SocketLink extends Link {
@@ -130,11 +132,11 @@ function carry(
     opened,
     closed,
     close,
-    check() {
+    check(soon) {
       // Behind a large file that is still going out, the question would come late.
-      if (socket.bufferedAmount > 0) return;
+      if (socket.bufferedAmount > 0 && !soon) return;
       clearTimeout(silence);
-      silence = setTimeout(close, answerMs);
+      silence = setTimeout(close, soon ? soonMs : answerMs);
       client.callOver(link, 'system.info').catch(() => {});
     },
   };

@@ -4,13 +4,13 @@ const limitMs = 8000;
 export class RequestQueue<Request> {
   readonly #timers = new Map<Request, ReturnType<typeof setTimeout> | undefined>();
 
-  /** Without `onExpiry` the entry has no limit. */
-  add(request: Request, onExpiry?: () => void): void {
+  /** Without `onExpiry` the entry has no limit; else its time runs from `since`. */
+  add(request: Request, onExpiry?: () => void, since = Date.now()): void {
     const expire = () => {
       this.#timers.delete(request);
       onExpiry?.();
     };
-    this.#timers.set(request, onExpiry && setTimeout(expire, limitMs));
+    this.#timers.set(request, onExpiry && setTimeout(expire, since + limitMs - Date.now()));
   }
 
   /** All entries, in the order they were added. */

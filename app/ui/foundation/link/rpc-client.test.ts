@@ -55,6 +55,19 @@ test('a loss fails what was sent; what waits for a link fails after 8 s and is n
   await vi.advanceTimersByTimeAsync(1);
   expect(failures).toEqual(['sent unavailable', 'queued unavailable']);
 
+  // What is pressed by now is told at once, unless the device has just woken.
+  client.isPress = (method) => method === 'chats.create';
+  const press = () =>
+    client.call('chats.create', { agentIds: [] }).catch(({ code }) => failures.push(`pressed ${code}`));
+  void press();
+  await vi.advanceTimersByTimeAsync(0);
+  client.wake();
+  void press();
+  await vi.advanceTimersByTimeAsync(7999);
+  expect(failures.slice(2)).toEqual(['pressed unavailable']);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(failures).toHaveLength(4);
+
   runtime.up = true;
   client.wake();
   await vi.advanceTimersByTimeAsync(0);

@@ -24,7 +24,7 @@ export interface Link {
   send(request: RpcRequest): void;
   closed: Promise<void>;
   /** Closes it if it is dead, though nothing has said so. */
-  check?(): void;
+  check?(soon?: boolean): void;
 }
 
 /** Resolves once the link is established. */
@@ -57,6 +57,8 @@ export class RpcClient {
   readonly outdated = signal<string | null>(null);
   /** Answers in the runtime's place, also while there is no link. */
   standIn?: StandIn;
+  /** For what the person does: while no link can be had, they are told at once, and not on another screen. */
+  isPress?: (method: string) => boolean;
   /** Whether the person has done by now what a call was refused for: it is made again. */
   mendRefusal?: (error: unknown) => Promise<boolean>;
 
@@ -70,6 +72,8 @@ export class RpcClient {
   #lastId = 0;
   #link?: Link;
   #wake?: () => void;
+  /** Since when there is no link, or the device is awake again. */
+  #triedSince = Date.now();
 
   /** The desktop's runtime may still be starting: until it was first reached, calls wait without a limit. */
   #awaitsStart = isPcWindow;
@@ -130,7 +134,8 @@ export class RpcClient {
 
   #wait(request: RpcRequest): void {
     const expire = () => this.#calls.refuse(request.id, linkLost());
-    this.#queue.add(request, this.#awaitsStart ? undefined : expire);
+    const since = this.isPress?.(request.method) ? this.#triedSince : undefined;
+    this.#queue.add(request, this.#awaitsStart ? undefined : expire, since);
   }
 
   on<Name extends keyof PageEvents>(event: Name, listener: (data: PageEvents[Name]) => void): () => void {
@@ -171,10 +176,14 @@ export class RpcClient {
     if (this.#lastId < 2) this.#lastId = 1 + Math.floor(Math.random() * 2 ** 40);
   }
 
-  /** The next attempt to connect does not wait for its turn, and a link that seems to be open shows that it is. */
-  wake(): void {
+  /**
+   * The next attempt to connect does not wait for its turn, and a link that seems to be open shows that it is: `soon`, when the
+   * device says that it has no network.
+   */
+  wake(soon?: boolean): void {
+    this.#triedSince = Date.now();
     this.#wake?.();
-    this.#link?.check?.();
+    this.#link?.check?.(soon);
   }
 
   receiveFrame(data: unknown): void {
@@ -206,6 +215,7 @@ export class RpcClient {
   }
 
   #lost(): void {
+    if (this.#link) this.#triedSince = Date.now();
     this.#link = undefined;
     this.status.value = 'closed';
     const oldest = Date.now() - longestAgainMs;

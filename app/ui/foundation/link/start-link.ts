@@ -10,6 +10,8 @@ export function startLink(): void {
   else void rpc.start(desktopApi ? portOpener(desktopApi) : openWebApp);
   // A network that is back, or a phone taken out of the pocket, need not wait for the next attempt.
   addEventListener('online', () => rpc.wake());
+  // The link may go on all the same: to this PC, it needs no network.
+  addEventListener('offline', () => rpc.wake(true));
   pageVisible.subscribe((visible) => visible && rpc.wake());
 }
 

@@ -16,6 +16,7 @@ test('in a stored record the ids follow, and what a person wrote keeps its words
     conversationId: chat,
     text: '1.1.5',
     mentions: [chat, 'human'],
+    press: `press:${chat}:p1`,
     version: '^1.1.5',
     tabs: { [`agent:${chat}`]: [{ id: `agent:${chat}`, name: '1.1.5' }] },
     recording,

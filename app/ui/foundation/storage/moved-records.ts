@@ -29,11 +29,12 @@ export function movedRecord(value: unknown, newId: NewId): unknown {
   return Object.fromEntries(fields);
 }
 
-/** The words and the files' names of a line or a draft. */
+/** The words and the files' names of a line or a draft, or what a press was on. */
 export function unsentText(record: unknown): string {
-  const { text, body, attachments, params, draft } = asObject(record);
+  const { text, body, attachments, params, draft, title } = asObject(record);
   const files = asObjects(attachments).map(({ name }) => asText(name));
-  const words = asText(text) || asText(body) || asText(asObject(draft).text) || asText(asObject(params).body);
+  const words =
+    asText(text) || asText(body) || asText(asObject(draft).text) || asText(asObject(params).body) || asText(title);
   return [words, ...files].filter(Boolean).join('\n').trim();
 }
 

@@ -9,6 +9,8 @@ const key = 'ot.company';
 export const followedKey: LocalKey = 'ot.followed';
 /** What is typed in one tab lies in its session storage, which outlasts its page and has marks of its own. */
 export const typedPrefix = 'ot.typed.';
+/** Its copies in local storage, by page. */
+export const typedCopies = 'ot.kept.';
 
 /** Whose lines and drafts this page holds. Another tab may have moved on since. */
 let pageCompany = readLocal(key);

@@ -6,17 +6,28 @@ import { preferences, updatePreferences } from '../../data/settings.ts';
 import { columnsThatFit } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { chatPanel, fullPane } from '../../foundation/page-signals.ts';
+import { route } from '../../foundation/routes/router.ts';
+import { readLocal } from '../../foundation/storage/local-store.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 
 /** What was changed before the page knew its rights, or by somebody who may not change the PC's preferences. */
 const unsaved = signal<FrameLayout>({});
 
+export const paneFilledKey = 'ot.paneFilled';
+/** There are tabs to show beside this view. Until they are read, it is as it was last. */
+export const paneFilled = signal(readLocal(paneFilledKey) !== undefined);
+const place = () => currentChatId.value ?? route.value.view;
+/** Where the person has the side pane open without a tab. It stays there, and does not follow them elsewhere. */
+const emptyAt = signal<string>();
+export const keepEmptyPane = () => void (emptyAt.value = place());
+
 const detailsOpen = computed(() => currentChatId.value !== null && chatPanel.value !== null);
 /** In a narrow window the chat's details take its place, and whatever stands at the right of the view the sidebar's. */
 export const workspaceOpen = computed(
   () =>
     !(columnsThatFit.value < 3 && detailsOpen.value) &&
+    (paneFilled.value || emptyAt.value === place()) &&
     (unsaved.value.workspaceOpen ?? preferences.value.workspaceOpen),
 );
 const sidebarFits = computed(() => 1 + Number(detailsOpen.value) + Number(workspaceOpen.value) < columnsThatFit.value);
@@ -45,5 +56,6 @@ export function toggleSidebar(): void {
 export function toggleWorkspace(): void {
   const opens = !workspaceOpen.value;
   if (opens && columnsThatFit.value < 3) chatPanel.value = null;
+  keepEmptyPane();
   void runOrNotify(() => saveLayout({ workspaceOpen: opens }), 'Could not save');
 }

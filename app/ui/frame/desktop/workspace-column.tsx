@@ -8,15 +8,16 @@ import './workspace-column.css';
 import { useState } from 'preact/hooks';
 
 const { min, max } = workspaceWidthRange;
-/** It stands for half of the window, where most websites are readable, until the person chooses a width. */
+/** It stands for half of what the sidebar leaves, until the person chooses a width. */
 const defaultWidth = defaultPreferences.workspaceWidth;
+const halfOfRest = '(100vw - 52px - var(--shown-sidebar) - var(--beside, 0px)) / 2';
 
 export function WorkspaceColumn() {
   const [liveWidth, setLiveWidth] = useState<number>();
   const chosen = liveWidth ?? workspaceWidth.value;
   const isChosen = liveWidth !== undefined || ![0, defaultWidth].includes(chosen);
   const width = clamp(isChosen ? chosen : Math.round(innerWidth / 2), min, max);
-  const style = { '--pane-width': isChosen ? `${width}px` : `min(50vw, ${max}px)` };
+  const style = { '--pane-width': isChosen ? `${width}px` : `min(${halfOfRest}, ${max}px)` };
   return (
     <section id="workspace" class="workspace-column" aria-label="Workspace" style={style}>
       <h2>Workspace</h2>

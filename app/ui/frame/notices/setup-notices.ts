@@ -2,6 +2,7 @@ import { effect, signal, untracked } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
 import type { OpenWorkEntry, OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
 import { together } from '../../controls/listen.ts';
 import {
@@ -38,7 +39,7 @@ import { heldTasksNotice, workStopNotice } from './work-stop-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
-/** Once read in this browser, the notice about Secure mode stays away. */
+const readingMs = 2 * secondMs;
 const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
@@ -52,6 +53,7 @@ export function startSetupNotices(): () => void {
     startLostAddressNotice(),
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
+    showSecureModeOnce(),
     startRequestNotice(),
     startJoinNotice(),
     watchOfferedSignIn(),
@@ -97,11 +99,7 @@ function isHeldUp({ agentId, held }: OpenWorkEntry): boolean {
 }
 
 function secureModeNotice(): StatusNotice | undefined {
-  const place = route.value;
-  const onItsPage = place.view === 'settings' && place.section === 'security';
-  if (secureModeRead.value || !isSetUp() || !canCall('settings.update')) return undefined;
-  const inChat = place.view === 'chat' || (place.view === 'tasks' && place.task !== undefined);
-  if (inChat || onItsPage) return undefined;
+  if (secureModeRead.value || !isSetUp() || !canCall('settings.update') || !onTasksPage()) return undefined;
   if (effectiveSecurity(settingsValue.value ?? undefined).mode !== 'secure') return undefined;
   return {
     id: 'secure-mode',
@@ -109,11 +107,28 @@ function secureModeNotice(): StatusNotice | undefined {
     priority: noticePriority.secureMode,
     text: 'Secure mode: the app asks you before the team goes beyond what you opened.',
     actions: toSettings('Security settings', 'security'),
-    onDismiss() {
-      secureModeRead.value = true;
-      writeLocal('ot.secureModeRead', '1');
-    },
+    onDismiss: noteSecureModeRead,
   };
+}
+
+/** Whoever goes on to another page has read it, and it follows them nowhere. After the first run it is there for a blink. */
+function showSecureModeOnce(): () => void {
+  let shownAt: number | undefined;
+  return effect(() => {
+    if (secureModeNotice()) shownAt ??= Date.now();
+    if (onTasksPage()) return;
+    if (shownAt !== undefined && Date.now() - shownAt >= readingMs) noteSecureModeRead();
+    shownAt = undefined;
+  });
+}
+
+function onTasksPage(): boolean {
+  return route.value.view === 'tasks' && route.value.task === undefined;
+}
+
+function noteSecureModeRead(): void {
+  secureModeRead.value = true;
+  writeLocal('ot.secureModeRead', '1');
 }
 
 let pushOffered = false;

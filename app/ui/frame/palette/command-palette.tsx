@@ -5,6 +5,7 @@ import './command-palette.css';
 import { untracked } from '@preact/signals';
 import { Fragment } from 'preact';
 import { useLayoutEffect, useMemo, useState } from 'preact/hooks';
+import { listPart } from '../../../../common/list-part.ts';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { EmptyState } from '../../controls/empty-state.tsx';
@@ -15,10 +16,12 @@ import { storeLoaded } from '../../data/load/store-state.ts';
 import { workStopped } from '../../data/work-state.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { paletteOpen } from '../../foundation/page-signals.ts';
+import { withMore } from './found-entries.ts';
 import { paletteEntries, settingsContentEntries } from './palette-entries.ts';
 import { type PaletteEntry, rankEntries } from './rank-entries.ts';
 import { useFoundContent } from './use-found-content.ts';
 
+const rankedAtOnce = 40;
 const listId = 'palette-results';
 const rowId = (index: number) => `palette-row-${index}`;
 const close = () => (paletteOpen.value = false);
@@ -35,13 +38,15 @@ export function CommandPalette() {
 function Search() {
   const [typed, setTyped] = useState('');
   const [selected, setSelected] = useState(0);
+  const [count, setCount] = useState(rankedAtOnce);
   // The rows stay where they are while chats move.
   const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value, workStopped.value]);
   const query = typed.trim();
   useSearchData(query);
   const found = useFoundContent(query);
   // Found content comes later, so it stands behind the rest and moves nothing that may be pressed.
-  const rows = [...rankEntries(entries, query, settingsContentEntries(typed.trim())), ...found.entries];
+  const { items, more } = listPart(rankEntries(entries, query, settingsContentEntries(query)), count);
+  const rows = [...withMore(items, more ? () => setCount(count + rankedAtOnce) : undefined), ...found.entries];
   useLayoutEffect(
     () => document.getElementById(rowId(selected))?.scrollIntoView({ block: 'nearest' }),
     [selected, query],
@@ -49,7 +54,9 @@ function Search() {
 
   function type(text: string): void {
     setTyped(text);
-    if (text.trim() !== query) setSelected(0);
+    if (text.trim() === query) return;
+    setSelected(0);
+    setCount(rankedAtOnce);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -118,6 +125,6 @@ function Search() {
 
 function choose(entry: PaletteEntry | undefined): void {
   if (!entry) return;
-  close();
+  if (!entry.staysOpen) close();
   entry.run();
 }

@@ -1,7 +1,7 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
-import { chatTitle } from '../../data/chats/chat-title.ts';
+import { chatNames } from '../../data/namesakes.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -84,17 +84,18 @@ async function openFeedback(): Promise<void> {
 }
 
 function chatEntries(): PaletteEntry[] {
-  return chatList.value
+  const chats = chatList.value
     .filter((chat) => chat.archivedAt === undefined && !chat.task && chatKind(chat) !== 'system')
-    .sort((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0))
-    .map((chat) => ({
-      id: `c:${chat.id}`,
-      group: 'Chats',
-      label: chatTitle(chat),
-      hint: chatKind(chat) === 'team' ? 'Team activity' : undefined,
-      icon: 'chat-circle',
-      run: () => goTo.chat(chat.id),
-    }));
+    .sort((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0));
+  const names = chatNames(chats);
+  return chats.map((chat) => ({
+    id: `c:${chat.id}`,
+    group: 'Chats',
+    label: names.get(chat.id) ?? '',
+    hint: chatKind(chat) === 'team' ? 'Team activity' : undefined,
+    icon: 'chat-circle',
+    run: () => goTo.chat(chat.id),
+  }));
 }
 
 function agentEntries(): PaletteEntry[] {

@@ -8,9 +8,11 @@ export interface PaletteEntry {
   hint?: string;
   icon: IconName;
   run(): unknown;
+  /** The search goes on with it. */
+  staysOpen?: true;
 }
 
-const mostRows = { searching: 40, browsing: 14 };
+const mostSuggested = 14;
 const foundByContent = 2;
 
 /** The best first, equals in the given order. `byContent` are entries that matched elsewhere than in their words. */
@@ -25,7 +27,7 @@ export function rankEntries(
   const unlisted = byContent.filter(({ id }) => !scored.some(({ entry }) => `${entry.id}:holds` === id));
   return [...scored, ...unlisted.map((entry) => ({ entry, score: foundByContent }))]
     .sort((a, b) => b.score - a.score)
-    .slice(0, query ? mostRows.searching : mostRows.browsing)
+    .slice(0, query ? undefined : mostSuggested)
     .map(({ entry }) => entry);
 }
 

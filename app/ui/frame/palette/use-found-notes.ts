@@ -1,6 +1,7 @@
+import type { Part } from '../../../../common/list-part.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { matchesQuery } from '../../../../common/text/search-text.ts';
-import { useAnswerAtRest } from '../../controls/hooks/use-answer-at-rest.ts';
+import { useListAtRest } from '../../controls/hooks/use-list-at-rest.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { previewAroundMatch } from '../../conversation/chat-list/around-match.ts';
 import { spaceList } from '../../data/lists.ts';
@@ -9,15 +10,17 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
 import { memoryPlace } from '../../settings/skills/memory/memory-place.ts';
+import { type FoundEntries, foundAtOnce, withMore } from './found-entries.ts';
 import type { PaletteEntry } from './rank-entries.ts';
 
 /** What agents remember, for whoever may open a note's file: there it is corrected and forgotten. */
-export function useFoundNotes(query: string | undefined): { entries: PaletteEntry[]; waiting: boolean } {
+export function useFoundNotes(query: string | undefined): FoundEntries {
   const mayOpen = canCall('knowledge.search') && canCall('files.readPath');
-  const question = query && mayOpen ? { text: query.slice(0, 200), limit: 10 } : undefined;
-  const { data, error } = useAnswerAtRest(question, (params) => rpc.call('knowledge.search', params));
-  const spaces = spaceList.use(data?.some(({ scope }) => scope === 'space') ?? false);
-  const entries = (data ?? []).map((note): PaletteEntry => {
+  const text = query && mayOpen ? query.slice(0, 200) : undefined;
+  const search = (asked: string, part: Part) => rpc.call('knowledge.search', { text: asked, ...part });
+  const { items, error, showMore } = useListAtRest(text, foundAtOnce, search, ({ id }) => id);
+  const spaces = spaceList.use(items?.some(({ scope }) => scope === 'space') ?? false);
+  const entries = (items ?? []).map((note): PaletteEntry => {
     const { id, title, snippet } = note;
     const isTitle = matchesQuery(title, query ?? '');
     return {
@@ -29,7 +32,7 @@ export function useFoundNotes(query: string | undefined): { entries: PaletteEntr
       run: () => openNote(id),
     };
   });
-  return { entries, waiting: question !== undefined && !data && !error };
+  return { entries: withMore(entries, showMore), waiting: text !== undefined && !items && !error };
 }
 
 async function openNote(id: string): Promise<void> {

@@ -1,16 +1,20 @@
 import type { ReadonlySignal } from '@preact/signals';
 import type { ComponentProps } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { focusOpened } from '../../controls/layers/show-modal.ts';
 
 interface PaneEditorProps extends Omit<ComponentProps<'textarea'>, 'value' | 'ref'> {
   text: ReadonlySignal<string>;
   onEdit(text: string): void;
+  /** The person has just opened it to write. */
+  takesFocus?: boolean;
 }
 
 /** The field follows the text without waiting for a render, so that no key lands on a text that was replaced. */
-export function PaneEditor({ text, onEdit, ...rest }: PaneEditorProps) {
+export function PaneEditor({ text, onEdit, takesFocus, ...rest }: PaneEditorProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => text.subscribe((value) => field.current && syncFieldValue(field.current, value)), [text]);
+  useLayoutEffect(() => void (takesFocus && field.current && focusOpened(field.current)), [takesFocus]);
   return <textarea ref={field} onInput={(event) => onEdit(event.currentTarget.value)} {...rest} />;
 }
 

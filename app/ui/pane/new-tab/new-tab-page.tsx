@@ -5,10 +5,10 @@ import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatGroup, compareChatRecency } from '../../conversation/chat-list/chat-groups.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
-import { chatTitle } from '../../data/chats/chat-title.ts';
 import { companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { openBrowserList } from '../../data/lists.ts';
+import { chatNames, deviceNames } from '../../data/namesakes.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { isOwnPc } from '../../data/whose-pcs.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -20,7 +20,7 @@ import { customPages } from '../contents/page/custom-pages.ts';
 import { pathMenu } from '../contents/path-menu.ts';
 import { usePaneSpace } from '../pane-space.ts';
 import { paneViews } from '../pane-views.ts';
-import { openPane } from '../tabs/open-pane.ts';
+import { openNotes, openPane } from '../tabs/open-pane.ts';
 import type { PaneEntry } from '../tabs/workspace-tab.ts';
 import { useKeptFocus } from '../use-kept-focus.ts';
 import { NewTabApps } from './new-tab-apps.tsx';
@@ -37,7 +37,7 @@ export function NewTabPage({ id }: { id: string }) {
   useKeptFocus(list, 'button');
 
   const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
-  const openChatNotes = (conversationId: string) => become({ kind: 'notes', conversationId });
+  const openChatNotes = (conversationId: string) => openNotes(conversationId, { replace: id, space });
   const openFiles = async (device?: string) =>
     become({ kind: 'folder', path: (await rpc.call('system.root', { device })).workspace, device });
   const chatId = currentChatId.value;
@@ -81,13 +81,14 @@ export function NewTabPage({ id }: { id: string }) {
 /** Each leads to the folder that agents write to on that PC. */
 function NewTabOtherPcs({ onChoose }: { onChoose(device: string): Promise<void> }) {
   const pcs = companyPcs(deviceList.use()).filter((pc) => isOwnPc(pc) && !pc.self);
+  const names = deviceNames(pcs);
   return (
     <>
       {pcs.map(({ id, name, status }) => (
         <ListRow
           key={id}
           icon="folder"
-          label={`Files on ${name}`}
+          label={`Files on ${names.get(id) ?? name}`}
           hint={status === 'online' ? undefined : 'Offline'}
           onClick={() => runOrNotify(() => onChoose(id), `Could not open ${name}`)}
         />
@@ -123,8 +124,8 @@ function NewTabNotesChats({ onChoose }: { onChoose(chatId: string): void }) {
   if (chats.length === 0) return <EmptyState>No chats yet.</EmptyState>;
   return (
     <>
-      {chats.map((chat) => (
-        <ListRow key={chat.id} icon="file-text" label={chatTitle(chat)} onClick={() => onChoose(chat.id)} />
+      {[...chatNames(chats)].map(([id, name]) => (
+        <ListRow key={id} icon="file-text" label={name} onClick={() => onChoose(id)} />
       ))}
     </>
   );

@@ -1,10 +1,11 @@
 import { chatOfSpace, chatSpace } from '../../../../common/records/side-tabs.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { showChatArea } from '../../foundation/chat-area.ts';
-import { compactLayout } from '../../foundation/layout.ts';
+import { coarsePointer, compactLayout } from '../../foundation/layout.ts';
 import { chatPanel, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { toggleWorkspace, workspaceOpen } from '../../frame/desktop/frame-layout.ts';
 import { frontSpace } from '../pane-space.ts';
+import { notesAsk } from './tab-asks.ts';
 import { changeSpace, markEarly, putInFront, spaceOfTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import { type PaneEntry, type WorkspaceTab, workspaceTabId } from './workspace-tab.ts';
 
@@ -17,7 +18,8 @@ export interface TabPlace {
 
 /** Opens the entry as a tab, or goes to the tab that holds it, and brings its pane on screen. */
 export function openPane(entry: PaneEntry, { replace, space: wanted }: TabPlace = {}): void {
-  const space = wanted ?? (replace === undefined ? undefined : spaceOfTab(replace)) ?? frontSpace.peek();
+  const before = replace === undefined ? undefined : spaceOfTab(replace);
+  const space = wanted ?? before ?? frontSpace.peek();
   const tab = { ...entry, id: workspaceTabId(entry) };
   const ids = tabIdsOf(space);
   const place = [tab.id, replace].find((id) => id !== undefined && ids.includes(id));
@@ -25,13 +27,18 @@ export function openPane(entry: PaneEntry, { replace, space: wanted }: TabPlace 
     if (old.id === place) return [tab];
     return old.id === replace ? [] : [old];
   });
+  if (before && !ids.includes(replace ?? ''))
+    changeSpace(before, { tabs: tabsOf(before).filter(({ id }) => id !== replace) });
   markEarly(space, tab.id);
   putInFront(space, { tabs: place ? kept : [...kept, tab], shown: tab.id });
   revealPane(space);
 }
 
-export function openNotes(conversationId: string, space = chatSpace(conversationId)): void {
-  openPane({ kind: 'notes', conversationId }, { space });
+/** The notes of the chat on screen open beside that chat alone: in the next one they would be taken for its own. */
+export function openNotes(conversationId: string, place: TabPlace = {}): void {
+  const isOnScreen = conversationId === currentChatId.peek();
+  if (!coarsePointer.peek()) notesAsk.value = conversationId;
+  openPane({ kind: 'notes', conversationId }, isOnScreen ? { ...place, space: chatSpace(conversationId) } : place);
 }
 
 /** The agent's own browser, live; beside the tab in front unless a space is given. */

@@ -1,6 +1,7 @@
 import { batch, signal } from '@preact/signals';
 import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
+import { keepEmptyPane } from '../../frame/desktop/frame-layout.ts';
 import { forgetRemoteTab } from '../../live/feed/side-tab-feed.ts';
 import { paneSpaces, paneTabs } from '../pane-space.ts';
 import { isHere, tellBrowser, type WebsiteHere, websiteOf, windowBrowser } from '../websites/websites-here.ts';
@@ -16,6 +17,7 @@ const closedTabs = signal<readonly { space: string; tab: PanelTab; place: number
 const maxRemembered = 25;
 
 export function newTab(space: string): void {
+  keepEmptyPane();
   // A phone's keyboard would cover what the new tab offers.
   if (!coarsePointer.peek()) addressAsk.value = space;
   const waiting = tabsOf(space).find(({ kind }) => kind === 'new');
@@ -73,6 +75,7 @@ function dropTab(id: string, space: string): void {
 }
 
 function keepOnly(space: string, stays: (tab: WorkspaceTab) => boolean, shown: string): void {
+  keepEmptyPane();
   const closed = tabsOf(space).flatMap((tab, place) => (isPanelTab(tab) && !stays(tab) ? { space, tab, place } : []));
   closedTabs.value = [...closed, ...closedTabs.peek()].slice(0, maxRemembered);
   for (const { tab } of closed) {

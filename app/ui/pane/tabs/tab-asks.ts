@@ -4,6 +4,9 @@ import { signal } from '@preact/signals';
 /** The space whose address or path field is to take the focus; the field clears it. */
 export const addressAsk = signal<string | null>(null);
 
+/** The chat whose notes are to take the focus, once they are there; their field clears it. */
+export const notesAsk = signal<string | null>(null);
+
 /** The space whose browser menu is to open one of its further menus; it clears this. */
 export const menuAsk = signal<{ space: string; menu: 'History' | 'Fill login' } | null>(null);
 

@@ -7,8 +7,8 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { chatsWithNewTabs, workspaceHasNewTab, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
-import { workspaceOpen } from '../../frame/desktop/frame-layout.ts';
-import { paneSpaces } from '../pane-space.ts';
+import { paneFilled, paneFilledKey, workspaceOpen } from '../../frame/desktop/frame-layout.ts';
+import { paneSpaces, paneTabs } from '../pane-space.ts';
 import { writesInPane } from '../websites/where-hands-are.ts';
 import { keepTabs } from './keep-tabs.ts';
 import { revealPane } from './open-pane.ts';
@@ -32,6 +32,11 @@ export function watchNewTabs(): () => void {
   keepTabs();
   let known: Set<string> | undefined;
   return together(
+    effect(() => {
+      if (!workspaceReady.value) return;
+      paneFilled.value = paneTabs().some(({ tab }) => tab.kind !== 'new');
+      writeLocal(paneFilledKey, paneFilled.value ? '1' : undefined);
+    }),
     effect(() => {
       if (!isOnScreen(GLOBAL_SPACE)) return;
       workspaceHasNewTab.value = false;

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { HistoryEntry } from '../../../../common/desktop/web-tab-record.ts';
+import { type ListPart, listPart } from '../../../../common/list-part.ts';
 import { displayUrl } from '../../../../common/web-address.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
@@ -7,6 +8,7 @@ import { SearchField } from '../../controls/fields/search-field.tsx';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { ListRow } from '../../controls/layout/list-row.tsx';
+import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify, toastError } from '../../controls/notices/toasts.ts';
 import { fullTime, shortTime } from '../../controls/time-texts.ts';
 import { pcText } from '../../foundation/pc-text.ts';
@@ -19,22 +21,25 @@ interface HistoryPopoverProps {
   onOpen(url: string, inNewTab: boolean): void;
 }
 
-const mostShown = 200;
+const pagesAtOnce = 200;
 
 /** The pages that the person has visited in this window. */
 export function HistoryPopover({ anchor, onClose, onOpen }: HistoryPopoverProps) {
   const [query, setQuery] = useState('');
-  const [pages, setPages] = useState<readonly HistoryEntry[]>();
+  const [list, setList] = useState<ListPart<HistoryEntry>>();
+  const [wish, setWish] = useState({ query, count: pagesAtOnce });
+  const count = wish.query === query ? wish.count : pagesAtOnce;
+  const pages = list?.items;
   const asked = useRef(0);
 
   useEffect(() => {
     const request = ++asked.current;
-    windowBrowser?.history({ query, limit: mostShown }).then(
-      (found) => request === asked.current && setPages(found),
+    windowBrowser?.history({ query, limit: count + 1 }).then(
+      (found) => request === asked.current && setList(listPart(found, count)),
       (error) => request === asked.current && toastError(error, 'Could not read your history'),
     );
     return () => void asked.current++;
-  }, [query]);
+  }, [query, count]);
 
   async function clear(): Promise<void> {
     onClose();
@@ -82,6 +87,7 @@ export function HistoryPopover({ anchor, onClose, onOpen }: HistoryPopoverProps)
             <small title={fullTime(page.at)}>{shortTime(page.at)}</small>
           </ListRow>
         ))}
+        {list?.more && <MoreButton onClick={() => setWish({ query, count: count + pagesAtOnce })} />}
       </nav>
       <Button disabled={!pages?.length || query !== ''} onClick={clear}>
         Clear history

@@ -75,7 +75,7 @@ function tellOfDownload(id: string, { name, state }: NonNullable<WebTabRecord['d
   const action = { label: 'Show in folder', run: () => tellBrowser({ action: 'reveal', id }) };
   showToast(
     state === 'saved'
-      ? { title: 'Saved to downloads/personal', body: name, action }
+      ? { title: 'Saved to Downloads', body: name, action }
       : { title: 'Download failed', body: name, tone: 'error' },
   );
 }

@@ -6,6 +6,7 @@ import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useDraftText } from '../../controls/hooks/use-draft.ts';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import { storedEncrypted } from '../secret-band-foot.tsx';
@@ -26,9 +27,10 @@ interface SecretFormProps {
 export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
   const element = useRef<HTMLFormElement>(null);
   const [form, setForm] = useState(() => startingForm(target));
+  const { secret, group, missing } = target;
+  const purpose = useDraftText(`secret.${(secret ?? group ?? missing)?.id ?? 'new'}`, form.purpose);
   const [failure, setFailure] = useState<string>();
   const [busy, run] = useBusyAction();
-  const { secret, group } = target;
   const problem = formProblem(form, target);
 
   useLayoutEffect(() => {
@@ -41,9 +43,20 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
     setFailure(undefined);
   }
 
+  function end(then: () => void): void {
+    purpose.end();
+    then();
+  }
+
   function submit(event: Event): void {
     event.preventDefault();
-    if (!problem) void run(() => saveForm(form, target).then(onDone, (error) => setFailure(errorText(error))));
+    if (!problem)
+      void run(() =>
+        saveForm({ ...form, purpose: purpose.text }, target).then(
+          () => end(onDone),
+          (error) => setFailure(errorText(error)),
+        ),
+      );
   }
 
   return (
@@ -54,12 +67,7 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
         value={form.name}
         onChange={(name) => change({ ...form, name })}
       />
-      <TextArea
-        label="What it is for"
-        maxChars={maxSecretPurpose}
-        value={form.purpose}
-        onChange={(purpose) => change({ ...form, purpose })}
-      />
+      <TextArea label="What it is for" maxChars={maxSecretPurpose} {...purpose.field} />
       {!secret && !group && (
         <Field label="Type">
           {({ id }) => (
@@ -81,7 +89,7 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
         <SecretField label={valueLabel(secret)} value={form.value} onChange={(value) => change({ ...form, value })} />
       )}
       <DialogActions message={failure ?? problem ?? storedEncrypted.text} tone={failure ? 'error' : 'default'}>
-        <Button large onClick={onCancel}>
+        <Button large onClick={() => end(onCancel)}>
           Cancel
         </Button>
         <Button type="submit" variant="primary" large disabled={problem !== undefined} busy={busy}>

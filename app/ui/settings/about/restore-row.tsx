@@ -8,6 +8,7 @@ import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { askChoice, confirmDialog } from '../../controls/layers/ask.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -16,7 +17,7 @@ import { canPickFolder, pickFolder } from './folder-choice.ts';
 
 type Status = Result<'system.restoreStatus'>;
 
-const maxListed = 5;
+const listedAtOnce = 5;
 
 interface RestoreRowProps {
   status?: Status;
@@ -25,6 +26,7 @@ interface RestoreRowProps {
 
 export function RestoreRow({ status, reload }: RestoreRowProps) {
   const [busy, run] = useBusyAction();
+  const [count, setCount] = useState(listedAtOnce);
   const { staged, kept, canRestart, backups = [], replaced = [] } = status ?? {};
 
   async function restore(path: string, title: string): Promise<void> {
@@ -50,7 +52,7 @@ export function RestoreRow({ status, reload }: RestoreRowProps) {
       below={
         !staged && (
           <>
-            {backups.slice(0, maxListed).map(({ path, createdAt }) => (
+            {backups.slice(0, count).map(({ path, createdAt }) => (
               <div key={path} class="line" title={path}>
                 <span class="grow">Backup of {fullTime(createdAt)}</span>
                 <Button
@@ -62,6 +64,7 @@ export function RestoreRow({ status, reload }: RestoreRowProps) {
                 </Button>
               </div>
             ))}
+            {backups.length > count && <MoreButton onClick={() => setCount(count + listedAtOnce)} />}
             {replaced.map(({ path, at, bytes }) => (
               <div key={path} class="line" title={path}>
                 <span class="grow">

@@ -4,6 +4,7 @@ import { Field } from '../../controls/fields/field.tsx';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogForm } from '../../controls/layers/dialog-form.tsx';
 import { Select } from '../../controls/select/select.tsx';
+import { agentNames } from '../../data/namesakes.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { changeMailAgent } from './add/mailbox.ts';
 
@@ -11,7 +12,7 @@ const label = 'Who looks after new mail?';
 
 /** An empty value stands for nobody. */
 export function NewMailField({ value, onChange }: { value: string; onChange(agentId: string): void }) {
-  const agents = activeAgentList.value.map(({ id, name }) => ({ value: id, label: name }));
+  const agents = [...agentNames(activeAgentList.value)].map(([value, label]) => ({ value, label }));
   const hint = value
     ? 'Each new mail wakes this agent, which uses its model. It reads the mail, and answers only after your yes.'
     : 'Agents look into the mailbox only when you ask them to.';

@@ -3,6 +3,7 @@ import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import { deviceList } from '../../data/devices.ts';
+import { deviceNames } from '../../data/namesakes.ts';
 import { ListState } from '../list-state.tsx';
 import { canEditSettings } from '../settings-lock.ts';
 import { saveCallSettings } from './save-call-settings.ts';
@@ -23,12 +24,13 @@ export function DeviceRingRows({ devices = {} }: { devices?: Record<string, Ring
   const listed = data.filter(({ user, status }) => user === owner && status !== 'revoked');
   if (listed.length === 0)
     return <SettingsRow label={<span class="muted">Your devices show here once they are connected.</span>} />;
+  const names = deviceNames(listed);
   return (
     <>
-      {listed.map(({ id, name, kind, asks }) => (
-        <SettingsRow key={id} label={name} hint={asks ? `${kinds[kind]} · you use it now` : kinds[kind]}>
+      {listed.map(({ id, kind, asks }) => (
+        <SettingsRow key={id} label={names.get(id)} hint={asks ? `${kinds[kind]} · you use it now` : kinds[kind]}>
           <Select
-            label={`Ringing on ${name}`}
+            label={`Ringing on ${names.get(id)}`}
             value={devices[id] ?? 'sound'}
             options={modes}
             disabled={!canEditSettings()}

@@ -6,6 +6,7 @@ import { maxSkillPurpose } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useDraftText } from '../../controls/hooks/use-draft.ts';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { joinPcPath } from '../../data/files/join-pc-path.ts';
@@ -29,12 +30,18 @@ export function NewSkillButton({ onCreated }: { onCreated(): void }) {
 }
 
 function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): void }) {
-  const [name, setName] = useState('');
-  const [description, setDescription] = useState('');
+  const name = useDraftText('skill.name');
+  const description = useDraftText('skill.description');
   const [error, setError] = useState('');
   const [busy, run] = useBusyAction();
-  const slug = skillSlug(name);
-  const lacking = !slug ? 'Enter a name' : description.trim() ? '' : 'Say what it is for and when to read it';
+  const slug = skillSlug(name.text);
+  const lacking = !slug ? 'Enter a name' : description.text.trim() ? '' : 'Say what it is for and when to read it';
+
+  function end(): void {
+    name.end();
+    description.end();
+    onClose();
+  }
 
   async function create(): Promise<void> {
     setError('');
@@ -43,12 +50,12 @@ function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): vo
         return setError(`A skill named ${slug} exists already. Another name keeps it as it is.`);
       const { path } = await rpc.call('skills.save', {
         name: slug,
-        description: oneLine(description),
-        body: `# ${name.trim()}\n`,
+        description: oneLine(description.text),
+        body: `# ${name.text.trim()}\n`,
       });
       if (canCall('files.readPath')) openFileTab({ path: joinPcPath(path, 'SKILL.md') });
       onCreated();
-      onClose();
+      end();
     } catch (failure) {
       setError(errorText(failure));
     }
@@ -56,15 +63,10 @@ function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): vo
 
   return (
     <div class="stack">
-      <TextField label="Name" autofocus value={name} onChange={setName} />
-      <TextArea
-        label="What it is for and when to read it"
-        maxChars={maxSkillPurpose}
-        value={description}
-        onChange={setDescription}
-      />
+      <TextField label="Name" autofocus {...name.field} />
+      <TextArea label="What it is for and when to read it" maxChars={maxSkillPurpose} {...description.field} />
       <DialogActions message={lacking || error} tone={lacking ? 'default' : 'error'}>
-        <Button large onClick={onClose}>
+        <Button large onClick={end}>
           Cancel
         </Button>
         <Button large variant="primary" busy={busy} disabled={lacking !== ''} onClick={() => run(create)}>

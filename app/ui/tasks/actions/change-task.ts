@@ -3,10 +3,12 @@ import { newId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
+import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { maxTaskTitle } from '../../../../common/written-limits.ts';
 import { askText, confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { press } from '../../conversation/outbox/press.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { doneCountOf } from '../../data/tasks/task-records.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
@@ -23,9 +25,15 @@ const undoMs = 10_000;
 
 type Patch = Sent<'tasks.update'>['patch'];
 
-export function takeTask(call: Promise<TaskView>, failureTitle: string, toast?: string): Promise<TaskView | undefined> {
+export function takeTask(
+  call: Promise<TaskView | undefined>,
+  failureTitle: string,
+  toast?: string,
+): Promise<TaskView | undefined> {
   return runOrNotify(async () => {
     const task = await call;
+    // It waits for a link, and shows as it will be.
+    if (!task) return undefined;
     putTask(task);
     if (toast) showToast({ title: toast }, 3000);
     return task;
@@ -35,6 +43,17 @@ export function takeTask(call: Promise<TaskView>, failureTitle: string, toast?: 
 /** With `rev`, only while nobody else has changed the task. */
 export function updateTask({ id }: Task, patch: Patch, failureTitle: string, rev?: number) {
   return takeTask(rpc.call('tasks.update', { id, rev, patch }), failureTitle);
+}
+
+export function tickItem(task: Task, { id, text }: ChecklistItem, done: boolean) {
+  const call = { method: 'tasks.update', params: { id: task.id, patch: { tick: { id, text, done } } } } as const;
+  return takeTask(press(call, { task, title: text }), 'Could not update the checklist');
+}
+
+/** Also without a link. */
+function finish(task: Task, params: Omit<Sent<'tasks.finish'>, 'id' | 'clientId'>) {
+  const call = { method: 'tasks.finish', params: { id: task.id, ...params, clientId: newId('up') } } as const;
+  return press(call, { task, title: task.title });
 }
 
 export async function renameTask(task: Task): Promise<void> {
@@ -72,8 +91,7 @@ export function undoTask({ id, ledger }: Task) {
 
 export async function finishTodo(task: Task, answer?: JsonObject) {
   const doneCount = doneCountOf(task);
-  const params = { id: task.id, answer, clientId: newId('up'), doneCount };
-  const done = await takeTask(rpc.call('tasks.finish', params), 'Could not complete');
+  const done = await takeTask(finish(task, { answer, doneCount }), 'Could not complete');
   // It leaves for its next time, so its row may be gone from sight.
   if (done && doneCount !== undefined && isOpenTask(done)) {
     showToast(
@@ -93,8 +111,10 @@ export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise
     confirmLabel: dropping ? 'Drop task' : 'Done',
   };
   if ((dropping || openParts > 0) && !(await confirmDialog(question))) return;
-  const call = rpc.call('tasks.finish', { id: task.id, status: dropping ? status : undefined, clientId: newId('up') });
-  await takeTask(call, dropping ? 'Could not drop it' : 'Could not complete');
+  await takeTask(
+    finish(task, { status: dropping ? status : undefined }),
+    dropping ? 'Could not drop it' : 'Could not complete',
+  );
 }
 
 export async function deleteTask({ id, kind }: Task): Promise<void> {
@@ -108,8 +128,7 @@ export async function removeTodo(todo: Task): Promise<void> {
   const { id, title } = todo;
   if (!isOpenTask(todo)) return takeAway(id, () => rpc.call('todos.remove', { id }), 'Could not remove it');
   const leave = leaving(id);
-  const call = rpc.call('tasks.finish', { id, status: 'dropped', clientId: newId('up') });
-  const removed = await takeTask(call, 'Could not remove it');
+  const removed = await takeTask(finish(todo, { status: 'dropped' }), 'Could not remove it');
   if (!removed) return;
   leave();
   showToast({ title: 'Removed', body: title, action: { label: 'Undo', run: () => undoTask(removed) } }, undoMs);

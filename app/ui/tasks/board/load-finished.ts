@@ -1,9 +1,10 @@
 import { useEffect } from 'preact/hooks';
-import { closedStatuses } from '../../../../common/tasks/task-state.ts';
+import type { AssigneeKind } from '../../../../common/records/task.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import type { TimeRange } from '../../data/calendar/calendar-window.ts';
+import { finishedTasks } from '../../data/load/all-tasks.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { putTasks, setFinishedSince } from '../../data/tasks/task-store.ts';
-import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { todayRange } from './page-clock.ts';
 
@@ -12,17 +13,16 @@ const unseenMs = 3 * dayMs;
 
 /** The store keeps what was finished lately from then on, also over a new load. */
 export function useLatelyFinished(): void {
-  const since = todayRange.value.from - unseenMs;
-  useEffect(() => void setFinishedSince(since), [since]);
-  useFinishedSince(since);
+  const from = todayRange.value.from - unseenMs;
+  useEffect(() => void setFinishedSince(from), [from]);
+  useFinished({ from });
 }
 
-/** Reads what was finished since then. A failure leaves what is shown. */
-export function useFinishedSince(since: number | undefined): void {
+/** Reads what was finished in that time, by all or by one kind of member. A failure leaves what is shown. */
+export function useFinished({ from, to }: Partial<TimeRange> = {}, by?: AssigneeKind): void {
   const ready = liveDataShown.value && canCall('tasks.list');
   useEffect(() => {
-    if (!ready || since === undefined) return;
-    const filter = { status: closedStatuses, completedSince: since, includeSteps: true, limit: 500 };
-    rpc.call('tasks.list', filter).then(putTasks, () => {});
-  }, [since, ready]);
+    if (ready && from !== undefined)
+      finishedTasks({ completedSince: from, completedBefore: to, assigneeKind: by }).then(putTasks, () => {});
+  }, [from, to, by, ready]);
 }

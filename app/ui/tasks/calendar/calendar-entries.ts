@@ -3,6 +3,7 @@ import { isAnsweredInWords } from '../../../../common/tasks/asks/answered-in-wor
 import { slotMinutes } from '../../../../common/tasks/line-items.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
+import { addDays } from '../../../../common/time/local-time.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
 import { useAppointments } from '../../data/calendar/appointments.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
@@ -11,7 +12,7 @@ import { takesPart } from '../../data/taking-part.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { finishedAt } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
-import { useFinishedSince } from '../board/load-finished.ts';
+import { useFinished } from '../board/load-finished.ts';
 import { OrderedGroups } from '../board/ordered-groups.ts';
 import { today } from '../board/page-clock.ts';
 import { recordsOf } from '../board/task-parts.ts';
@@ -70,5 +71,15 @@ export function rangeOf(date: string): TimeRange {
 /** Reads what these days hold: the appointments, and what was done when they begin before today. */
 export function useDays(first: string, days = 1): void {
   useAppointments(first, days);
-  useFinishedSince(first < today.value ? rangeOf(first).from : undefined);
+  useFinished(pastOf(first, days));
+}
+
+/** Reads what `isBusyDay` goes by. Of a month, the agents' work would be thousands of tasks. */
+export function useDayMarks(first: string, days: number): void {
+  useAppointments(first, days);
+  useFinished(pastOf(first, days), 'human');
+}
+
+function pastOf(first: string, days: number): TimeRange | undefined {
+  return first < today.value ? { from: rangeOf(first).from, to: rangeOf(addDays(first, days - 1)).to } : undefined;
 }

@@ -3,12 +3,12 @@ import { clamp } from '../../../../common/clamp.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
+import { useWidth } from '../../controls/hooks/use-width.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { useWidth } from '../use-width.ts';
-import { useDays } from './calendar-entries.ts';
+import { useDayMarks } from './calendar-entries.ts';
 import type { Scope } from './date-state.ts';
 import { chooseDate, chosenDate, dateStates } from './date-state.ts';
 import { datesFrom, longDate, monthName, weekStart } from './dates.ts';
@@ -35,7 +35,7 @@ export function DayStrip({ scope, wide }: { scope: Scope; wide: boolean }) {
   const date = chosenDate(scope);
   const first = stripStart.value ?? (count === 7 ? weekStart(date) : addDays(date, -Math.floor((count - 1) / 2)));
   const turn = (pages: number) => () => (stripStart.value = addDays(first, pages * count));
-  useDays(first, count);
+  useDayMarks(first, count);
 
   function choose(day: string): void {
     stripStart.value = first;

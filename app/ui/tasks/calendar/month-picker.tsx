@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { today } from '../board/page-clock.ts';
-import { useDays } from './calendar-entries.ts';
+import { useDayMarks } from './calendar-entries.ts';
 import type { Scope } from './date-state.ts';
 import { chosenDate, jumpToDate } from './date-state.ts';
 import { monthAndYear, monthGrid, monthStart, weekStart } from './dates.ts';
@@ -10,7 +10,7 @@ import { DayButton } from './day-button.tsx';
 export function MonthPicker({ scope, onClose }: { scope: Scope; onClose(): void }) {
   const chosen = chosenDate(scope);
   const [month, setMonth] = useState(monthStart(chosen));
-  useDays(weekStart(month), 42);
+  useDayMarks(weekStart(month), 42);
 
   function choose(date: string): void {
     jumpToDate(scope, date);

@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
 import type { SearchState } from '../../frame/header/cells.ts';
+import { SomeRows } from '../some-rows.tsx';
 import { useFoundTasks } from './find-tasks.ts';
 import { TaskRow } from './rows/task-row.tsx';
 import { TaskSection } from './task-section.tsx';
@@ -17,12 +18,11 @@ export function taskSearchBox(): SearchState {
 }
 
 export function TaskSearchResults({ query }: { query: string }) {
-  const { tasks } = useFoundTasks(query);
+  const { tasks, showMore } = useFoundTasks(query);
+  const ids = tasks.map(({ id }) => id);
   return (
-    <TaskSection title="Found" count={tasks.length} empty="Nothing found.">
-      {tasks.map(({ id }) => (
-        <TaskRow key={id} id={id} />
-      ))}
+    <TaskSection title="Found" count={tasks.length} goesOn={showMore !== undefined} empty="Nothing found.">
+      <SomeRows key={query} ids={ids} Row={TaskRow} atOnce={60} readMore={showMore} />
     </TaskSection>
   );
 }

@@ -7,18 +7,20 @@ import { rpc } from '../../foundation/link/rpc.ts';
 interface TaskSectionProps {
   title: string;
   count: number;
+  /** More are not read yet. */
+  goesOn?: boolean;
   /** Without it, an empty section is not shown. */
   empty?: string;
   extra?: ComponentChildren;
   children: ComponentChildren;
 }
 
-export function TaskSection({ title, count, empty, extra, children }: TaskSectionProps) {
+export function TaskSection({ title, count, goesOn, empty, extra, children }: TaskSectionProps) {
   if (count === 0 && !empty) return null;
   return (
     <section aria-label={title}>
       <ListHeading>
-        {title} {allTasksRead.value && count > 0 && <span class="count">{count}</span>}
+        {title} {allTasksRead.value && count > 0 && <span class="count">{goesOn ? `${count}+` : count}</span>}
         {extra}
       </ListHeading>
       {children}

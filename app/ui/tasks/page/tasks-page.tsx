@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { classes } from '../../controls/classes.ts';
 import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
+import { useWidth } from '../../controls/hooks/use-width.ts';
 import { together } from '../../controls/listen.ts';
 import { calendarSourceList, scheduleList } from '../../data/lists.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -14,7 +15,6 @@ import { CalendarSection } from '../calendar/calendar-section.tsx';
 import type { Scope } from '../calendar/date-state.ts';
 import { chosenDate, dateStates } from '../calendar/date-state.ts';
 import { DayStrip } from '../calendar/day-strip.tsx';
-import { useWidth } from '../use-width.ts';
 import { TaskInput } from './input/task-input.tsx';
 import { taskLines } from './input/task-line.ts';
 import { QuestChips } from './quest-chips.tsx';

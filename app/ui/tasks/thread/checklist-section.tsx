@@ -1,7 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
-import { checklistOf, planText } from '../../../../common/tasks/steps.ts';
+import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { IconButton } from '../../controls/button.tsx';
@@ -11,7 +11,7 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
 import { mayCall } from '../../data/may-change.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { takeTask, updateTask } from '../actions/change-task.ts';
+import { takeTask, tickItem } from '../actions/change-task.ts';
 import { assignTargets } from '../actions/give-targets.ts';
 import { mayChange } from '../actions/todo-rules.ts';
 import { openTask } from '../open-task.ts';
@@ -24,11 +24,6 @@ export function ChecklistSection({ task }: { task: Task }) {
   const editable = isOpenTask(task) && mayChange(task);
   if (items.length === 0) return null;
 
-  function tick(ticked: ChecklistItem, done: boolean): void {
-    const plan = items.map((item) => planText(item === ticked ? { ...item, done } : item));
-    void run(() => updateTask(task, { plan }, 'Could not update the checklist', task.rev));
-  }
-
   return (
     <section class="task-checklist" aria-label="Checklist">
       <PlanSummary task={task} />
@@ -38,7 +33,7 @@ export function ChecklistSection({ task }: { task: Task }) {
             label={item.text}
             checked={item.done}
             disabled={!editable || busy}
-            onChange={(done) => tick(item, done)}
+            onChange={(done) => run(() => tickItem(task, item, done))}
           />
           {item.owner && <ItemOwner owner={item.owner} taskId={item.taskId} />}
           {editable && !item.done && mayCall(task, 'tasks.handOverItem') && <HandOver task={task} item={item} />}
@@ -72,8 +67,9 @@ function HandOver({ task, item }: { task: Task; item: ChecklistItem }) {
       rpc.call('tasks.handOverItem', { id: task.id, itemId: item.id, to }),
       'Could not hand over the checklist item',
     );
-  const items = [{ id: humanId, name: 'Me' }, ...agents, ...people].map(({ id, name }) => ({
+  const items = [{ id: humanId, name: 'Me', hint: undefined }, ...agents, ...people].map(({ id, name, hint }) => ({
     label: name,
+    hint,
     onSelect: () => handOver(id),
   }));
   return (

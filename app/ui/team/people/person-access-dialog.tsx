@@ -1,7 +1,8 @@
+import { useEffect, useState } from 'preact/hooks';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonChatRow } from '../../../../common/methods/people.ts';
 import type { DeviceView } from '../../../../common/records/device.ts';
-import type { Person } from '../../../../common/records/person.ts';
+import { maxAuditEntries, type Person } from '../../../../common/records/person.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
@@ -10,9 +11,12 @@ import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { Group, SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
 import { deviceList } from '../../data/devices.ts';
+import { firstOf } from '../../data/load/first-of.ts';
+import { deviceNames } from '../../data/namesakes.ts';
 import { pcsOfColleague } from '../../data/whose-pcs.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
@@ -21,6 +25,8 @@ import { goTo } from '../../foundation/routes/router.ts';
 import { askRemoval } from '../../settings/devices/list/ask-removal.ts';
 import { putPerson } from './change-person.ts';
 import './person-access-dialog.css';
+
+const historyAtOnce = 20;
 
 /** A CEO on a phone or browser is a colleague there. */
 const listedForColleague = pcText(
@@ -48,9 +54,12 @@ const personActionLabels: Record<string, string> = {
 export function PersonAccessDialog({ person, onClose }: { person: Person; onClose(): void }) {
   const { id, name, devices = [], updatedAt } = person;
   const pcs = pcsOfColleague(id, deviceList.use());
+  const pcsNames = deviceNames(pcs);
   const chats = useLoad(() => rpc.call('people.chats', { id }), [id, updatedAt, devices.length]);
-  const history =
-    useLoad(() => rpc.call('people.audit', { id, limit: 20 }), [id, updatedAt, devices.length]).data ?? [];
+  const [count, setCount] = useState(historyAtOnce);
+  const readHistory = () => firstOf((part) => rpc.call('people.audit', { id, ...part }), count, maxAuditEntries);
+  const { data: history, reload } = useLoad(readHistory, [id, updatedAt, devices.length]);
+  useEffect(() => void (count > historyAtOnce && reload()), [count]);
 
   async function join(chat: PersonChatRow): Promise<void> {
     if (!(await joinChat(chat))) return;
@@ -73,7 +82,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
           </SettingsRow>
         ))}
         {pcs.map((pc) => (
-          <SettingsRow key={pc.id} label={pc.name} hint={`PC${pc.status === 'online' ? ' · Online' : ''}`}>
+          <SettingsRow key={pc.id} label={pcsNames.get(pc.id)} hint={`PC${pc.status === 'online' ? ' · Online' : ''}`}>
             <Button onClick={() => removePc(pc)}>Remove</Button>
           </SettingsRow>
         ))}
@@ -96,16 +105,17 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
         )}
       </SettingsGroup>
       <small>{session.value?.kind === 'person' ? listedForColleague : listedForOwner}</small>
-      {history.length > 0 && (
+      {history && history.items.length > 0 && (
         <Group title="History">
           <ul>
-            {history.map(({ action, at }, index) => (
+            {history.items.map(({ action, at }, index) => (
               <li key={index}>
                 {personActionLabels[action] ?? action}
                 <small>{relativeTime(at)}</small>
               </li>
             ))}
           </ul>
+          {history.more && <MoreButton onClick={() => setCount(count + historyAtOnce)} />}
         </Group>
       )}
       <DialogActions>

@@ -6,6 +6,7 @@ import { Select } from '../../controls/select/select.tsx';
 import { type AgentPlace, companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { mayCall } from '../../data/may-change.ts';
+import { deviceNames } from '../../data/namesakes.ts';
 import { agentList } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
 import { isOwnPc } from '../../data/whose-pcs.ts';
@@ -25,7 +26,11 @@ export function RunsOnSelect({ agent, place, readOnly }: RunsOnSelectProps) {
   const pcs = movablePcs(companyPcs(deviceList.items.value));
   if (readOnly || pcs.length < 2 || !mayCall(agent, 'agents.update')) return <>{placeLabel(place)}</>;
   const current = place.id ?? pcs.find(({ self }) => self)?.id ?? '';
-  const options = pcs.map((pc) => ({ value: pc.id, label: pc.self ? ownPcLabel(pc.name) : pc.name }));
+  const names = deviceNames(pcs);
+  const options = pcs.map(({ id, name, self }) => ({
+    value: id,
+    label: self ? ownPcLabel(name) : (names.get(id) ?? name),
+  }));
   if (!pcs.some((pc) => pc.id === current)) options.unshift({ value: current, label: placeLabel(place) });
 
   async function move(deviceId: string): Promise<void> {

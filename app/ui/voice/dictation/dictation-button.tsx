@@ -39,7 +39,8 @@ export function DictationButton({ draftKey, size, hideWithoutText, disabled, onT
   }
   const problem = speaking ? undefined : voiceProblem();
   const waits = problem?.startsWith('Speech model');
-  if (problem && hideWithoutText && !waits) return null;
+  // Nothing that is done here would bring the microphone back.
+  if (problem && (hideWithoutText || !isSecureContext) && !waits) return null;
   const label = speaking ? 'Stop dictation' : 'Dictate';
   return (
     <IconButton

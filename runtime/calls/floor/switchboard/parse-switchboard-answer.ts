@@ -1,6 +1,6 @@
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { meantBy } from '../../../../common/named.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
-import { isNamed } from '../../words/voice-agent.ts';
 
 export interface SwitchboardAnswer {
   /** The voice answers the person. */
@@ -18,13 +18,14 @@ export function parseSwitchboardAnswer(
 ): SwitchboardAnswer | undefined {
   const answer = typeof raw === 'string' ? tryParseJson(raw.trim().replace(/^```(?:json)?|```$/gi, '')) : raw;
   if (!isPlainObject(answer) || typeof answer.live !== 'boolean' || !Array.isArray(answer.bids)) return undefined;
+  const agents = listening.map(({ agentId, name }) => ({ id: agentId, name }));
   const bids = new Map<string, string>();
   for (const bid of answer.bids as unknown[]) {
     const { agentId, about } = isPlainObject(bid) ? bid : { agentId: bid, about: '' };
     if (typeof agentId !== 'string') continue;
-    const agent = listening.find((known) => isNamed(agentId, known.agentId, known.name));
-    if (!agent || bids.has(agent.agentId) || bids.size === mostBids) continue;
-    bids.set(agent.agentId, typeof about === 'string' ? firstChars(oneLine(about), aboutChars) : '');
+    const meant = meantBy(agentId, agents, ({ name }) => name);
+    if (meant.is !== 'one' || bids.has(meant.thing.id) || bids.size === mostBids) continue;
+    bids.set(meant.thing.id, typeof about === 'string' ? firstChars(oneLine(about), aboutChars) : '');
   }
   return { live: answer.live, bids: Array.from(bids, ([agentId, about]) => ({ agentId, about })) };
 }

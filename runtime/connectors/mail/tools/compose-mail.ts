@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import { firstChars } from '../../../../common/text/cut-text.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
 import { inTurns } from '../../../../machine/in-turns.ts';
 import { givenText } from '../../../tools/given-text.ts';
 import { imapString } from '../imap/imap-strings.ts';
@@ -63,7 +63,7 @@ async function replyHead(context: MailToolContext, args: JsonObject) {
   // A stranger can name any number of people in a mail.
   refuseTooMany(to, 'to');
   refuseTooMany(cc, 'cc');
-  return { id, mail, isAnswered, to, cc, subject: firstChars(replySubject(mail.subject), maxSubject) };
+  return { id, mail, isAnswered, to, cc, subject: cutText(replySubject(mail.subject), maxSubject) };
 }
 
 type Answered = Pick<LoadedMessage, 'mail' | 'isAnswered'>;

@@ -52,14 +52,18 @@ export const mailTools: McpTool[] = [
       before: text('Before this date (YYYY-MM-DD).'),
       folder: text('Folder name or "sent", "drafts", "trash", "spam", "archive" (default INBOX).'),
       limit: { type: 'integer', minimum: 1, maximum: 50, description: 'How many (default 20, at most 50).' },
+      skip: { type: 'integer', minimum: 0, description: 'Reads on: how many of the newest I have read.' },
     },
   ),
   tool(
     'read',
     'Read a message',
-    'The full text of one message (up to 50 KB; HTML mail as plain text) with its headers and the list of attachments (name, type, size).',
+    'The full text of one message (HTML mail as plain text; a long one in portions of 50 KB) with its headers and the list of attachments (name, type, size).',
     reads,
-    { id: messageId },
+    {
+      id: messageId,
+      offset: { type: 'integer', minimum: 0, description: 'The character of the text to go on from.' },
+    },
     ['id'],
   ),
   tool(

@@ -103,21 +103,25 @@ test('the newest hits are shown with the person’s times, and a stranger’s su
 1. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
    id: post:INBOX/7/120
 2. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
-   id: post:INBOX/7/119`,
+   id: post:INBOX/7/119
+There are more: the same search with skip 50`,
     undefined,
   ]);
   expect(imap.commands.at(-1)?.split(' ')[2]?.split(',')).toHaveLength(50);
   expect(await call('search', { since: 'soon' })).toEqual(['since must be a date like 2026-10-29.', true]);
 });
 
-test.each([
-  [51_200, false],
-  [51_202, true],
-])('a text of %i bytes is shortened: %s', async (bytes, shortened) => {
-  const { call } = await mailbox({ imap: { 'UID FETCH': fetched(`Subject: x\n\n${'\xc3\xbc'.repeat(bytes / 2)}`) } });
-  const [text = ''] = await call('read', { id: 'INBOX/7/5' });
-  const end = `${'ü'.repeat(25_600)}${shortened ? '\n[… the message is longer; this is the first part]' : ''}`;
-  expect(String(text).slice(-end.length - 1)).toBe(`\n${end}`);
+test('a long text is read in portions, to its end', async () => {
+  const words = Array.from({ length: 15_000 }, (_, n) => `Wort${n} \xc3\xbc`).join(' ');
+  const { call } = await mailbox({ imap: { 'UID FETCH': fetched(`Subject: x\n\n${words}`) } });
+  let read = '';
+  for (let offset: number | undefined = 0; offset !== undefined; ) {
+    const text: string = String((await call('read', { id: 'INBOX/7/5', offset }))[0]).replace(/^.*?\n\n/s, '');
+    read += text.replace(/\n\[…[^\n]*\]$/, '');
+    const next: string | undefined = /with offset (\d+)\]$/.exec(text)?.[1];
+    offset = next === undefined ? undefined : Number(next);
+  }
+  expect(read).toBe(words.replaceAll('\xc3\xbc', 'ü'));
 });
 
 test('of a large message the last words are read, and all attachments listed', async () => {

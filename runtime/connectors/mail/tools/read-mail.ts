@@ -1,4 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import { asNumber } from '../../../../common/json.ts';
+import { listPortion, textFrom } from '../../../../common/portion.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { flagList } from '../imap/response-values.ts';
 import { mailDateIso } from '../mime/display.ts';
@@ -11,7 +13,7 @@ import { withLaterParts } from './later-parts.ts';
 import { loadMessage } from './load-message.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
-const maxTextBytes = 50 * 1024;
+const maxTextChars = 50 * 1024;
 const maxAttachments = 100;
 
 export const readMail: MailTool = async (context, args) => {
@@ -25,8 +27,9 @@ export const readMail: MailTool = async (context, args) => {
   const whole = isCut ? await withLaterParts(context, message, mail) : { ...mail, truncated: false, maybeMore: false };
   const { attachments, truncated, maybeMore } = whole;
   const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
-  const text = clipped(whole.text);
-  const isShortened = truncated || text.length < whole.text.length;
+  const offset = Math.max(0, asNumber(args.offset) ?? 0);
+  const text = textFrom(whole.text, offset, maxTextChars);
+  const isLast = whole.text.length - offset <= maxTextChars;
   const automatic = automaticReason(mail.headers, mail.from[0]?.address, context.target.address);
   const [from, to, cc] = [mail.from, mail.to, mail.cc].map(peopleText);
   const appointments = await invitationLines(mail.calendar, context.target.zone());
@@ -42,7 +45,7 @@ export const readMail: MailTool = async (context, args) => {
     ...(automatic ? [automaticText(automatic)] : []),
     '',
     text,
-    ...(isShortened ? ['[… the message is longer; this is the first part]'] : []),
+    ...(isLast && truncated ? ['[… the message is longer than what can be read of it here]'] : []),
     ...(appointments.length > 0 ? ['', ...appointments] : []),
     ...(attachments.length > 0 || maybeMore ? ['', attachmentsText(attachments, maybeMore)] : []),
   ];
@@ -58,7 +61,7 @@ export const readMail: MailTool = async (context, args) => {
     flagged: flags.includes('\\flagged'),
     answered: isAnswered || undefined,
     text,
-    truncated: isShortened,
+    truncated: truncated || !isLast,
     fromHtml: mail.fromHtml,
     attachments: attachments.slice(0, maxAttachments),
     appointments: appointments.length > 0 ? appointments : undefined,
@@ -74,19 +77,11 @@ function automaticText(reason: string): string {
 }
 
 function attachmentsText(attachments: readonly MailAttachment[], maybeMore: boolean): string {
-  const shown = attachments
-    .slice(0, maxAttachments)
-    .map(({ name, type, size }) => `${name} (${type}, ${size} bytes)`)
-    .join('; ');
-  const more = attachments.length > maxAttachments ? '; …' : '';
-  return `Attachments (${attachments.length}${maybeMore ? ', maybe more' : ''}): ${shown}${more}`;
-}
-
-/** By bytes, and never through a character. */
-function clipped(text: string): string {
-  const bytes = Buffer.from(text);
-  if (bytes.length <= maxTextBytes) return text;
-  let end = maxTextBytes;
-  while (((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
-  return bytes.toString('utf8', 0, end);
+  const { items, rest } = listPortion(
+    attachments,
+    maxAttachments,
+    (left) => `${left} more, which save_attachment saves by their number`,
+  );
+  const shown = items.map(({ name, type, size }) => `${name} (${type}, ${size} bytes)`);
+  return `Attachments (${attachments.length}${maybeMore ? ', maybe more' : ''}): ${[...shown, ...(rest ? [rest] : [])].join('; ')}`;
 }

@@ -2,6 +2,7 @@ import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
 import { envelopeOf, type FetchAttributes, flagList, imapBytes, imapText } from '../imap/response-values.ts';
@@ -39,7 +40,9 @@ const [defaultLimit, maxLimit] = [20, 50];
 export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const criteria = criteriaOf(args, (await mailbox.imap()).has('X-GM-EXT-1'));
   const { folder, uidValidity, uids } = await mailbox.search(textParam(args, 'folder') ?? 'INBOX', criteria);
-  const newest = uids.toSorted((a, b) => b - a).slice(0, limitOf(args.limit));
+  const skip = Number.isInteger(args.skip) ? Math.max(0, Number(args.skip)) : 0;
+  const end = skip + limitOf(args.limit);
+  const newest = uids.toSorted((a, b) => b - a).slice(skip, end);
   const found = await mailbox.fetch(newest, listingItems);
   // Behind a long style sheet the words begin late.
   const wordless = newest.filter((uid) => isCutBeforeWords(found.get(uid)));
@@ -51,11 +54,12 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
     return attributes ? summaryOf(attributes, mailbox.idOf(folder.name, uidValidity, uid), target.address) : [];
   });
 
-  const shown = uids.length > messages.length ? `, the newest ${messages.length}` : '';
-  const head = `${countOf(uids.length, 'message')} in ${folder.name}${shown}:`;
+  const shown = skip > 0 ? `, ${skip + 1} to ${skip + newest.length}` : `, the newest ${messages.length}`;
+  const head = `${countOf(uids.length, 'message')} in ${folder.name}${uids.length > messages.length ? shown : ''}:`;
+  const rest = uids.length > end && `There are more: the same search with skip ${end}`;
   const text =
     messages.length > 0
-      ? [head, ...messages.map((message, index) => hitText(message, index, target.zone()))].join('\n')
+      ? asLines([head, ...messages.map((message, index) => hitText(message, index, target.zone())), rest])
       : `No messages in ${folder.name} match.`;
   const missing = folder.use === 'sent' ? await missingInSent(mailbox, target) : [];
   const alsoSent = missing.length > 0 ? { alsoSent: missing } : {};

@@ -11,6 +11,7 @@ import { isNewMail, mailWakeKey } from '../../../tasks/wakes/mail-wake-key.ts';
 import type { Wake } from '../../../tasks/wakes/wake.ts';
 import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
+import { agentMeant } from '../../files/mail-agent-ids.ts';
 import type { NewMailInfo } from '../mail-target.ts';
 import { mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
 import { tellUndelivered } from './tell-undelivered.ts';
@@ -90,13 +91,7 @@ export class NewMailWake {
 /** The agent that the mailbox names, else the owner's assistant; nobody where the owner wants that. */
 export function mailWakeAgent(services: Services, { mail }: Pick<WatchedMailbox, 'mail'>): Agent | undefined {
   if (mail?.agent === false) return undefined;
-  const wanted = mail?.agent?.trim().toLowerCase();
-  const agents = wanted ? services.agents.list() : [];
-  return (
-    agents.find(({ id }) => id.toLowerCase() === wanted) ??
-    agents.find(({ name }) => name.toLowerCase() === wanted) ??
-    assistantOf(services, humanId)
-  );
+  return (mail?.agent && agentMeant(mail.agent, services.agents.list())) || assistantOf(services, humanId);
 }
 
 /** Names the messages, so that the work which they start can be held to them. */

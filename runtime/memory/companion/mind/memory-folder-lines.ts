@@ -28,7 +28,7 @@ export async function memoryFolderLines(services: Services, agentId: string): Pr
     await nextRound();
     const view = visited.has(path)
       ? undefined
-      : attempt(() => browseMemory(services, { agentId }, path, maxFilesRead, times));
+      : attempt(() => browseMemory(services, { agentId }, path, { limit: maxFilesRead }, times));
     visited.add(path);
     if (!view) continue;
     if (depth < maxDepth) queue.push(...view.folders.map((folder) => ({ path: folder.path, depth: depth + 1 })));

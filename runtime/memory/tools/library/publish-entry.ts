@@ -1,5 +1,5 @@
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
-import { firstChars } from '../../../../common/text/cut-text.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
 import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { isAllowedLicense } from '../../../prompts/library/library-entry.ts';
@@ -50,7 +50,7 @@ export async function publishEntry(
   );
   if (problem) notShared(problem);
 
-  const share = { kind, name, description: firstChars(description, 1000), body };
+  const share = { kind, name, description: cutText(description, 1000), body };
   const key = await shareToLibrary(services, share).catch((error) => notShared(errorText(error)));
   const namesake = await lookUp(name);
   return namesake && namesake.owner !== key ? `${name}--${key.slice(0, 8)}` : name;

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { readPdfText } from '../../../media/documents/pdf-text.ts';
+import { type DocumentPart, documentPart, maxPdfBytes } from '../../../media/documents/document-text.ts';
 import type { Services } from '../../../services.ts';
 import { readStart } from '../../../tools/files/read-start.ts';
 import { decodeText } from '../../../tools/files/text-encoding.ts';
@@ -9,7 +9,6 @@ import { chunkText } from './chunk-text.ts';
 import { fileVersion, pieceKey, placeKey, storedPieceKeys } from './place-keys.ts';
 import type { IndexDeps } from './vector-index.ts';
 
-const maxPdfBytes = 64 * mebibyte;
 const maxFileBytes = 4 * mebibyte;
 const notReadable = { skip: 'not readable' };
 
@@ -53,9 +52,14 @@ export async function addFile({ services, store, redact }: IndexDeps, path: stri
 
 async function readPdf({ paths }: Services, path: string, size: number): Promise<string | { skip: string }> {
   if (size > maxPdfBytes) return { skip: 'too large' };
-  const text = await readStart(path, size)
-    .then((bytes) => readPdfText(paths, bytes))
-    .catch(() => '');
+  const bytes = await readStart(path, size).catch(() => undefined);
+  let text = '';
+  for (let page: number | undefined = 1; bytes && page; ) {
+    const part: DocumentPart = await documentPart(paths, bytes, 'application/pdf', page).catch(() => ({ text: '' }));
+    text += `${part.text}\n`;
+    page = part.next;
+    if (text.length > maxFileBytes) return { skip: 'too large' };
+  }
   return text.trim() ? text : { skip: 'no readable text' };
 }
 

@@ -3,6 +3,7 @@ import { is } from '../../../../common/fields/is.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { hitLimit } from '../files/vector-index.ts';
 import { resolvePlace } from './resolve-place.ts';
 import type { VectorHit } from './vector-search.ts';
 import { isMemoryPlace, vectorSearch } from './vector-search.ts';
@@ -34,7 +35,8 @@ export const vectorSearchTool = defineTool({
     const places = given.map((place) => resolvePlace(context, place));
     const { hits, note } = await vectorSearch(services, reader, { query: query.trim(), in: places, k: limit, hops });
     const memoryLine = hits.some(({ path }) => isMemoryPlace(path)) && `memory/ is ${services.knowledge.memoryRoot}`;
-    return [note, `${hits.length} hits.`, ...hits.map(hitLine), memoryLine].filter(Boolean).join('\n');
+    const more = hits.length === hitLimit(limit) && ' These are the best; a higher limit or other words find more.';
+    return [note, `${hits.length} hits.${more || ''}`, ...hits.map(hitLine), memoryLine].filter(Boolean).join('\n');
   },
 });
 

@@ -1,7 +1,7 @@
 import { spokenLineMarks } from '../../../../common/dictation/spoken-line.ts';
 import { writeDictationMarks } from '../../../../common/dictation/write-dictation-marks.ts';
+import { endsPortion, textPortion } from '../../../../common/portion.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { firstChars, lastChars } from '../../../../common/text/cut-text.ts';
 import { escapeLines } from './escape-lines.ts';
 
 export const messageLimit = 6000;
@@ -12,7 +12,7 @@ const appFence = /^[ \t]*(`{3,})app(?![\w-])([^`\n]*)$[\s\S]*?(?:^[ \t]*\1`*[ \t
 
 export function bodyText(line: Message, limit: number): string {
   const text = markedBody(line).replace(appFence, (_fence, _marker, attrs) => appLabel(attrs));
-  return escapeLines(cutBody(text.trim(), line.seq, limit));
+  return cutBody(escapeLines(text.trim()), line.seq, limit);
 }
 
 /** A person's body with its dictation marks written into it. */
@@ -29,10 +29,7 @@ function appLabel(attrs: string): string {
 }
 
 function cutBody(text: string, seq: number, limit: number): string {
-  if (text.length <= limit) return text;
-  if (limit !== personLimit) return `${firstChars(text, limit)}… [truncated; chat.read shows message #${seq} in full]`;
-  const [head, tail] = [firstChars(text, limit / 2), lastChars(text, limit / 2)];
-  const left = text.length - head.length - tail.length;
-  const gap = `… [${left} chars of #${seq} left out here; chat.read {seq: ${seq}} stores all of it as a file and names that file] …`;
-  return `${head}\n${gap}\n${tail}`;
+  const rest = (left: number) =>
+    `${left} characters of #${seq} left out here; chat.read {"seq": ${seq}} shows all of it`;
+  return limit === personLimit ? endsPortion(text, [limit / 2, limit / 2], rest) : textPortion(text, limit, rest);
 }

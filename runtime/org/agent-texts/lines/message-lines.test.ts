@@ -9,6 +9,7 @@ import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { aModel } from '../../../models/catalog/catalog.test-support.ts';
 import { CatalogIndex } from '../../../models/catalog/catalog-index.ts';
 import { saidToTurn } from '../../../turns/reader/turn-reader.ts';
+import { AgentStore } from '../../agents/agent-store.ts';
 import { escapeLines } from './escape-lines.ts';
 import { lineContext } from './line-context.ts';
 import { type LineOptions, messageLines } from './message-lines.ts';
@@ -47,8 +48,12 @@ test('words that a thread quotes say whose they are', async () => {
 test('a header names the chat, the author and the time; only the owner is shown as the owner', async () => {
   const { services, chatId, mara, ben, ann, now, render, read, line } = await launchChat();
   const agent = (authorId: string) => ({ authorId, authorKind: 'agent' }) as const;
-  const hired = (name: string) => agent(services.agents.create({ name, createdBy: 'human' }).id);
-  /** As an older app took it. */
+  /** As an older app took them. */
+  const hired = (name: string) => {
+    const hire = services.agents.create({ name: 'New', createdBy: 'human' });
+    new AgentStore(services.db).save({ ...hire, name });
+    return agent(hire.id);
+  };
   const person = (name: string, title = '') => {
     const { repo } = services.people;
     const saved = services.people.save({ name: 'New', title });
@@ -130,6 +135,7 @@ test('a text carries the notes of its kind, state and channel', async () => {
     [{ ...own, meta: { pc: laptop.id } }, 'Hi'],
     [{ meta: { plannedAt: now - 3 * minuteMs } }, 'Hi'],
     [{ meta: { plannedAt: now - hourMs } }, 'Hi\n(sent late: it was scheduled for 09:00)'],
+    [{ meta: { waitedMs: hourMs } }, expect.stringMatching(/^Hi\n\(written at 09:00 .*counts from then\)$/)],
     [{ replyTo: ask.id }, `(reply to Mara (me): "Which 'day'?")\nHi`],
     [{ replyTo: elsewhere.id }, '(reply to a deleted message)\nHi'],
     [answer, `(answer to the ask "Which 'day'?")\nHi`],
@@ -220,14 +226,13 @@ test('no field that somebody else fills opens a line under another name', async 
 test('long texts are cut and say how to read the rest', async () => {
   const { ben, text } = await launchChat();
   const x = (count: number) => 'x'.repeat(count);
-  const truncated = `${x(6000)}… [truncated; chat.read shows message #7 in full]`;
+  const rest = (left: number) => `\n[… ${left} characters of #7 left out here; chat.read {"seq": 7} shows all of it]`;
+  const truncated = x(6000) + rest(1);
   expect(text({ body: x(6000) })).toBe(x(6000));
   expect(text({ body: x(6001) })).toBe(truncated);
   expect(text({ body: x(6001), authorId: ben, authorKind: 'agent' }, { suggestions: true })).toBe(truncated);
   expect(text({ body: x(100_000) }, { suggestions: true })).toBe(x(100_000));
-  expect(text({ body: `A${x(100_010)}Z` }, { suggestions: true })).toBe(
-    `A${x(49_999)}\n… [12 chars of #7 left out here; chat.read {seq: 7} stores all of it as a file and names that file] …\n${x(49_999)}Z`,
-  );
+  expect(text({ body: `A${x(100_010)}Z` }, { suggestions: true })).toBe(`A${x(49_999)}${rest(12)}\n${x(49_999)}Z`);
   expect(text({ body: x(200_000) }, { whole: true, suggestions: true })).toBe(x(200_000));
   expect(text({ body: x(400), kind: 'status' })).toBe(`· ${x(299)}…`);
 });
@@ -349,7 +354,8 @@ test('attachments show their facts and words; the last images are collected and 
   const photos = Array.from({ length: 10 }, (_, seq) => line({ seq, attachments: [file(`p${seq}`, 'image/png')] }));
   const slow = [12, 11].map((seq) => line({ seq, attachments: [file('slow', 'application/pdf')] }));
   const { lines, images, pendingSeq } = render([...photos, ...slow], { texts, images: true });
-  expect(images).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => ({ path: `/blobs/p${n}`, mime: 'image/png' })));
-  expect(lines.join()).not.toContain('not attached');
+  const shown = images.map(({ name }) => name);
+  expect(shown).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => `p${n}`));
+  expect(lines.filter((text) => text.includes('not attached here; media.view shows it')).length).toBe(2);
   expect(pendingSeq).toBe(11);
 });

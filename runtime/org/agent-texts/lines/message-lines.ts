@@ -2,18 +2,17 @@ import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
 import { memberKindOf } from '../../../../common/chats/members.ts';
 import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
 import { asObject, asText } from '../../../../common/json.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { asLines, dotted } from '../../../../common/text/wording.ts';
 import type { AttachmentText } from '../../../media/attachment-text.ts';
-import type { ImageFile } from '../../../media/vision/image-info.ts';
 import { messageModelHint } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
 import type { Shown } from '../../../turns/reader/turn-reader.ts';
 import { lookUp } from '../look-up.ts';
 import { secretAttachmentLines } from '../secrets/secret-lines.ts';
-import { attachmentLines } from './attachment-lines.ts';
+import { attachmentLines, isImage, type NamedImage } from './attachment-lines.ts';
 import { authorName } from './author-name.ts';
 import { markedBody, messageLimit, personLimit } from './body-text.ts';
 import { editNoteLine, latestEditNotes } from './edit-note-line.ts';
@@ -26,7 +25,6 @@ export interface LineOptions {
   texts?: AttachmentText;
   /** Collect the image files, to show them to the model. */
   images?: boolean;
-  maxImages?: number;
   /** The lines are a turn's input: a person's lines carry their model pick, and are cut far later. */
   suggestions?: boolean;
   /** No text is cut. */
@@ -36,12 +34,12 @@ export interface LineOptions {
 interface MessageLines {
   /** One entry for each message that is shown; it may hold line breaks. */
   lines: string[];
-  images: ImageFile[];
+  images: NamedImage[];
   /** The first message with an attachment whose text is still being made. */
   pendingSeq?: number;
 }
 
-const defaultMaxImages = 8;
+const maxImages = 8;
 const maxStatusChars = 300;
 
 /** Chat messages as an agent reads them, in the given order. */
@@ -53,12 +51,13 @@ export function messageLines(
   const batch = new Map(messages.map((line) => [line.id, line]));
   const latestEdits = latestEditNotes(messages);
   const firstDictated = messages.find(isDictated);
-  const images: ImageFile[] = [];
+  const images: NamedImage[] = [];
+  const shownImages = options.images ? newestImages(messages) : [];
   let pendingSeq: number | undefined;
 
   const lines = messages.map((line) => {
     if (line.kind === 'status') return statusLine(context, line, batch, latestEdits);
-    const attached = attachmentLines(context, line.attachments, options.texts, options.images);
+    const attached = attachmentLines(context, line.attachments, options.texts, (image) => shownImages.includes(image));
     images.push(...attached.images);
     if (attached.pending) pendingSeq = Math.min(pendingSeq ?? line.seq, line.seq);
     const text = asLines([
@@ -71,8 +70,14 @@ export function messageLines(
       text && `${lineHeader(context, line, true, options.suggestions ? modelPickNote(context, line) : '')} ${text}`
     );
   });
-  const surplus = Math.max(0, images.length - (options.maxImages ?? defaultMaxImages));
-  return { lines: lines.filter(Boolean), images: images.slice(surplus), pendingSeq };
+  return { lines: lines.filter(Boolean), images, pendingSeq };
+}
+
+/** Of the others, their lines say how to see them. */
+function newestImages(messages: readonly Message[]): Attachment[] {
+  return messages
+    .flatMap(({ kind, attachments }) => (kind === 'status' ? [] : attachments.filter(isImage)))
+    .slice(-maxImages);
 }
 
 function statusLine(context: LineContext, line: Message, batch: Batch, latestEdits: Map<string, string>): string {

@@ -1,10 +1,11 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
+import { writtenAt } from '../../../../common/chats/written-at.ts';
 import { isHumanId } from '../../../../common/ids.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
-import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines, joined, quoted } from '../../../../common/text/wording.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { callRunning } from '../../chats/call-running.ts';
@@ -98,7 +99,11 @@ function placeNote({ services }: LineContext, { authorId, meta: { pc } }: Messag
   return `(written at ${name} – "here" and the person's own folders mean that PC, not the one I work on)`;
 }
 
-function lateNote({ zone }: LineContext, { createdAt, meta: { plannedAt } }: Message): string {
+function lateNote({ zone }: LineContext, line: Message): string {
+  const { createdAt, meta } = line;
+  const { plannedAt, waitedMs } = meta;
+  if (waitedMs !== undefined)
+    return `(written at ${timeOrDayTime(writtenAt(line), zone, createdAt)} and on its way until now – "in an hour" counts from then)`;
   if (plannedAt === undefined || !isLate(plannedAt, createdAt)) return '';
   return `(sent late: it was scheduled for ${timeOrDayTime(plannedAt, zone, createdAt)})`;
 }
@@ -109,7 +114,7 @@ function isOwnVoice({ agentId }: LineContext, line: Message): boolean {
 
 function callLineNote({ services }: LineContext, { authorKind, conversationId, meta: { call } }: Message): string {
   if (authorKind !== 'human' || typeof call?.name !== 'string') return '';
-  const name = firstChars(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceNameChars);
+  const name = cutText(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceNameChars);
   const from = name && `, from ${name}`;
   return lookUp(services, () => callRunning(services, conversationId, call.id))
     ? `(said in the live call of this chat${from} – answer briefly; it is read aloud)`

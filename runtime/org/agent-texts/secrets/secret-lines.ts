@@ -1,5 +1,5 @@
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
-import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
@@ -18,7 +18,7 @@ const attachmentNote =
 /** One line of the catalog. A group's own id is no handle: `handles` names those of its fields. */
 export function secretLine(entry: SecretEntry, handles?: string, maxDescriptionChars = 240): string {
   const { id, label, route, tags = [], source } = entry;
-  const description = firstChars(oneLine(entry.description ?? ''), maxDescriptionChars);
+  const description = cutText(oneLine(entry.description ?? ''), maxDescriptionChars);
   const facts = joined(', ', [tags.length > 0 && `tags: ${tags.join('; ')}`, source && `saved from ${source}`]);
   return joined(' ', [
     `${handles ? id : secretHandle(id)} "${label}" (route ${route})`,

@@ -83,7 +83,7 @@ test('lines show handles and what they are for, with known values masked', async
     '- sgr_bank "Bank" (route money) [saved from login.bank.example] fields: username secret://sec_username, password secret://sec_password, recovery secret://sec_recovery',
   ]);
   expect(namedSecretLines(services, owners, 'tax')).toEqual([
-    `- secret://sec_k7f2 "Invoice portal" (route notes) – secret://sec_q ${'d'.repeat(225)} [tags: tax; office]`,
+    `- secret://sec_k7f2 "Invoice portal" (route notes) – secret://sec_q ${'d'.repeat(224)}… [tags: tax; office]`,
   ]);
   expect(secretLine(secretEntries(services)[0]!, undefined, openedDescriptionChars)).toContain('d'.repeat(300));
 });

@@ -31,7 +31,7 @@ export function myQuestsSection(services: Services, reader: TurnReader, zone: st
     ...quests.map((quest) => questLine(quest, wording, nextReminder(services, quest), withAge)),
     quests.length + count === 0 && 'Nothing open of mine.',
     section('Other:', otherLines),
-    count > maxOther && `(+${count - maxOther} more – tasks.list)`,
+    count > maxOther && `(+${count - maxOther} more – tasks.list {skip: ${maxOther}})`,
     givenAway(services, reader, wording, new Set(quests.map(({ id }) => id))),
   ]);
 }

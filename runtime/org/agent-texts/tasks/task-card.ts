@@ -1,4 +1,5 @@
 import { originChatId } from '../../../../common/origin.ts';
+import { listPortion, type RestText } from '../../../../common/portion.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
@@ -21,20 +22,36 @@ import {
   taskWords,
 } from './task-words.ts';
 
-const maxEntryChars = 300;
-const maxChecklistItems = 20;
-const maxFacts = 8;
-const maxEvidence = 6;
+interface CardLimits {
+  entryChars: number;
+  checklist: number;
+  facts: number;
+  evidence: number;
+}
+
+/** In a prompt, which each turn pays for. */
+const inPrompt: CardLimits = { entryChars: 300, checklist: 20, facts: 8, evidence: 6 };
+const all = Number.POSITIVE_INFINITY;
+/** For whoever asks for the task. */
+export const wholeCard: CardLimits = { entryChars: all, checklist: all, facts: all, evidence: all };
 const urgent = 2;
 
 /** Everything about one task, below a heading. */
-export function taskCard(services: Services, task: Shown<Task>, zone: string, heading: string): string {
+export function taskCard(
+  services: Services,
+  task: Shown<Task>,
+  zone: string,
+  heading: string,
+  limits = inPrompt,
+): string {
+  const rest = (left: number) => `- … ${left} more: tasks.list {"id":"${task.id}"} shows all`;
   const wording = taskWords(services, '', zone);
   const giver = assignerOf(task);
   const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();
   const others = othersBehind(task).filter((id) => id !== giver);
-  const facts = (task.ledger.facts ?? []).slice(-maxFacts).map((fact) => `- ${brief(fact, maxEntryChars)}`);
+  const facts = listPortion((task.ledger.facts ?? []).toReversed(), limits.facts, rest);
+  const factLines = facts.items.map((fact) => `- ${brief(fact, limits.entryChars)}`).reverse();
   return asLines([
     heading,
     factsLine(task, wording),
@@ -48,9 +65,9 @@ export function taskCard(services: Services, task: Shown<Task>, zone: string, he
     Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
     notes && `Notes:\n${notes}`,
     section('Files:', fileLines(services, task)),
-    section(`Checklist: ${planProgress(task, maxEntryChars)}`, checklistLines(task, wording)),
-    section('Facts:', facts),
-    task.result && resultLine(task.result, resultText(services, task, maxEntryChars)),
+    section(`Checklist: ${planProgress(task, inPrompt.entryChars)}`, checklistLines(task, wording, limits, rest)),
+    section('Facts:', [...(facts.rest ? [facts.rest] : []), ...factLines]),
+    task.result && resultLine(task.result, resultText(services, task, limits.entryChars), limits),
   ]);
 }
 
@@ -79,17 +96,24 @@ function fileLines(services: Services, { files = [] }: Task): string[] {
   return lookUp(services, () => attachmentLines({ services }, files).lines) ?? bare();
 }
 
-function checklistLines({ ledger }: Task, wording: TaskWords): string[] {
+function checklistLines({ ledger }: Task, wording: TaskWords, limits: CardLimits, rest: RestText): string[] {
   const holder = ({ owner, taskId }: ChecklistItem) =>
     joined(', ', [owner ? `${wording.nameOf(owner)}'s` : taskId && 'handed over', taskId]);
-  return checklistOf(ledger)
-    .slice(0, maxChecklistItems)
-    .map((item) => dotted([`${item.id} ${item.done ? '✓' : '☐'} ${brief(item.text, maxEntryChars)}`, holder(item)]));
+  const shown = listPortion(checklistOf(ledger), limits.checklist, rest);
+  const lines = shown.items.map((item) =>
+    dotted([`${item.id} ${item.done ? '✓' : '☐'} ${brief(item.text, limits.entryChars)}`, holder(item)]),
+  );
+  return shown.rest ? [...lines, shown.rest] : lines;
 }
 
-function resultLine({ verification, evidence, verificationNote }: TaskResult, summary: string): string {
-  const labels = evidence.slice(0, maxEvidence).map(({ label }) => oneLine(label));
-  const result = `Result: ${brief(summary, maxEntryChars + 100)} (${verification.replaceAll('_', ' ')})`;
+function resultLine(
+  { verification, evidence, verificationNote }: TaskResult,
+  summary: string,
+  { evidence: max }: CardLimits,
+): string {
+  const shown = listPortion(evidence, max, (left) => `${left} more`);
+  const labels = [...shown.items.map(({ label }) => oneLine(label)), ...(shown.rest ? [shown.rest] : [])];
+  const result = `Result: ${oneLine(summary)} (${verification.replaceAll('_', ' ')})`;
   const proven = dotted([result, labels.length > 0 && `evidence: ${labels.join('; ')}`]);
   return joined(' – ', [proven, verificationNote?.trim()]);
 }

@@ -10,7 +10,7 @@ import { myChatsSection } from '../sections/my-chats-section.ts';
 import { currentTaskSection } from './current-task-section.ts';
 import { myQuestsSection } from './my-quests-section.ts';
 import { relatedWorkSection } from './related-work-section.ts';
-import { taskCard } from './task-card.ts';
+import { taskCard, wholeCard } from './task-card.ts';
 import { taskStatusText, taskWords, todoStatus } from './task-words.ts';
 
 async function companyWithTasks() {
@@ -114,6 +114,7 @@ Checklist: ☑ 1/2 · Next: Compare
 p1 ✓ Ask
 p2 ☐ Compare · Ben's, t7
 Facts:
+- … 1 more: tasks.list {"id":"t1"} shows all
 ${[...'23456789'].map((fact) => `- ${fact}`).join('\n')}`);
 
   const evidence = [...'abcdefg'].map((label) => ({ kind: 'note', label }) as const);
@@ -130,7 +131,15 @@ t2 · done · high priority · started from chat c2
 Title: t2
 Owner: Mara
 Created on Sun 1 Mar 10:00
-Result: Booked (claimed by agent) · evidence: a; b; c; d; e; f – unchecked`);
+Result: Booked (claimed by agent) · evidence: a; b; c; d; e; f; 1 more – unchecked`);
+
+  const words = 'word '.repeat(800).trim();
+  const long = { ...done, result: { ...done.result, summary: words } } as Shown<Task>;
+  expect(taskCard(services, long, zone, '## To-do')).toContain(
+    '[… 3699 more characters: tasks.list {"id":"t2"} shows all]',
+  );
+  const whole = taskCard(services, long, zone, '## To-do', wholeCard);
+  expect([whole.includes(words), whole.includes('f; g')]).toEqual([true, true]);
 });
 
 test('my quests: one line each, as its owner and as a helper read it', async () => {
@@ -164,7 +173,7 @@ test('my quests: five other to-dos, and of the work given away the three stuck l
     '## My quests',
     'Other:',
     ...[1, 2, 3, 4, 5].map((n) => `- o${n} · open since Mon 2 Mar · o${n} · from Dana · ☑ 0/1 · Next: Start`),
-    '(+2 more – tasks.list)',
+    '(+2 more – tasks.list {skip: 5})',
     'Given away: 5 open (tasks.list {given: true}).',
     '- g6 "g6" – Ben, stuck since Tue 24 Feb',
     '- g5 "g5" – Ben, stuck since Wed 25 Feb',

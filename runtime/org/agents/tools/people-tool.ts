@@ -4,8 +4,10 @@ import type { JsonObject } from '../../../../common/json.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { shownPart, skipField } from '../../../tools/list-part.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { jsonResult, withLine } from '../../../tools/tool-result.ts';
 import { peopleFor, readerOfTurn } from '../../../visibility/company-lists.ts';
 import type { Reader } from '../../../visibility/readers.ts';
 import { type CalendarPlace, placeOfCalendar } from '../../people/place-of-calendar.ts';
@@ -16,23 +18,23 @@ export const listPeopleTool = defineTool({
   name: 'people.list',
   description:
     'Lists the people of the organisation: the CEOs I work for (role ceo) and colleagues. Each with id, name, title, manager, PC, online and whether I reach their calendar.',
-  fields: {},
+  fields: skipField,
   category: 'read',
   does: 'reads',
   shows: 'company',
   needs: {},
   describe: () => reversibleEffect('List the people of the organisation'),
-  run(_, context) {
+  run(args, context) {
     const { services, runId } = context;
     const reader = readerOfTurn(services, runId);
     const present = peopleFor(services, reader).filter(({ status }) => status !== 'revoked');
-    const listed: JsonObject[] = present.slice(0, maxListed).map((person) => listedPerson(context, reader, person));
-    if (!reader.isOwner) return listed;
-    const owner = placeOfCalendar(services, ownerEntryId);
-    if (owner.where === 'linked' && !present.some(({ id }) => id === ownerEntryId)) {
+    const { items, rest } = shownPart({ tool: 'people.list', args }, present.slice(args.skip), maxListed);
+    const listed: JsonObject[] = items.map((person) => listedPerson(context, reader, person));
+    const owner = reader.isOwner && !rest && placeOfCalendar(services, ownerEntryId);
+    if (owner && owner.where === 'linked' && !present.some(({ id }) => id === ownerEntryId)) {
       listed.push({ id: ownerEntryId, name: 'The owner of the company this PC works in', ...reachedOn(owner) });
     }
-    if (listed.length > 0) return listed;
+    if (listed.length > 0 || !reader.isOwner) return withLine(jsonResult(listed), rest);
     return 'Only the person I work for ("human") – no colleagues in the organisation yet. Their calendar is here.';
   },
 });

@@ -21,7 +21,9 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '' } = input;
   const createdAt = afterJoinings(members, services.clock.now());
   const given = input.mentions?.filter((id) => hasMember(members, id)) ?? [];
-  const mentions = [...new Set([...given, ...mentionsOf(services, members, authorId, body)])];
+  // Nobody else ever goes by the owner's name.
+  const nameable = input.writtenEarlier ? members.filter(({ memberId }) => memberId === humanId) : members;
+  const mentions = [...new Set([...given, ...mentionsOf(services, nameable, authorId, body)])];
   const line: Message = {
     id: messageIdFor(conversationId, input.clientId, createdAt),
     conversationId,

@@ -7,18 +7,30 @@ import type { Services } from '../../../services.ts';
 /** Whom a changed line is for: those whom it names now, and those who were meant by more than its old words. */
 export function mentionsAfterEdit(
   services: Pick<Services, 'chats' | 'settings'>,
-  { conversationId, authorId, body, mentions }: Message,
+  { conversationId, authorId, body, mentions }: Pick<Message, 'conversationId' | 'authorId' | 'body' | 'mentions'>,
   changed: string,
+  named = (text: string) => mentionsOf(services, services.chats.members(conversationId), authorId, text),
 ): string[] {
+  const [before, now] = [named(body), named(changed)];
+  // Somebody may go by a name of the old words that was another one's when they were written.
+  const stay = mentions.filter((id) => !before.includes(id) || now.includes(id));
+  return [...new Set([...stay, ...now.filter((id) => !before.includes(id))])];
+}
+
+/** Whom a line names that goes out later. Somebody may join the chat until then. */
+export function mentionsAhead(
+  services: Pick<Services, 'chats' | 'settings' | 'agents' | 'people'>,
+  { conversationId, authorId, body }: Pick<Message, 'conversationId' | 'authorId' | 'body'>,
+): string[] {
+  const others = authorId === humanId ? [...services.agents.list(), ...services.people.list()] : [];
   const members = services.chats.members(conversationId);
-  const [before, now] = [body, changed].map((text) => mentionsOf(services, members, authorId, text));
-  return [...new Set([...mentions.filter((id) => !before?.includes(id)), ...(now ?? [])])];
+  return mentionsOf(services, [...members, ...others.map(({ id }) => ({ memberId: id }))], authorId, body);
 }
 
 /** The members other than the author whom a body names with "@". */
 export function mentionsOf(
   services: Pick<Services, 'chats' | 'settings'>,
-  members: readonly Member[],
+  members: readonly Pick<Member, 'memberId'>[],
   authorId: string,
   body: string,
 ): string[] {

@@ -6,6 +6,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { absolutizeLinks } from '../../../media/absolutize-links.ts';
 import { hasFileRefs, hasUnstoredFiles } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
+import { filesMeant } from '../../../media/files-meant.ts';
 import { linkNames } from '../../../media/link-names.ts';
 import type { Services } from '../../../services.ts';
 import { askedInLine } from '../../../tasks/asks/asked-person.ts';
@@ -89,13 +90,13 @@ function noteAsked(services: Services, line: Message): void {
 }
 
 function absolutizeMessagePaths(services: Services, line: Message): void {
-  const { workspace } = services.paths;
-  const written = absolutizeLinks(workspace, line.body);
+  const find = filesMeant(services, line.runId);
+  const written = absolutizeLinks(find, line.body);
   // Others may not open the company's files, and would learn from a link that there is one of that name.
   const mayOpen = services.chats
     .members(line.conversationId)
     .every(({ kind, memberId }) => kind === 'agent' || holdsCompany(services, memberId));
-  const body = mayOpen ? linkNames(workspace, written) : written;
+  const body = mayOpen ? linkNames(find, written) : written;
   if (body === line.body) return;
   services.chats.messageStore.update({ ...line, body });
   line.body = body;

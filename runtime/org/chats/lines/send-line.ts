@@ -23,6 +23,8 @@ export interface NewLine extends Partial<Pick<Message, LineFields | 'replyTo' | 
   authorId: string;
   /** The sender's own id of the line: sent again, it gives the stored line and changes nothing. */
   clientId?: string;
+  /** The mentions are all whom it names: it was written earlier, and its names may be others' by now. */
+  writtenEarlier?: boolean;
   speech?: unknown;
   marks?: unknown;
   /** False stores and announces the line, and wakes and notifies nobody. */

@@ -26,6 +26,8 @@ export interface SearchOptions {
   /** Only chats this member is in. */
   memberId?: string;
   limit?: number;
+  /** How many of the hits were read before. */
+  skip?: number;
 }
 
 const isInTimes = 'EXISTS (SELECT 1 FROM json_each(?) WHERE created_at >= value ->> 0 AND created_at < value ->> 1)';
@@ -196,9 +198,10 @@ export class MessageStore {
   }
 
   /** The records of the last calls, the newest first. */
-  recentCallRows(limit: number): Message[] {
-    const sql = `SELECT * FROM messages m WHERE kind = 'status' AND ${callRecord} ORDER BY created_at DESC LIMIT ?`;
-    return this.#lines(sql, [limit]);
+  recentCallRows(limit: number, skip = 0): Message[] {
+    const sql = `SELECT * FROM messages m WHERE kind = 'status' AND ${callRecord}
+      ORDER BY created_at DESC, rowid DESC LIMIT +? OFFSET +?`;
+    return this.#lines(sql, [limit, skip]);
   }
 
   /** Of the company's newest lines, the records of calls that began since then and have not ended. */
@@ -311,34 +314,31 @@ export class MessageStore {
 
   /** The best matches first, the newest among equals; then those that hold a word inside a longer one. */
   search(query: string, options: SearchOptions = {}): Message[] {
+    const { skip = 0 } = options;
     const limit = clamp(Math.floor(options.limit ?? 20) || 1, 1, maxHits);
-    const found = this.#matching(ftsQuery(query), { ...options, limit });
-    const inside = found.length < limit ? insideQuery(this.db, 'messages_fts', query) : undefined;
-    const ids = new Set(found.map(({ id }) => id));
-    const more = this.#matching(inside, { ...options, limit }).filter(({ id }) => !ids.has(id));
-    return [...found, ...more].slice(0, limit);
+    const end = skip + limit;
+    const found = this.#matching(ftsQuery(query), options, end);
+    const inside = found.length < end ? insideQuery(this.db, 'messages_fts', query) : undefined;
+    const hits = [...new Set([...found, ...this.#matching(inside, options, end)])].slice(skip, end);
+    // Only row ids pass through the sorter; whole lines are read for those that are wanted.
+    return this.#lines(
+      'SELECT messages.* FROM json_each(?) hit CROSS JOIN messages ON messages.rowid = hit.value ORDER BY hit.key',
+      [toJson(hits)],
+    );
   }
 
-  #matching(match: string | undefined, { conversationId, memberId, limit = 1 }: SearchOptions): Message[] {
+  #matching(match: string | undefined, { conversationId, memberId }: SearchOptions, limit: number): number[] {
     if (!match) return [];
-    // Only row ids pass through the sorter; whole lines are read for the winners.
-    return this.#lines(
-      `SELECT messages.* FROM (
-         SELECT m.rowid AS hit, bm25(messages_fts) AS score, m.created_at AS at
-         FROM messages_fts CROSS JOIN messages m ON m.rowid = messages_fts.rowid
-         WHERE messages_fts MATCH :match AND (:chat IS NULL OR m.conversation_id = :chat)
-           AND (:member IS NULL OR m.conversation_id IN (
-             SELECT conversation_id FROM members WHERE member_id = :member AND left_at IS NULL))
-           AND m.conversation_id NOT IN (SELECT id FROM conversations WHERE ${isBuried})
-         ORDER BY score, at DESC, hit DESC LIMIT +:limit
-       ) CROSS JOIN messages ON messages.rowid = hit ORDER BY score, at DESC, hit DESC`,
-      {
-        match,
-        chat: orNull(conversationId),
-        member: orNull(memberId),
-        limit,
-      },
+    const rows = this.db.all(
+      `SELECT m.rowid AS hit FROM messages_fts CROSS JOIN messages m ON m.rowid = messages_fts.rowid
+       WHERE messages_fts MATCH :match AND (:chat IS NULL OR m.conversation_id = :chat)
+         AND (:member IS NULL OR m.conversation_id IN (
+           SELECT conversation_id FROM members WHERE member_id = :member AND left_at IS NULL))
+         AND m.conversation_id NOT IN (SELECT id FROM conversations WHERE ${isBuried})
+       ORDER BY bm25(messages_fts), m.created_at DESC, hit DESC LIMIT +:limit`,
+      { match, chat: orNull(conversationId), member: orNull(memberId), limit },
     );
+    return rows.map(({ hit }) => Number(hit));
   }
 
   #deleteThose(condition: string, params: SqlValue[]): string[] {

@@ -50,10 +50,12 @@ export const readChatTool = defineTool({
 
     const start = from === undefined ? afterSeq : seqBefore(services, chatId, from);
     if (typeof start === 'string') return start;
-    const found = services.chats.messages(
+    const oneMore = limit + 1;
+    const read = services.chats.messages(
       chatId,
-      start === undefined ? { beforeSeq, limit } : { afterSeq: start, limit },
+      start === undefined ? { beforeSeq, limit: oneMore } : { afterSeq: start, limit: oneMore },
     );
+    const found = start === undefined ? read.slice(-limit) : read.slice(0, limit);
     const page = reader.lines(found);
     const kept = found.filter((line) => reader.isKeptHome(line)).length;
     const recent = start === undefined && beforeSeq === undefined ? withinWindow(page) : page;
@@ -62,6 +64,7 @@ export const readChatTool = defineTool({
     const lines = recent.flatMap((message) => lineWithFiles(as, message) || []);
     const shown = forward ? fitToBudget(lines) : fitToBudget(lines.toReversed()).reverse();
     const left = lines.length - shown.length;
+    const goesOn = read.length > limit && recent.length === page.length && left === 0;
 
     // Lines that were left out for space have not been read.
     if (beforeSeq === undefined && from === undefined && left === 0) {
@@ -72,8 +75,10 @@ export const readChatTool = defineTool({
       recent.length < page.length &&
         `(older lines before #${recent[0]?.seq} are past ${windowDays} days: chat.read with from (a date) or beforeSeq)`,
       left > 0 && !forward && `(${left} older lines left out for space: chat.read with beforeSeq or from)`,
+      goesOn && !forward && `(there are older lines: chat.read with beforeSeq ${found[0]?.seq})`,
       ...shown,
       left > 0 && forward && `(${left} more lines after these: chat.read with afterSeq = the last #seq shown)`,
+      goesOn && forward && `(there are more lines: chat.read with afterSeq ${found.at(-1)?.seq})`,
     ]);
     return text || 'No messages.';
   },

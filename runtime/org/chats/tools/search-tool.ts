@@ -4,16 +4,16 @@ import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { shownPart, skipField } from '../../../tools/list-part.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import type { Shown } from '../../../turns/reader/turn-reader.ts';
+import { seenPart } from '../../../visibility/seen-part.ts';
 import type { LineContext } from '../../agent-texts/lines/line-context.ts';
 import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
 
 const maxSnippetChars = 400;
-/** Of these, some may be closed to the colleague whom the turn is for, or to a hosted model. */
-const maxSearched = 200;
 
 export const searchChatsTool = defineTool({
   name: 'chat.search',
@@ -22,25 +22,26 @@ export const searchChatsTool = defineTool({
     query: filledText(),
     chatId: is.text().maybe().about('One chat; default all of mine.'),
     limit: is.integer(1, 50).maybe(),
+    ...skipField,
   },
   category: 'read',
   does: 'reads',
   shows: 'theirs',
   needs: {},
   describe: ({ query }) => reversibleEffect(`Search chats for "${cutText(query, 60)}"`),
-  run({ query, chatId, limit = 10 }, context) {
+  run(args, context) {
+    const { query, chatId, limit = 10, skip } = args;
     const { services, agent, reader } = context;
     const conversationId = chatId ? requireToolChat(context, chatId) : undefined;
     const as = lineContext(services, agent.id, reader);
-    const found = services.chats.search(query, {
-      conversationId,
-      memberId: agent.id,
-      limit: reader.seesAll ? limit : maxSearched,
-    });
-    const hits = found.flatMap(({ message, snippet }) =>
-      reader.seesLine(message) ? hitLine(as, message, snippet) : [],
+    // Some may be closed to the colleague whom the turn is for, or to a hosted model.
+    const found = seenPart(
+      (part) => services.chats.search(query, { conversationId, memberId: agent.id, ...part }),
+      ({ message, snippet }) => (reader.seesLine(message) ? hitLine(as, message, snippet) : undefined),
+      { skip, limit: limit + 1 },
     );
-    return asLines(hits.slice(0, limit)) || 'No matches.';
+    const { items, rest } = shownPart({ tool: 'chat.search', args }, found, limit);
+    return asLines([...items, rest]) || 'No matches.';
   },
 });
 

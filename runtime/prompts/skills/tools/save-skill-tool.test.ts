@@ -35,7 +35,10 @@ test("a company skill, however new, and a stranger's scripts need the setup righ
   expect([needs({}), needs({ from: 'pdf', scripts: true })]).toEqual([[], [{ capability: 'setup' }]]);
   const path = join(services.paths.workspace, 'skills/ours');
   writeFileAtomic(join(path, 'SKILL.md'), 'Ours');
-  expect([needs({}), needs({ main: true })]).toEqual([[{ capability: 'setup', path }], []]);
+  expect([needs({}), needs({ main: true })]).toEqual([
+    [expect.objectContaining({ capability: 'setup', path, eachTime: true })],
+    [],
+  ]);
 });
 
 test('a written description stays, and a made one follows the body', async () => {

@@ -49,8 +49,11 @@ export const saveSkillTool = defineTool({
   needs: {
     more({ name, main, from, scripts }, context) {
       const seen = currentCopy(context, name.trim())?.info;
-      const asks = (!main && isCompanySkill(seen)) || (scripts && from);
-      return asks ? [{ capability: 'setup', path: seen?.path }] : [];
+      if (!main && seen && isPersonsSkill(seen)) {
+        const about = `It replaces yours: the skill "${seen.name}" as all agents follow it.`;
+        return [{ capability: 'setup', path: seen.path, eachTime: true, matter: `your skill ${seen.name}`, about }];
+      }
+      return scripts && from ? [{ capability: 'setup', path: seen?.path }] : [];
     },
   },
   describe: ({ name, main }) => reversibleEffect(`Save ${main ? 'main ' : ''}skill ${name}`, name),
@@ -108,11 +111,12 @@ function currentCopy({ services: { skills }, agent }: ToolContext, name: string)
 
 /** Of any other, the agent makes a copy. */
 function isWrittenOver({ info }: OpenedSkill, agentId: string): boolean {
-  return !info.readOnly && (info.ownerAgentId === agentId || isCompanySkill(info));
+  return !info.readOnly && (info.ownerAgentId === agentId || isPersonsSkill(info));
 }
 
-function isCompanySkill(skill: SkillInfo | undefined): boolean {
-  return skill?.source === 'user' && !skill.readOnly;
+/** No agent makes one for the whole company. */
+function isPersonsSkill({ source, readOnly }: SkillInfo): boolean {
+  return source === 'user' && !readOnly;
 }
 
 function unknownModes({ modes }: Services, given: readonly string[] = []): string | undefined {

@@ -146,7 +146,7 @@ test("a scheduled line becomes the owner's schedule in that chat", async () => {
   const params = { conversationId, body: 'Status, please', spec, mentions: [], priority: 'silent' };
   const schedule = await callMethod(services, 'messages.schedule', params);
   expect(schedule).toMatchObject({ ownerId: 'human', kind: 'message', conversationId, nextAt: spec.at });
-  expect(schedule.payload).toEqual({ body: 'Status, please', silent: true });
+  expect(schedule.payload).toEqual({ body: 'Status, please', mentions: [], silent: true });
   await expect(callMethod(services, 'messages.schedule', { ...params, spec: undefined })).rejects.toThrow(
     'a schedule spec',
   );

@@ -6,6 +6,7 @@ import { rejectParam } from '../../../../common/fields/params.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isScript } from '../../../../common/rpc.ts';
+import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
@@ -81,7 +82,8 @@ export const scheduleMessage: Handler<'messages.schedule'> = (params, context) =
   const byScript = isScript(scope);
   const ownerId = agentId ?? personOfCall(context);
   const pc = isPartnerHere(services, ownerId) ? services.pcs.self()?.id : undefined;
-  const options = { mentions, priority, ultra: ultra && !byScript };
+  const named = mentionsAhead(services, { conversationId, authorId: ownerId, body });
+  const options = { mentions: [...(mentions ?? []), ...named], priority, ultra: ultra && !byScript };
   const { payload, ...worded } = messageSchedulePayload(services.secrets.redact(body), options);
   return services.scheduler.create({
     ownerId,

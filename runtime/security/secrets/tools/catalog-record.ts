@@ -1,19 +1,23 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import { textPortion } from '../../../../common/portion.ts';
 import type { SecretInfo } from '../../../../common/records/secret.ts';
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
-import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { SecretEntry } from '../../../org/agent-texts/secrets/secret-entries.ts';
 
 const maxShownDescription = 600;
 
-/** An entry as `secrets.list` shows it. `members` are the secret itself, or the fields of the group to show. */
-export function catalogRecord(entry: SecretEntry, members: readonly SecretInfo[]) {
+/**
+ * An entry as `secrets.list` shows it; one alone is shown whole. `members` are the secret itself, or the fields of the group to
+ * show.
+ */
+export function catalogRecord(entry: SecretEntry, members: readonly SecretInfo[], isAlone = false) {
   const { id, label, description = '', kind, route, tags, source, lastUsedAt, uses } = entry;
-  const isLong = description.length > maxShownDescription;
+  const max = isAlone ? Number.POSITIVE_INFINITY : maxShownDescription;
+  const rest = (left: number) => `${left} more characters: secrets.list shows all when this entry alone fits the words`;
   return dropUndefined({
     id,
     name: label,
-    description: isLong ? `${firstChars(description, maxShownDescription)} …` : description || undefined,
+    description: textPortion(description, max, rest) || undefined,
     kind,
     route,
     tags,

@@ -76,7 +76,7 @@ export const listSecretsTool = defineTool({
       count: fitting.length,
       secrets: fitting.slice(0, maxShown).map(({ entry }) => {
         const own = members.get(entry.id) ?? [];
-        return catalogRecord(entry, isForOthers ? own.map(({ hint: _, ...one }) => one) : own);
+        return catalogRecord(entry, isForOthers ? own.map(({ hint: _, ...one }) => one) : own, fitting.length === 1);
       }),
     });
   },

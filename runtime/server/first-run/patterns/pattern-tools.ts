@@ -2,8 +2,9 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { shownPart, skipField } from '../../../tools/list-part.ts';
 import type { ToolDefinition } from '../../../tools/tool-definition.ts';
-import { errorResult, jsonResult, textResult } from '../../../tools/tool-result.ts';
+import { errorResult, jsonResult, textResult, withLine } from '../../../tools/tool-result.ts';
 import { type PatternView, sourcePhrase } from './pattern-entry.ts';
 import type { PatternStore } from './pattern-store.ts';
 
@@ -24,16 +25,17 @@ const findTool = (patterns: PatternStore) =>
   defineTool({
     name: 'patterns.find',
     description: 'Lists team patterns: example teams I can load with patterns.load and adapt.',
-    fields: { query: is.text(200).maybe() },
+    fields: { query: is.text(200).maybe(), ...skipField },
     category: 'read',
     does: 'reads',
     shows: 'theirs',
     needs: {},
     describe: ({ query }) => localRead(query ? `Find team patterns: ${cutText(query, 60)}` : 'List team patterns'),
-    run({ query }) {
-      const words = (query ?? '').toLowerCase().split(/\s+/);
+    run(args) {
+      const words = (args.query ?? '').toLowerCase().split(/\s+/);
       const found = patterns.list().filter((pattern) => mentionsAll(pattern, words));
-      return jsonResult({ patterns: found.slice(0, maxFound).map(foundPattern), note: findNote });
+      const { items, rest } = shownPart({ tool: 'patterns.find', args }, found.slice(args.skip), maxFound);
+      return withLine(jsonResult({ patterns: items.map(foundPattern), note: findNote }), rest);
     },
   });
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Row } from '../../../../common/columns.ts';
 import { databaseAt } from '../../../../tests/support/database-at.ts';
 import { insertRows, lookUp } from '../../../../tests/support/insert-rows.ts';
 import { canonicalHash } from '../../sync-units/canonical-hash.ts';
@@ -120,6 +121,32 @@ test('the owner’s to-dos lose the owner’s id without looking changed to othe
 
   expect(lookUp(db, 'SELECT id, assignee_id FROM tasks')).toEqual({ synced: null, unsent: null, anns: 'per_ann' });
   expect(lookUp(db, 'SELECT key, h FROM sync_units')).toEqual({ synced: hashOf('synced'), unsent: 'older' });
+});
+
+test('a planned message keeps the ids of those whom it names', () => {
+  const db = databaseAt(148);
+  insertRows(db, 'agents', { id: 'ida', name: 'Ida Old' }, { id: 'new', name: 'Ida' });
+  insertRows(db, 'people', { id: 'per_ann', name: 'Ann' });
+  insertRows(db, 'conversations', { id: 'room' });
+  for (const member_id of ['ida', 'new', 'per_ann']) insertRows(db, 'members', { conversation_id: 'room', member_id });
+  const plan = (id: string, payload: object, more: object = {}) =>
+    insertRows(db, 'schedules', { id, kind: 'message', active: 1, conversation_id: 'room', payload, ...more });
+  plan('by page', { body: '@Ida and @Ann', mentions: ['ida'] });
+  plan('by agent', { body: '@Ida', silent: true });
+  plan('sent', { body: '@Ida' }, { active: 0 });
+  const hash = () => {
+    const { next_at, last_at, runs, lease, ...state } = db.get<Row>("SELECT * FROM schedules WHERE id = 'by agent'")!;
+    return canonicalHash(state);
+  };
+  insertRows(db, 'sync_units', { kind: 'schedules', key: 'by agent', h: hash() });
+  migrateSchema(db, { until: 149 });
+
+  expect(lookUp(db, 'SELECT id, payload FROM schedules')).toEqual({
+    'by page': { body: '@Ida and @Ann', mentions: ['ida', 'per_ann'] },
+    'by agent': { body: '@Ida', silent: true, mentions: ['new'] },
+    sent: { body: '@Ida' },
+  });
+  expect(lookUp(db, 'SELECT key, h FROM sync_units')).toEqual({ 'by agent': hash() });
 });
 
 test('a change that no other PC had heard of before the update keeps its time', () => {

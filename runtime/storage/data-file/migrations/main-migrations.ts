@@ -7,6 +7,7 @@ import { managedPaths } from './managed-paths.ts';
 import { memberMoves } from './member-moves.ts';
 import { partTimes } from './part-times.ts';
 import { personOwnerNull } from './person-owner-null.ts';
+import { plannedMentions } from './planned-mentions.ts';
 import { stateWithoutQuirks } from './state-without-quirks.ts';
 import { syncMarks } from './sync-marks.ts';
 import { syncUnits } from './sync-units.ts';
@@ -115,4 +116,5 @@ export const mainMigrations: Migration[] = [
   { version: 145, name: 'account-own-server', sql: addColumns('accounts', 'own_server INTEGER') },
   { version: 147, name: 'member-moves', sql: memberMoves },
   { version: 148, name: 'chat-notes-lines', sql: addColumns('chat_notes', "lines TEXT NOT NULL DEFAULT '{}'") },
+  { version: 149, name: 'planned-mentions', run: plannedMentions },
 ];

@@ -19,14 +19,16 @@ test('a to-do rings once, on time, behind any number of overdue ones, and not ag
   });
   restart();
   await timers.pass(2 * minuteMs);
-  expect(rung()).toEqual(['5 to-dos due']);
+  expect(notices.splice(0)).toMatchObject([{ title: '450 to-dos due', body: expect.stringMatching(/ · 445 more$/) }]);
 
   const taskId = add('Call Bo', { notes: 'About the roof', ...inMs(90 * minuteMs) });
   services.tasks.pause(add('Paused', inMs(minuteMs)), 'human');
   await timers.pass(90 * minuteMs - 1);
   expect(rung()).toEqual([]);
   await timers.pass(1);
-  expect(notices.splice(0)).toMatchObject([{ title: 'Due: Call Bo', body: 'About the roof', taskId, tag: 'due' }]);
+  expect(notices.splice(0)).toMatchObject([
+    { title: 'Due: Call Bo', body: 'About the roof', taskId, tag: `due:${taskId}` },
+  ]);
 
   restart();
   services.clock.advance(-hourMs);

@@ -47,6 +47,10 @@ export class DueWatch {
     this.#timer.stop();
   }
 
+  nextRing(person?: string): ReturnType<TodoRinger['nextRing']> {
+    return this.#ringer.nextRing(person);
+  }
+
   /** Gives the number of to-dos rung. */
   ring(): number {
     const outcome = guarded(this.services.log, 'to-do rings failed', () => this.#ringer.ring());

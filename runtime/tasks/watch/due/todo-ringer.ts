@@ -41,6 +41,22 @@ export class TodoRinger {
     return ringedAt < ringAt ? ringAt : undefined;
   }
 
+  /** Whichever this PC rings next, for one person or for all. */
+  nextRing(person?: string): { task: Task; at: number } | undefined {
+    const { clock, pcs, tasks } = this.services;
+    const now = clock.now();
+    let next: { task: Task; at: number } | undefined;
+    // One for a day stands at its midnight, and rings when the day starts.
+    for (const task of tasks.repo.ringsDue(Number.MAX_SAFE_INTEGER, now - dayMs)) {
+      if (next && next.at <= (task.at ?? 0)) break;
+      const ringAt = this.ringTime(task);
+      if (ringAt === undefined || !pcs.seesTo(task.id) || (person && assigneeOf(task) !== person)) continue;
+      const at = ringAt > now ? ringAt : this.#backAt + graceMs;
+      if (at > now && (!next || at < next.at)) next = { task, at };
+    }
+    return next;
+  }
+
   /** Rings what is due; `next` is when to look again. */
   ring(): { rung: number; next: number } {
     const { services } = this;

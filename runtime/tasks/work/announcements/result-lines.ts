@@ -1,3 +1,4 @@
+import { listPortion } from '../../../../common/portion.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
@@ -10,11 +11,20 @@ export function resultLines(services: Services, task: Task, asked: boolean): str
   const { doneWhen, result, status } = task;
   const lines: string[] = [];
   if (doneWhen) lines.push(`${asked ? 'I had asked' : 'Done when'}: ${cutText(doneWhen, 200)}`);
-  if (result?.summary) lines.push(`${status === 'dropped' ? 'Why' : 'Result'}: ${resultText(services, task, 1200)}`);
-  const evidence = (result?.evidence ?? [])
-    .slice(0, maxEvidence)
-    .map(({ label, ref }) => `- ${cutText(label, 160)}${ref ? `: ${cutText(ref, 300)}` : ''}`);
-  return evidence.length > 0 ? [...lines, 'Evidence:', ...evidence] : lines;
+  if (result?.summary)
+    lines.push(`${status === 'dropped' ? 'Why' : 'Result'}: ${paragraph(resultText(services, task, 1200))}`);
+  const { items, rest } = listPortion(
+    result?.evidence ?? [],
+    maxEvidence,
+    (left) => `- … ${left} more: tasks.list {"id":"${task.id}"} shows all`,
+  );
+  const evidence = items.map(({ label, ref }) => `- ${cutText(label, 160)}${ref ? `: ${cutText(ref, 300)}` : ''}`);
+  return evidence.length > 0 ? [...lines, 'Evidence:', ...evidence, ...(rest ? [rest] : [])] : lines;
+}
+
+/** Notes about several tasks stand one below the other, a blank line apart. */
+function paragraph(text: string): string {
+  return text.replace(/\n\s*\n/g, '\n');
 }
 
 export function verificationWords({ result }: Task): string {

@@ -8,7 +8,7 @@ import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
 import { releasedBy } from '../structure/release-dependents.ts';
-import { quotedTitle } from '../texts.ts';
+import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import { restingNews } from './news-of-end.ts';
 import { resultLines, verificationWords } from './result-lines.ts';
@@ -26,7 +26,7 @@ export function tellQuestOwner(services: Services, todo: Task, by: string): stri
   const ownerName = (task: Task) => memberDisplayName(services, assigneeOf(task));
   const how = todo.status === 'dropped' ? 'dropped' : `finished (${verificationWords(todo)})`;
   const lines = [
-    `${ownerName(todo)} ${how} ${quotedTitle(todo, 120)}, a to-do of my quest ${quotedTitle(quest, 120)}.`,
+    `${ownerName(todo)} ${how} ${titleAndId(todo, 120)}, a to-do of my quest ${quotedTitle(quest, 120)}.`,
     ...resultLines(services, todo, assignerOf(todo) === owner),
   ];
   const listed = stillOpen.slice(0, maxListed).map((open) => `${quotedTitle(open, 60)} (${ownerName(open)})`);

@@ -3,7 +3,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { addFact, maxFacts } from '../../../../common/tasks/facts.ts';
-import { planSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
+import { planSteps, type StepInput, storeSteps, withTick } from '../../../../common/tasks/steps.ts';
 import { agentOwnerOf, isClosedStatus, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { NewWait } from './new-task.ts';
 
@@ -36,6 +36,7 @@ type Patchable = { [Name in keyof Task]: undefined extends Task[Name] ? Task[Nam
 function valuesOf(patch: TaskPatch): Partial<Task> {
   const {
     plan,
+    tick,
     checklist,
     facts,
     fact,
@@ -53,7 +54,8 @@ function valuesOf(patch: TaskPatch): Partial<Task> {
 }
 
 export function patchLedger({ ledger }: Task, patch: TaskPatch): boolean {
-  const steps = patch.checklist ?? (patch.plan && planSteps(patch.plan));
+  const steps =
+    patch.checklist ?? (patch.plan && planSteps(patch.plan)) ?? (patch.tick && withTick(ledger, patch.tick));
   const fact = patch.fact?.trim();
   if (steps) storeSteps(ledger, steps);
   if (fact) addFact(ledger, fact);

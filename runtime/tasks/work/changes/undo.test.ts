@@ -53,6 +53,7 @@ test('whatever a page changes goes back as a whole, and nothing before it', asyn
     doneWhen: 'sent',
     dependsOn: [first],
     plan: ['✓ Write', 'Send'],
+    tick: { id: 'p1', text: 'Write', done: true },
     private: true,
     parentId: quest,
     kind: 'quest',

@@ -155,7 +155,7 @@ test("a quest's owner hears of each to-do with its result, once", async () => {
   const [wake, ...more] = takeWakes(mara);
   expect([wake?.reason, wake?.taskId, more, tasks.require(quest).status]).toEqual(['child', quest, [], 'open']);
   expect(wake?.note).toContain(
-    'Ben finished (claimed, not checked yet) "Stand", a to-do of my quest "Fair".\nI had asked: booked\nResult: Hall 3\n' +
+    `Ben finished (claimed, not checked yet) "Stand" (${stand}), a to-do of my quest "Fair".\nI had asked: booked\nResult: Hall 3\n` +
       'Evidence:\n- Booking: https://fair.example/7\nStill open: "Flyer" (Ida).',
   );
   done(flyer, ida);

@@ -3,32 +3,25 @@ import { answerText, summaryLine } from '../../../../../common/blocks/answers/an
 import { askWording } from '../../../../../common/blocks/answers/ask-wording.ts';
 import { hasSecretField } from '../../../../../common/blocks/ask-rules.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
-import { blockId } from '../../../../../common/blocks/block.ts';
 import { newId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
+import { isRequest } from '../../../../../common/records/is-request.ts';
 import type { Task } from '../../../../../common/records/task.ts';
+import { askTitle } from '../../../../../common/tasks/asks/ask-title.ts';
 import { todoAtBlock } from '../../../../../common/tasks/asks/todo-at-block.ts';
-import { todoRepeats } from '../../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
+import { todoRepeats } from '../../../../../common/tasks/todo-repeats.ts';
 import { together } from '../../../controls/listen.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
 import { findLine } from '../../../data/lines/lines-store.ts';
-import { SignalMap } from '../../../data/signal-map.ts';
 import { doneCountOf } from '../../../data/tasks/task-records.ts';
 import { humanTodos, putTask, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-
-export type AnswerTarget = { kind: 'block'; messageId: string; blockIndex: number } | { kind: 'task'; taskId: string };
-
-/** The receipts of answered asks, by answer key. */
-const marks = new SignalMap<string>();
-
-export function answerKey(target: AnswerTarget): string {
-  return target.kind === 'task' ? `task_${target.taskId}` : blockId(target.messageId, target.blockIndex);
-}
+import { press } from '../../outbox/press.ts';
+import { type AnswerTarget, answerKey, markAnswered, receipts } from './receipts.ts';
 
 /** What is begun in a chat goes on under "Needs you", and the other way round: both keep it under the to-do. */
 export function useDraftKey(target: AnswerTarget): string {
@@ -39,20 +32,10 @@ export function useDraftKey(target: AnswerTarget): string {
   return ofTodo.current ?? answerKey(target);
 }
 
-export function markAnswered(target: AnswerTarget, summary: string): void {
-  marks.set(answerKey(target), summary);
-}
-
-/** A repeating ask shows its receipt for a moment, and then asks for the next time. */
-export function markAnsweredOnce(target: AnswerTarget, summary: string): void {
-  markAnswered(target, summary);
-  setTimeout(() => marks.delete(answerKey(target)), 1500);
-}
-
 /** The runtime is asked about a block whenever it is shown unanswered, and again when it may have been answered or reopened. */
 export function useAnsweredSummary(target: AnswerTarget, stored: boolean): string | undefined {
   const key = answerKey(target);
-  const summary = marks.get(key);
+  const summary = receipts.get(key);
   const isOpen = summary === undefined;
   const isKnown = stored && mayAnswer(target);
   useEffect(() => {
@@ -74,7 +57,7 @@ async function checkBlock(target: AnswerTarget & { kind: 'block' }): Promise<voi
   const { state } = await rpc.call('blocks.state', { messageId: target.messageId, blockIndex: target.blockIndex });
   const { answered, answer, summary } = asObject(state);
   if (answered === true || answer !== undefined) markAnswered(target, withoutHandles(asText(summary)) || 'Answered');
-  else marks.delete(answerKey(target));
+  else receipts.delete(answerKey(target));
 }
 
 /** A member answers the to-dos that were given to them, never a block of a message. */
@@ -88,10 +71,19 @@ export async function sendAnswer(target: AnswerTarget, answer: JsonObject, block
   const asked = target.kind === 'task' ? todo?.widget : block;
   const wording = asked && askWording(asked);
   const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todo), wording };
-  if (target.kind === 'task') return putTask(await rpc.call('tasks.finish', { id: target.taskId, ...sent }));
+  // A yes to an agent's step would let it through hours later, and no browser keeps what was typed as a secret.
+  const opensStep = todo !== undefined && isRequest(todo) && answer.choice !== 'decline';
+  const countsNow = opensStep || (asked !== undefined && hasSecretField(asked));
+  const on = { task: todo, title: todo?.title || (asked ? askTitle(asked) : 'Answer'), countsNow };
+  if (target.kind === 'task') {
+    const done = await press({ method: 'tasks.finish', params: { id: target.taskId, ...sent } }, on);
+    if (done) putTask(done);
+    return;
+  }
   const { messageId, blockIndex } = target;
+  const receipt = { target, words: block ? answerSummary(block, answer) : 'Answered' };
   try {
-    await rpc.call('blocks.answer', { messageId, blockIndex, ...sent });
+    await press({ method: 'blocks.answer', params: { messageId, blockIndex, ...sent } }, { ...on, receipt });
   } catch (error) {
     // Another window was first: this one shows the answer that stands.
     if (failedWith(error, 'conflict')) await checkBlock(target);

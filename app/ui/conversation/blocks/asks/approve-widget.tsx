@@ -1,15 +1,22 @@
-import { useId, useLayoutEffect, useState } from 'preact/hooks';
+import { useId, useLayoutEffect } from 'preact/hooks';
 import type { Money } from '../../../../../common/blocks/block.ts';
 import { amountText } from '../../../../../common/blocks/values/amounts.ts';
 import { Button } from '../../../controls/button.tsx';
 import type { TextInputProps } from '../../../controls/fields/text-field.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
+import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { InlineMarkdown, MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
 import { Tag } from '../../../controls/tag.tsx';
 import type { WidgetProps } from './widget.ts';
 
-export function ApproveWidget({ block: { action, amount, risk, details }, submit, busy }: WidgetProps<'approve'>) {
-  const [note, setNote] = useState<string>();
+export function ApproveWidget({
+  block: { action, amount, risk, details },
+  submit,
+  busy,
+  ...asked
+}: WidgetProps<'approve'>) {
+  const [note, changeNote] = useDraftState(`${asked.draftKey}.note`, readNote, asked.noteTyped);
+  const setNote = (text: string) => changeNote(() => text);
   const send = (approved: boolean) => submit(note?.trim() ? { approved, note: note.trim() } : { approved });
   return (
     <>
@@ -36,6 +43,10 @@ export function ApproveWidget({ block: { action, amount, risk, details }, submit
       </div>
     </>
   );
+}
+
+function readNote(draft: unknown): string | undefined {
+  return typeof draft === 'string' ? draft : undefined;
 }
 
 function NoteInput(input: TextInputProps) {

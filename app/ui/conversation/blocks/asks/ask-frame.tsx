@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { asksForTodo } from '../../../../../common/blocks/ask-rules.ts';
+import { askedWords } from '../../../../../common/blocks/asked-words.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -7,29 +8,20 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { Card } from '../../../controls/layout/card.tsx';
+import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel } from '../../../controls/time-texts.ts';
 import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { unsentRecordings } from '../../../voice/voice-state.ts';
 import { noteTyped } from '../../outbox/typed-answers.ts';
-import type { AnswerTarget } from './answers.ts';
-import {
-  answerKey,
-  answerSummary,
-  markAnswered,
-  markAnsweredOnce,
-  mayAnswer,
-  sendAnswer,
-  snoozeAnswer,
-  useAnsweredSummary,
-  useDraftKey,
-} from './answers.ts';
+import { answerSummary, mayAnswer, sendAnswer, snoozeAnswer, useAnsweredSummary, useDraftKey } from './answers.ts';
 import { ApproveWidget } from './approve-widget.tsx';
 import { ChecklistWidget } from './checklist-widget.tsx';
 import { ChoiceWidget } from './choice-widget.tsx';
 import { ConfirmWidget } from './confirm-widget.tsx';
 import { FormWidget } from './form-widget.tsx';
+import { type AnswerTarget, answerKey, markAnswered, markAnsweredOnce } from './receipts.ts';
 import { RecordChooser } from './record-chooser.tsx';
 import { ReviewWidget } from './review-widget.tsx';
 import { TimerWidget } from './timer-widget.tsx';
@@ -52,7 +44,7 @@ interface AskFrameProps {
   onAnswered?(summary: string): void;
 }
 
-/** Holds the widget of an ask, sends its answer, and then shows the receipt. */
+/** Holds the widget of an ask and sends its answer. Then the question stays, with the answer below it. */
 export function AskFrame({
   block,
   target,
@@ -107,11 +99,15 @@ export function AskFrame({
   }
 
   if (summary !== undefined) {
+    const asked = askedWords(block);
     return (
-      <p ref={receipt} class="ask-receipt" role="status" tabIndex={-1}>
-        <Icon name="check-circle" size={16} />
-        {summary}
-      </p>
+      <div class="ask-answered">
+        {asked && <InlineMarkdown text={asked} />}
+        <p ref={receipt} class="ask-receipt" role="status" tabIndex={-1}>
+          <Icon name="check-circle" size={16} />
+          {summary}
+        </p>
+      </div>
     );
   }
   const barred = session.value !== null && !mayAnswer(target);

@@ -1,9 +1,10 @@
 import { Button } from '../../../controls/button.tsx';
+import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { ControlLabel } from '../control-label.tsx';
 import { ProgressBar } from '../progress-bar.tsx';
 import { StatusCircle } from '../status-circle.tsx';
 import type { WidgetProps } from './widget.ts';
-import { useDraftState, withToggled } from './widget.ts';
+import { withToggled } from './widget.ts';
 
 export function ChecklistWidget({ block: { items }, draftKey, submit, busy }: WidgetProps<'checklist'>) {
   const [checked, changeChecked] = useDraftState(`${draftKey}.checked`, (draft) =>

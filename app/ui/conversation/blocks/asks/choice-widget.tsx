@@ -1,10 +1,11 @@
 import { asObject, asText } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
+import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { ControlLabel } from '../control-label.tsx';
 import type { WidgetProps } from './widget.ts';
-import { useDraftState, withToggled } from './widget.ts';
+import { withToggled } from './widget.ts';
 
 export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: WidgetProps<'choice'>) {
   const { question, options, multi, allowOther } = block;

@@ -7,6 +7,7 @@ import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextAreaInput, TextInput } from '../../../controls/fields/text-field.tsx';
+import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Select } from '../../../controls/select/select.tsx';
 import { needsHttps } from '../../../foundation/link/needs-https.ts';
 import { secretsAllowed } from '../../../foundation/platform.ts';
@@ -14,7 +15,6 @@ import { ControlLabel } from '../control-label.tsx';
 import type { FormValue } from './form-values.ts';
 import { fieldStartValue, formFieldAnswer, formFieldProblem } from './form-values.ts';
 import type { WidgetProps } from './widget.ts';
-import { useDraftState } from './widget.ts';
 
 export function FormWidget({ block, draftKey, noteTyped, submit, busy }: WidgetProps<'form'>) {
   const { fields } = block;

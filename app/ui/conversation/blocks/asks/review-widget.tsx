@@ -5,6 +5,7 @@ import { asText } from '../../../../../common/json.ts';
 import { parsePath, pathBaseName } from '../../../../../common/paths/pc-path.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
+import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { writtenAround } from '../../../controls/written-around.ts';
@@ -14,7 +15,6 @@ import { openPathLink } from '../../attachments/open-path-link.ts';
 import { MediaFigure } from '../media/media-block.tsx';
 import { isReviewMedia } from '../media/media-kinds.ts';
 import type { WidgetProps } from './widget.ts';
-import { useDraftState } from './widget.ts';
 
 const reviewChoices = ['Looks good', 'Needs changes'];
 

@@ -8,6 +8,7 @@ import { tooManyFiles } from '../../../../../common/text/too-long.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { Surplus } from '../../../controls/fields/text-field.tsx';
+import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
@@ -15,7 +16,6 @@ import { Spinner } from '../../../controls/spinner.tsx';
 import { uploadInPieces } from '../../../data/files/upload-file.ts';
 import { ControlLabel } from '../control-label.tsx';
 import type { WidgetProps } from './widget.ts';
-import { useDraftState } from './widget.ts';
 
 type Uploaded = { id: string; name: string; size: number };
 

@@ -1,10 +1,17 @@
+import { useRef } from 'preact/hooks';
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
+import { useWidth } from '../../../controls/hooks/use-width.ts';
 import type { ChartData } from './chart-data.ts';
 import type { AxisRange } from './chart-scale.ts';
 import { axisRange, compactNumber, finiteOr0, seriesColour, thinLabels, ticksOf } from './chart-scale.ts';
 
-const plot = { left: 44, right: 548, top: 10, bottom: 194 };
+const height = 220;
+const plot = { left: 44, top: 10, bottom: 194 };
+const usualWidth = 560;
+/** The least for a name under the axis. */
+const labelWidth = 76;
+const charWidth = 6.5;
 const maxRowsWithDots = 40;
 
 interface SeriesProps {
@@ -15,17 +22,21 @@ interface SeriesProps {
   yOf(value: number): number;
 }
 
+/** It is drawn for the width that it has: scaled, its words would be too small to read beside an open pane. */
 export function AxisChart({ label, block, chart }: { label: string; block: BlockOf<'chart'>; chart: ChartData }) {
   const { kind, stacked = false } = block;
+  const drawing = useRef<SVGSVGElement>(null);
+  const width = useWidth(drawing) ?? usualWidth;
+  const right = width - 12;
   const range = axisRange(chart.series.flatMap(({ points }) => points.map(({ to }) => to)));
   const yOf = scaleOf(range, plot.bottom, plot.top);
-  const band = (plot.right - plot.left) / Math.max(1, chart.categories.length);
-  const { xOf, labels } = kind === 'scatter' ? numberAxis(block) : categoryAxis(chart, band);
+  const band = (right - plot.left) / Math.max(1, chart.categories.length);
+  const { xOf, labels } = kind === 'scatter' ? numberAxis(block, right) : categoryAxis(chart, band);
   return (
-    <svg viewBox="0 0 560 220" role="img" aria-label={label}>
+    <svg ref={drawing} viewBox={`0 0 ${width} ${height}`} height={height} role="img" aria-label={label}>
       {ticksOf(range).map((tick) => (
         <g key={tick}>
-          <line x1={plot.left} x2={plot.right} y1={yOf(tick)} y2={yOf(tick)} />
+          <line x1={plot.left} x2={right} y1={yOf(tick)} y2={yOf(tick)} />
           <text x={plot.left - 6} y={yOf(tick) + 3.5} text-anchor="end">
             {chart.numberText(tick)}
           </text>
@@ -54,23 +65,20 @@ function scaleOf({ min, max }: AxisRange, start: number, end: number) {
   return (value: number) => start + ((value - min) / (max - min)) * (end - start);
 }
 
-function numberAxis({ data, x }: BlockOf<'chart'>) {
+function numberAxis({ data, x }: BlockOf<'chart'>, right: number) {
   const values = data.map((row) => finiteOr0(row[x]));
   const range = axisRange(values);
-  const scale = scaleOf(range, plot.left, plot.right);
+  const scale = scaleOf(range, plot.left, right);
   const labels = ticksOf(range).map((tick) => ({ x: scale(tick), text: compactNumber(tick) }));
   return { xOf: (row: number) => scale(values[row] ?? 0), labels };
 }
 
 function categoryAxis({ categories }: ChartData, band: number) {
   const xOf = (row: number) => plot.left + band * (row + 0.5);
-  return {
-    xOf,
-    labels: thinLabels(
-      categories.map((text, row) => ({ x: xOf(row), text: cutText(text, 12) })),
-      8,
-    ),
-  };
+  const mostLabels = Math.max(1, Math.floor((band * categories.length) / labelWidth));
+  const chars = Math.floor((band * Math.ceil(categories.length / mostLabels)) / charWidth);
+  const labels = categories.map((text, row) => ({ x: xOf(row), text: cutText(text, chars) }));
+  return { xOf, labels: thinLabels(labels, mostLabels) };
 }
 
 function Bars({ chart, series, place, xOf, yOf, width, stacked }: SeriesProps & { width: number; stacked: boolean }) {

@@ -5,6 +5,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { writtenAround } from '../../../controls/written-around.ts';
+import { opensOverHttps } from '../../../foundation/link/needs-https.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { visibleName } from '../../attachments/file-chip.tsx';
@@ -35,7 +36,7 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
             </small>
           )}
         </div>
-        {(pcPath || (isPcWindow && fileId)) && (
+        {((pcPath && !opensOverHttps('files.readPath')) || (isPcWindow && fileId)) && (
           <Button disabled={busy} onClick={open}>
             Open
           </Button>

@@ -33,7 +33,7 @@ export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) 
     secretsAllowed && mayCall(chat, 'secrets.capture') && draftOf(chat.id).secrets.length < maxLineSecrets;
   const additions = sectionOf([
     {
-      label: 'Files & folders',
+      label: 'Files',
       icon: 'paperclip',
       onSelect: picksOnPc ? pickStored('files') : pick({ multiple: true }),
     },

@@ -3,6 +3,7 @@ import { SearchField } from '../../../controls/fields/search-field.tsx';
 import { Sheet } from '../../../controls/layers/dialog.tsx';
 import { ListHeading } from '../../../controls/layout/list-row.tsx';
 import { lazyView } from '../../../controls/lazy.tsx';
+import { MoreButton } from '../../../controls/more-button.tsx';
 import { Spinner } from '../../../controls/spinner.tsx';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
@@ -75,7 +76,7 @@ function ChatDetails({ chat }: { chat: Chat }) {
 }
 
 function ChatMessageSearch({ conversationId, query }: { conversationId: string; query: string }) {
-  const { data: hits, error, waiting } = useMessageSearch(query, conversationId);
+  const { items: hits, error, waiting, showMore } = useMessageSearch(query, conversationId);
   return (
     <section aria-label="Messages">
       <ListHeading>Messages</ListHeading>
@@ -84,6 +85,7 @@ function ChatMessageSearch({ conversationId, query }: { conversationId: string; 
       {hits?.map((hit) => (
         <MessageHit key={hit.message.id} hit={hit} query={query} />
       ))}
+      {showMore && <MoreButton onClick={showMore} />}
     </section>
   );
 }

@@ -7,10 +7,9 @@ import { resolveZone } from '../../../../../common/time/zone.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { activeMembers } from '../../../data/chats/chat-members.ts';
 import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
-import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { chatGroup } from '../../chat-list/chat-groups.ts';
-import { mentionedAgents } from '../../chat-view/composer/addressees.ts';
 import { copyFormOfSchedule, formFromSchedule } from '../form-from-schedule.ts';
 import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
@@ -42,12 +41,12 @@ export function firstScheduleDraft({ edit, copyOf }: ScheduleTarget): ScheduleDr
 /** The chats that the owner can write in; the schedule's own stays a choice in any case. */
 export function scheduleChatOptions(source: Schedule | undefined): { value: string; label: string }[] {
   const { ownerId = humanId, conversationId: own } = source ?? {};
-  const options = chatList.value
-    .filter((chat) => chatGroup(chat) === 'main' && (ownerId === humanId || hasMember(activeMembers(chat), ownerId)))
-    .map((chat) => ({ value: chat.id, label: chatTitle(chat) }));
-  if (!own || options.some(({ value }) => value === own)) return options;
-  const chat = chatsById.get(own);
-  return [{ value: own, label: chat ? chatTitle(chat) : 'Its chat' }, ...options];
+  const offered = chatList.value.filter(
+    (chat) => chatGroup(chat) === 'main' && (ownerId === humanId || hasMember(activeMembers(chat), ownerId)),
+  );
+  const itsChat = own && !offered.some(({ id }) => id === own) ? chatsById.get(own) : undefined;
+  const options = [...chatNames(itsChat ? [itsChat, ...offered] : offered)].map(([value, label]) => ({ value, label }));
+  return !own || options.some(({ value }) => value === own) ? options : [{ value: own, label: 'Its chat' }, ...options];
 }
 
 /** `spec` is absent when an edit keeps its rule. */
@@ -58,14 +57,12 @@ export async function saveScheduleDraft(
 ): Promise<void> {
   const { chatId, level } = draft;
   const body = draft.text.trim();
-  const chat = chatsById.peek(chatId);
-  const mentions = chat ? mentionedAgents(body, chat) : [];
   if (edit) {
-    const changes = scheduleEditParams(edit, { body, level, mentions, spec, conversationId: chatId || undefined });
+    const changes = scheduleEditParams(edit, { body, level, spec, conversationId: chatId || undefined });
     if (changes) await rpc.call('schedules.update', changes);
   } else if (spec) {
     const [priority, ultra] = [level === 'normal' ? undefined : level, copyOf?.payload.ultra || undefined];
-    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, mentions, priority, ultra });
+    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, priority, ultra });
     showToast({ title: 'Message scheduled' }, 3000);
   }
 }

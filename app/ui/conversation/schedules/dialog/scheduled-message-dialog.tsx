@@ -9,6 +9,7 @@ import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextArea } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { useDraftText } from '../../../controls/hooks/use-draft.ts';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../../controls/select/select.tsx';
@@ -46,22 +47,28 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
   useEffect(() => edit && holdOpen(edit.id), [edit?.id]);
   const source = edit ?? target.copyOf;
   const [first] = useState(() => firstScheduleDraft(target));
-  const [draft, setDraft] = useState(first);
+  const text = useDraftText(`schedule.${source?.id ?? 'new'}${target.copyOf ? '.copy' : ''}`, first.text);
+  const [form, setForm] = useState(first);
   const [error, setError] = useState('');
   const [busy, run] = useBusyAction();
-  const change = (patch: Partial<ScheduleDraft>) => setDraft((old) => ({ ...old, ...patch }));
-  const { chatId, text, level, when } = draft;
+  const change = (patch: Partial<ScheduleDraft>) => setForm((old) => ({ ...old, ...patch }));
+  const { chatId, level, when } = form;
   const now = useNow(10_000);
   const spec = when && scheduleFromForm(when, now).spec;
   const preview = useSchedulePreview(spec);
   const isReminder = edit?.kind === 'reminder';
   const owner = edit && edit.ownerId !== humanId ? authorName(edit.ownerId) : undefined;
-  const ready = text.trim() && (chatId || isReminder) && (when ? spec && !preview.error : edit);
+  const ready = text.text.trim() && (chatId || isReminder) && (when ? spec && !preview.error : edit);
   const chats = scheduleChatOptions(source);
+
+  function end(): void {
+    text.end();
+    onClose();
+  }
 
   async function send(): Promise<void> {
     const keepsRule = edit && when && first.when && scheduleFormKey(when) === scheduleFormKey(first.when);
-    await saveScheduleDraft(target, draft, keepsRule ? undefined : spec).then(onClose, (failure) =>
+    await saveScheduleDraft(target, { ...form, text: text.text }, keepsRule ? undefined : spec).then(end, (failure) =>
       setError(errorText(failure)),
     );
   }
@@ -88,8 +95,7 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
         autofocus
         rows={4}
         maxChars={maxBodyLength}
-        value={text}
-        onChange={(text) => change({ text })}
+        {...text.field}
       />
       {!isReminder && (
         <Field label="Level">
@@ -117,7 +123,7 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
         }
       </Field>
       <DialogActions message={error}>
-        <Button large onClick={onClose}>
+        <Button large onClick={end}>
           Cancel
         </Button>
         <Button large variant="primary" busy={busy} disabled={!ready} onClick={() => run(send)}>

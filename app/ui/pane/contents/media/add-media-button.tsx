@@ -24,6 +24,6 @@ async function addMediaFile(file: File): Promise<void> {
   const { fileId } = await (isRecording ? uploadRecordingFile : uploadAttachment)(file, file.name);
   await rpc.call('media.keep', { fileId });
   if (!onPhone()) return;
-  const [{ tags = [] } = {}] = await rpc.call('media.list', { fileIds: [fileId], limit: 1 });
+  const [{ tags = [] } = {}] = await rpc.call('media.list', { fileIds: [fileId] });
   if (!tags.includes(phoneTag)) await rpc.call('media.describe', { fileId, tags: [...tags, phoneTag] });
 }

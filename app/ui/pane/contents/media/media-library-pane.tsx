@@ -6,7 +6,9 @@ import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
 import { ListRow } from '../../../controls/layout/list-row.tsx';
 import { together } from '../../../controls/listen.ts';
+import { MoreButton } from '../../../controls/more-button.tsx';
 import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
+import { firstOf } from '../../../data/load/first-of.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { usePaneSpace } from '../../pane-space.ts';
 import { openPane } from '../../tabs/open-pane.ts';
@@ -21,24 +23,27 @@ export function MediaLibraryPane() {
   const space = usePaneSpace();
   const [search, setSearch] = useState('');
   const query = firstChars(search.trim(), 200);
-  const { entries, error } = useMediaList(query);
+  const { entries, error, showMore } = useMediaList(query);
 
   function body() {
     if (error || !entries) return <PaneWaiting label="Loading" error={error} />;
     if (entries.length === 0) return <PaneNote text={query ? 'No media found.' : 'No files yet.'} />;
     return (
-      <ul class="pane-rows" aria-label="Media">
-        {entries.map((entry) => (
-          <li key={entry.fileId}>
-            <ListRow
-              lead={<MediaThumb fileId={entry.fileId} kind={entry.kind} />}
-              label={visibleName(entry.name)}
-              hint={mediaFactsText(entry)}
-              onClick={() => openPane({ kind: 'media', fileId: entry.fileId, name: entry.name }, { space })}
-            />
-          </li>
-        ))}
-      </ul>
+      <>
+        <ul class="pane-rows" aria-label="Media">
+          {entries.map((entry) => (
+            <li key={entry.fileId}>
+              <ListRow
+                lead={<MediaThumb fileId={entry.fileId} kind={entry.kind} />}
+                label={visibleName(entry.name)}
+                hint={mediaFactsText(entry)}
+                onClick={() => openPane({ kind: 'media', fileId: entry.fileId, name: entry.name }, { space })}
+              />
+            </li>
+          ))}
+        </ul>
+        {showMore && <MoreButton onClick={showMore} />}
+      </>
     );
   }
 
@@ -56,13 +61,16 @@ export function MediaLibraryPane() {
 }
 
 function useMediaList(query: string) {
-  const [state, setState] = useState<{ entries?: MediaEntry[]; error?: string }>({});
+  const [state, setState] = useState<{ entries?: MediaEntry[]; more?: boolean; error?: string }>({});
+  const [wish, setWish] = useState({ query, count: mediaLimits.listed });
+  const count = wish.query === query ? wish.count : mediaLimits.listed;
   useEffect(() => {
     let turn = 0;
     function fetchList(): void {
       const mine = ++turn;
-      rpc.call('media.list', { limit: mediaLimits.listed, text: query || undefined }).then(
-        (entries) => mine === turn && setState({ entries }),
+      const text = query || undefined;
+      firstOf((part) => rpc.call('media.list', { ...part, text }), count, mediaLimits.maxListed).then(
+        ({ items: entries, more }) => mine === turn && setState({ entries, more }),
         (error) => mine === turn && setState({ error: errorText(error) }),
       );
     }
@@ -71,6 +79,7 @@ function useMediaList(query: string) {
       turn++;
       clearTimeout(timer);
     });
-  }, [query]);
-  return state;
+  }, [query, count]);
+  const showMore = state.more && (() => setWish({ query, count: count + mediaLimits.listed }));
+  return { ...state, showMore };
 }

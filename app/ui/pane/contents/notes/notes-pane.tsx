@@ -7,10 +7,13 @@ import { classes } from '../../../controls/classes.ts';
 import { listen } from '../../../controls/listen.ts';
 import { toastError } from '../../../controls/notices/toasts.ts';
 import { shortTime } from '../../../controls/time-texts.ts';
+import { chatsById, currentChatId } from '../../../data/chats/chat-store.ts';
+import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { authorName } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';
 import { canCall, session } from '../../../foundation/link/session.ts';
+import { notesAsk } from '../../tabs/tab-asks.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { HeldModels } from '../held-models.ts';
 import { PaneNote, PaneWaiting } from '../pane-content.tsx';
@@ -65,23 +68,32 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
   useEffect(() => listen(document, 'visibilitychange', () => notes.flush()), []);
 
   const state = notes.state.value;
+  const takesFocus = notesAsk.value === conversationId;
+  useLayoutEffect(() => void (takesFocus && state.loaded && (notesAsk.value = null)), [takesFocus, state.loaded]);
   if (!state.loaded) return <PaneWaiting label="Loading notes" error={state.error} />;
+  // Kept beside every chat, they would be taken for those of the chat on screen.
+  const chat = chatsById.get(conversationId);
+  const elsewhere = conversationId !== currentChatId.value && `“${chat ? chatTitle(chat) : 'another chat'}”`;
   const tooLong = tooLongText(notes.text.value, maxNotesLength);
   return (
     <>
       <PaneEditor
         aria-label="Notes"
-        placeholder="Notes for everyone in this chat"
+        placeholder={elsewhere ? `Notes for everyone in ${elsewhere}` : 'Notes for everyone in this chat'}
         spellcheck
         readOnly={!canCall('notes.save')}
         text={notes.text}
+        takesFocus={takesFocus}
         onEdit={(text) => notes.edit(text)}
         onFocus={() => notes.unsaved || notes.load()}
         onBlur={() => notes.flush()}
         onKeyDown={onSaveKey(() => notes.flush())}
       />
       <footer class={classes((state.error || tooLong) && 'failed')}>
-        <small role="status">{tooLong ? `Not saved: ${tooLong}` : notesStatusText(state)}</small>
+        <small role="status">
+          {elsewhere && `Notes of ${elsewhere} · `}
+          {tooLong ? `Not saved: ${tooLong}` : notesStatusText(state)}
+        </small>
       </footer>
     </>
   );

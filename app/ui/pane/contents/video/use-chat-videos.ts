@@ -2,6 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
 import type { MediaEntry } from '../../../../../common/records/media-entry.ts';
 import { together } from '../../../controls/listen.ts';
+import { allOf } from '../../../data/load/all-of.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { useChatTopic } from '../use-chat-topic.ts';
 
@@ -19,8 +20,8 @@ export function useChatVideos(conversationId: string, fileId?: string): { videos
       announced = [];
       try {
         const [listed, named] = await Promise.all([
-          rpc.call('media.list', { conversationId, kind: 'video', limit: 200 }),
-          fileId ? rpc.call('media.list', { fileIds: [fileId], limit: 1 }).catch(() => []) : [],
+          allOf((part) => rpc.call('media.list', { ...part, conversationId, kind: 'video' }), 200),
+          fileId ? rpc.call('media.list', { fileIds: [fileId] }).catch(() => []) : [],
         ]);
         if (mine === turn) setState({ videos: latestOfEach([...named, ...listed, ...announced]) });
       } catch (error) {

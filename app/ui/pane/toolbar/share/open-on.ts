@@ -1,6 +1,8 @@
 import type { PaneTarget, StoredTab } from '../../../../../common/records/side-tabs.ts';
 import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
+import { deviceList } from '../../../data/devices.ts';
+import { deviceNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
@@ -22,15 +24,16 @@ export function openOnSections(
   const home = tabPc(entry, thisPc);
   const sections = targets
     .filter(({ pcs }) => pcs.length > 0)
-    .map((target) => ({
-      title: target.me ? 'My PCs' : target.name,
-      items: target.pcs.map((pc) => ({
-        label: pc.name,
+    .map((target) => {
+      const names = deviceNames(target.pcs.map((pc) => deviceList.items.value.find(({ id }) => id === pc.id) ?? pc));
+      const items = target.pcs.map((pc) => ({
+        label: names.get(pc.id) ?? pc.name,
         hint: pc.self ? pcText('This PC') : pc.online ? undefined : 'Offline',
         checked: pc.id === home,
         onSelect: () => pc.id !== home && openOn(tab, entry, { target, pc, space }),
-      })),
-    }));
+      }));
+      return { title: target.me ? 'My PCs' : target.name, items };
+    });
   return sections.every(({ items }) => items.every(({ checked }) => checked)) ? [] : sections;
 }
 

@@ -4,6 +4,7 @@ import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { compareChatRecency } from '../../../conversation/chat-list/chat-groups.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { chatNames } from '../../../data/namesakes.ts';
 import { openWebsite } from '../../tabs/open-website.ts';
 
 const mostChats = 6;
@@ -16,8 +17,10 @@ export function shareInChatSections(
   sendPage?: () => unknown,
 ): MenuSection[] {
   if (!url) return [];
-  const items = recentChats(chats, space).map((chat) => ({
-    label: chatTitle(chat),
+  const recent = recentChats(chats, space);
+  const names = chatNames(recent);
+  const items = recent.map((chat) => ({
+    label: names.get(chat.id) ?? '',
     onSelect: () => openInChatArea(url, chat),
   }));
   const sections = [

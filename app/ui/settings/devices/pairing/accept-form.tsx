@@ -32,13 +32,15 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const known = withProfile(peopleList.value).filter(({ fromEmployer }) => !fromEmployer);
   // Whoever has left may come back as who they were.
   const people = [...known.filter((one) => !hasLeft(one)), ...known.filter(hasLeft)];
-  const [deviceName, setDeviceName] = useState(request.name);
+  // A browser knows only its own name, which all others of its kind have too.
+  const isUnnamed = deviceKind === 'browser';
+  const [deviceName, setDeviceName] = useState(isUnnamed ? '' : request.name);
   const [isKnown, setKnown] = useState(false);
   const [personId, setPersonId] = useState<string>();
   /** The person of the same name who it is not. */
   const [otherId, setOtherId] = useState<string>();
-  // All phones of a kind have a browser of the same name.
-  const [replaces, setReplaces] = useState(deviceKind === 'phone');
+  // Of a name alone nobody knows whether it is the same phone again.
+  const [isAgain, setAgain] = useState(false);
   const [edited, setEdited] = useState<PersonFormValue>();
   /** Until it is changed here, the name follows what the person there types. */
   const [typedName, setTypedName] = useState<string>();
@@ -89,13 +91,12 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       role: person.role === 'ceo' ? ('ceo' as const) : undefined,
     };
     const whoseIs = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
-    const replace = (replaces && older.length > 0) || undefined;
     const decision = {
       id,
       accept: true,
       name: deviceName.trim(),
       ...whoseIs,
-      replace,
+      replaces: isAgain ? older.map((phone) => phone.id) : undefined,
       plans: asksForPlans ? hasPlans : undefined,
       via: viaOf(request),
     };
@@ -113,6 +114,8 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
     >
       <TextField
         label="Device name"
+        hint={isUnnamed && 'By this you find it among the others, should it be lost'}
+        placeholder={isUnnamed ? 'Such as “My phone”' : undefined}
         autofocus
         required
         maxChars={maxDeviceName}
@@ -162,7 +165,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       )}
       {older.length > 0 && (
         <div class="whole" title="Removes the older rows from the company; such a phone joins again with a code">
-          <Checkbox label={replaceLabel(older)} checked={replaces} onChange={setReplaces} />
+          <Checkbox label={replaceLabel(older)} checked={isAgain} onChange={setAgain} />
         </div>
       )}
       <div class="actions">

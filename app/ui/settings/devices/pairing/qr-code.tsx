@@ -8,6 +8,7 @@ import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
+import { HttpsSteps } from './https-steps.tsx';
 
 interface QrCodeProps {
   label: string;
@@ -20,6 +21,7 @@ interface QrCodeProps {
 /** For a phone's camera. Where no phone reaches this PC's pages, it says what to do first. */
 export function QrCode({ label, code, onOpened }: QrCodeProps) {
   if (code && !/^https?:/.test(code.url)) return <ClosedToPhones onOpened={onOpened} />;
+  const isPlain = code?.url.startsWith('http:');
   return (
     <div class="qr-code">
       <span class="qr-box">
@@ -33,6 +35,7 @@ export function QrCode({ label, code, onOpened }: QrCodeProps) {
         <div class="stack">
           <small>Scan it with the device’s camera, or open this address in its browser:</small>
           <CopyBox text={code.url} label="Copy the address" />
+          {isPlain && <HttpsSteps port={new URL(code.url).port} onDone={onOpened} />}
         </div>
       )}
     </div>

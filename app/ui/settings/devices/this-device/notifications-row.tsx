@@ -67,7 +67,8 @@ function hintOf(status: PushStatus): string | undefined {
         ? 'On iPhone: Share › Add to Home Screen, open Tamsel there and connect again; notifications work in the Home Screen app'
         : 'This browser cannot show notifications';
     case 'insecure':
-      return needsHttps();
+      // The way there stands in the next row.
+      return session.value?.kind === 'person' ? needsHttps() : 'They need an HTTPS address: see “Connection”';
     default:
       return undefined;
   }

@@ -1,3 +1,4 @@
+import { phoneOverHttp } from '../../../../../common/devices/phone-over-http.ts';
 import { installOffered, isStandalone, promptInstall } from '../../../boot/install-prompt.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -5,7 +6,9 @@ import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { forgetPhone, hostedShell, phoneHostPort } from '../../../foundation/hosts.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { session } from '../../../foundation/link/session.ts';
 import { secretsAllowed } from '../../../foundation/platform.ts';
+import { HttpsSteps } from '../pairing/https-steps.tsx';
 import { NotificationsRow } from './notifications-row.tsx';
 
 const inPhoneApp = phoneHostPort !== undefined || hostedShell !== undefined;
@@ -22,6 +25,7 @@ export function ThisDeviceSection() {
         <SettingsRow
           label="Connection"
           hint="Not encrypted (plain http): others in this network could read along. So files and secrets on the PC stay closed here."
+          below={<HttpsWay />}
         />
       )}
       {hostedShell && (
@@ -47,6 +51,12 @@ export function ThisDeviceSection() {
       )}
     </SettingsGroup>
   );
+}
+
+function HttpsWay() {
+  const { kind, secureUrl } = session.value ?? {};
+  if (secureUrl) return <a href={secureUrl}>Open {secureUrl}</a>;
+  return kind === 'person' ? <small>{phoneOverHttp}</small> : <HttpsSteps port={location.port} />;
 }
 
 function InstallRow() {

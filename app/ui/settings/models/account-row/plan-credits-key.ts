@@ -11,9 +11,12 @@ import { hasMonthlyCredits } from '../accounts/plans.ts';
 
 export function linkedKeyAccount(plan: Account): Account | undefined {
   const wanted = creditsLabel(plan);
-  return accountList.value.find(
+  const isCalledSo = (one: Account) => one.provider === 'claude' && creditsLabel(one) === wanted;
+  const [key, another] = accountList.value.filter(
     ({ provider, auth, label }) => provider === 'anthropic' && auth === 'api_key' && label === wanted,
   );
+  // Of two plans that are called alike, nobody knows whose key it is.
+  return another || accountList.value.filter(isCalledSo).length > 1 ? undefined : key;
 }
 
 /** The old key goes only when Anthropic has accepted the new one. */

@@ -79,8 +79,12 @@ export function UsesGroup() {
       ) : (
         <PaidUseSwitch accounts={accounts} routing={settings.routing} />
       )}
-      {failedDownloads(speechModels).map(({ id, label, error }) => (
-        <SettingsRow key={id} label={`${label} was not downloaded`} hint={error}>
+      {failedDownloads(speechModels).map(({ id, label, use, error }) => (
+        <SettingsRow
+          key={id}
+          label={`The model for ${use} was not downloaded`}
+          hint={[label, error].filter(Boolean).join(' · ')}
+        >
           {canCall('voice.pullLocal') && <Button onClick={() => void pullLocalModel(id)}>Try again</Button>}
         </SettingsRow>
       ))}
@@ -103,10 +107,17 @@ export function UsesGroup() {
   );
 }
 
+const usesOfSpeech: Record<SpeechModelOffer['purpose'], string> = {
+  stt: 'dictation',
+  tts: 'reading aloud',
+  vad: 'noticing speech',
+  tagging: 'telling sounds apart',
+};
+
 function failedDownloads(models: readonly SpeechModelOffer[]) {
-  return models.flatMap(({ id, label, installed }) => {
+  return models.flatMap(({ id, label, purpose, installed }) => {
     const pull = speechPulls.value.get(id);
-    return pull?.state === 'failed' && !installed ? [{ id, label, error: pull.error }] : [];
+    return pull?.state === 'failed' && !installed ? [{ id, label, use: usesOfSpeech[purpose], error: pull.error }] : [];
   });
 }
 

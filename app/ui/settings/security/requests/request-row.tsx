@@ -11,6 +11,7 @@ import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { Verbatim } from '../../../controls/verbatim.tsx';
+import { refuseWithoutLink } from '../../../conversation/outbox/press.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { RequestAnswers } from '../../../tasks/requests/request-answers.tsx';
@@ -23,7 +24,10 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
   const reach = requestReach(request);
 
   async function send({ value }: RequestOption): Promise<void> {
-    await run(() => rpc.call('security.answer', { id, answer: value }), 'Could not answer the request');
+    await run(() => {
+      refuseWithoutLink();
+      return rpc.call('security.answer', { id, answer: value });
+    }, 'Could not answer the request');
     await onAnswered();
   }
 

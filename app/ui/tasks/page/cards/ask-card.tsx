@@ -6,6 +6,7 @@ import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { Card } from '../../../controls/layout/card.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
+import { softBreaks } from '../../../controls/soft-breaks.tsx';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
@@ -72,10 +73,10 @@ export function AskCard(props: AskCardProps) {
       <div>
         {openId ? (
           <button type="button" class="touch-target" title="Open the task" onClick={() => openTask(openId)}>
-            <b>{question}</b>
+            <b>{softBreaks(question)}</b>
           </button>
         ) : (
-          <b>{question}</b>
+          <b>{softBreaks(question)}</b>
         )}
         {context && <AskContext text={context} whole={asked !== undefined && isRequest(asked)} />}
       </div>

@@ -1,8 +1,8 @@
 import { useState } from 'preact/hooks';
 import { Button } from '../../../controls/button.tsx';
+import { press } from '../../../conversation/outbox/press.ts';
 import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
-import { rpc } from '../../../foundation/link/rpc.ts';
 import { waitingCards } from '../../board/task-board.ts';
 import type { HeldCard } from './held-cards.ts';
 import { answerFailure, cardId, mergeHeldCards, replyDraftKey, viewKey } from './held-cards.ts';
@@ -27,7 +27,8 @@ export function WaitingCards() {
       });
     hold({ ...entry, sending: true });
     try {
-      putTasks(await rpc.call('tasks.answerCard', { ids: entry.card.taskIds, ...given }));
+      const { taskIds: ids, question: title, since } = entry.card;
+      putTasks((await press({ method: 'tasks.answerCard', params: { ids, ...given } }, { title, since })) ?? []);
       writeWidgetDraft(replyDraftKey(entry.card.key), undefined);
       hold({ ...entry, receipt });
     } catch (error) {

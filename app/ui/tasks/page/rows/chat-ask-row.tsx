@@ -15,6 +15,7 @@ export const ChatAskRow = memo(({ id }: { id: string }) => {
   if (!chat || !ask) return null;
   return (
     <ListRow
+      class="whole"
       lead={<ChatAvatar chat={chat} size={20} />}
       label={askTitle({ ...ask })}
       hint={chatTitle(chat)}

@@ -2,9 +2,10 @@ import { isDirectChat } from '../../../../../common/chats/direct-pair.ts';
 import { throwBadRequest } from '../../../../../common/errors.ts';
 import { is } from '../../../../../common/fields/is.ts';
 import { asText } from '../../../../../common/json.ts';
+import { meantBy, severalText } from '../../../../../common/named.ts';
+import { endsPortion } from '../../../../../common/portion.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Run, RunItem } from '../../../../../common/records/run.ts';
-import { lastChars } from '../../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../../common/text/wording.ts';
 import { addDays, localDate, localInstant } from '../../../../../common/time/local-time.ts';
 import { parseWhen } from '../../../../../common/time/parse-when.ts';
@@ -30,13 +31,14 @@ export const agentLogTool = defineTool({
     agentId: is.text().maybe().about('Id or name; default me.'),
     before: is.text().maybe().about('Turns before this time or this turn; each page names the next.'),
     turns: is.integer(1, 15).maybe().about('Default 5.'),
+    skip: is.integer(0).maybe().about('How many characters at the end of these turns I have read.'),
   },
   category: 'read',
   does: 'reads',
   shows: 'theirs',
   needs: {},
   describe: ({ agentId }) => reversibleEffect(`Read the activity log of ${agentId?.trim() || 'myself'}`),
-  run({ agentId = '', before: beforeText, turns = 5 }, context) {
+  run({ agentId = '', before: beforeText, turns = 5, skip = 0 }, context) {
     const { services, reader } = context;
     const { id, name, role } = loggedAgent(context, agentId.trim());
     const before = beforeText?.trim() ? readBefore(services, beforeText) : undefined;
@@ -56,14 +58,21 @@ export const agentLogTool = defineTool({
       .join('\n');
     const text = asLines([
       `Activity log of ${label}, oldest first:`,
-      log.length > maxChars && '…',
-      lastChars(log, maxChars),
+      newestOf(log, turns, skip),
       reader.isOwner && spentLine(services, { id, name }),
       page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
     ]);
     return { ...textResult(text), quotes: marksOf(services, page) };
   },
 });
+
+/** What was done last says the most. */
+function newestOf(log: string, turns: number, skip: number): string {
+  const unread = skip > 0 ? log.slice(0, -skip) : log;
+  return endsPortion(unread, [0, maxChars], (left) => {
+    return `${left} earlier characters: the same call with turns ${turns} and skip ${log.length - left}`;
+  });
+}
 
 /** Of the lines that the log retells, and of the chats that its turns were about. No model reads them. */
 function marksOf({ chats }: Services, { runs, items }: { runs: Run[]; items: RunItem[] }): string {
@@ -81,12 +90,15 @@ function isAlone({ chats }: Services, { conversationId }: Run): boolean {
 }
 
 function loggedAgent({ services, agent, reader }: ToolContext, given: string): Agent {
-  const word = given.toLowerCase();
-  if (['', 'self', 'me'].includes(word)) return agent;
-  const isNamed = ({ name }: Agent) => name.toLowerCase() === word;
+  if (['', 'self', 'me'].includes(given.toLowerCase())) return agent;
   const all = agentsFor(services, reader, { includeArchived: true, untouched: true });
-  const found = all.find(({ id }) => id === given) ?? agentsFor(services, reader).find(isNamed) ?? all.find(isNamed);
-  return found ?? throwBadRequest(`No agent "${given}" (agents.list names them).`);
+  // An archived one goes by its name only while nobody has taken it.
+  for (const agents of [all.filter(({ id }) => id === given), agentsFor(services, reader), all]) {
+    const meant = meantBy(given, agents, ({ name }) => name);
+    if (meant.is === 'one') return meant.thing;
+    if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
+  }
+  return throwBadRequest(`No agent "${given}" (agents.list names them).`);
 }
 
 function readBefore(services: Services, text: string): number | string {

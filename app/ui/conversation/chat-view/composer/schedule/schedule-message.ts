@@ -6,7 +6,6 @@ import { rpc } from '../../../../foundation/link/rpc.ts';
 import { scheduleEditParams } from '../../../schedules/schedule-edit-params.ts';
 import { scheduleFormKey } from '../../../schedules/schedule-form.ts';
 import { scheduleFromForm } from '../../../schedules/schedule-from-form.ts';
-import { mentionedAgents } from '../addressees.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule-mode.ts';
 
 /** Makes the draft a scheduled message, or saves the one being edited. After a failure draft and form stay. */
@@ -17,7 +16,6 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
   const body = text.trim();
   if (!mode || !body) return;
   const { form, edit } = mode;
-  const line = { body, mentions: mentionedAgents(body, chat) };
   try {
     const { spec, error } = scheduleFromForm(form, Date.now());
     if (!spec) throw new Error(error);
@@ -25,13 +23,13 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
       const { schedule, original } = edit;
       const changedSpec = scheduleFormKey(form) === original ? undefined : spec;
       const { conversationId } = schedule;
-      const changes = scheduleEditParams(schedule, { ...line, level, spec: changedSpec, conversationId });
+      const changes = scheduleEditParams(schedule, { body, level, spec: changedSpec, conversationId });
       if (changes) await rpc.call('schedules.update', changes);
       showToast({ title: 'Schedule updated' }, 3000);
     } else {
       await rpc.call('messages.schedule', {
         conversationId: chat.id,
-        ...line,
+        body,
         spec,
         priority: level === 'normal' ? undefined : level,
       });

@@ -37,6 +37,8 @@ export function leaveScheduleMode(chatId: string): void {
 function restoreMode(chatId: string): boolean {
   const form = readLocalJson(`${prefix}${chatId}`);
   if (!isForm(form)) return false;
+  // Earlier versions had none.
+  form.monthDay ??= '1';
   scheduleModes.set(chatId, { form });
   return true;
 }

@@ -81,7 +81,9 @@ function WrittenLine(facts: RowFacts) {
         <MessageAuthor authorId={authorId} partId={taskId === conversationId ? undefined : taskId} />
       )}
       <div class="message-content">
-        {replyTo && <ReplyQuote conversationId={conversationId} messageId={replyTo} />}
+        {replyTo && (
+          <ReplyQuote conversationId={conversationId} messageId={replyTo} question={message.meta.answer?.question} />
+        )}
         {editing && <LazyEditor message={message} onDone={endEditing} />}
         {!editing && body && <MessageBody message={keysShown ? message : { ...message, body: keys.masked }} />}
         {!editing && keys.count > 0 && (

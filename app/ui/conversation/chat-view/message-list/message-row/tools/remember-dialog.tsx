@@ -2,6 +2,7 @@ import { maxWritingReason } from '../../../../../../../common/written-limits.ts'
 import { Button } from '../../../../../controls/button.tsx';
 import { TextArea } from '../../../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
+import { useDraftText } from '../../../../../controls/hooks/use-draft.ts';
 import { Dialog } from '../../../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../../../controls/layers/dialog-actions.tsx';
 import { showToast } from '../../../../../controls/notices/toasts.ts';
@@ -10,7 +11,6 @@ import { linePreview } from '../../../../../data/lines/line-preview.ts';
 import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { rememberTarget } from '../../../../../foundation/page-signals.ts';
 import './remember-dialog.css';
-import { useState } from 'preact/hooks';
 
 const close = () => (rememberTarget.value = null);
 
@@ -24,28 +24,27 @@ export function RememberDialog() {
 }
 
 function RememberForm({ id, body }: { id: string; body: string }) {
-  const [reason, setReason] = useState('');
+  const reason = useDraftText(`remember.${id}`);
   const [keeping, run] = useBusyAction();
-  const why = reason.trim();
+  const why = reason.text.trim();
+
+  function end(): void {
+    reason.end();
+    close();
+  }
 
   async function keep(): Promise<void> {
     await rpc.call('references.remember', { messageId: id, why, whyKind: 'reason', keepExample: true });
     showToast({ title: 'Remembered' }, 2500);
-    close();
+    end();
   }
 
   return (
     <div class="remember-form stack">
       <blockquote>{linePreview(hiddenKeys({ kind: 'text', body }).masked, 240)}</blockquote>
-      <TextArea
-        label="Why did you write it like this?"
-        maxChars={maxWritingReason}
-        autofocus
-        value={reason}
-        onChange={setReason}
-      />
+      <TextArea label="Why did you write it like this?" maxChars={maxWritingReason} autofocus {...reason.field} />
       <DialogActions>
-        <Button large onClick={close}>
+        <Button large onClick={end}>
           Cancel
         </Button>
         <Button large variant="primary" busy={keeping} disabled={!why} onClick={() => run(keep, 'Not remembered')}>

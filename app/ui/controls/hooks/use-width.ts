@@ -2,7 +2,7 @@ import type { RefObject } from 'preact';
 import { useLayoutEffect, useState } from 'preact/hooks';
 
 /** Nothing before the first measure. */
-export function useWidth(element: RefObject<HTMLElement | null>): number | undefined {
+export function useWidth(element: RefObject<Element | null>): number | undefined {
   const [width, setWidth] = useState<number>();
   useLayoutEffect(() => {
     const measure = () => setWidth(element.current?.clientWidth || undefined);

@@ -1,0 +1,24 @@
+import type { Method, Sent } from '../../../../common/methods/methods.ts';
+import type { AnswerTarget } from '../blocks/asks/receipts.ts';
+
+/** Each says in its parameters which state it changes, so that it does no harm hours later, nor when it comes twice. */
+type KeptMethod = Extract<
+  Method,
+  'tasks.finish' | 'tasks.update' | 'tasks.answerCard' | 'todos.decline' | 'blocks.answer'
+>;
+
+export type KeptCall = { [Name in KeptMethod]: { method: Name; params: Sent<Name> } }[KeptMethod];
+
+/** A tick or an answer that waits for the runtime, among the lines. */
+export interface StoredPress {
+  /** A later press on the same thing takes the place of the earlier one. */
+  id: string;
+  at: number;
+  call: KeptCall;
+  /** How the person knows what they pressed on. */
+  title: string;
+  /** The task that it changes, as the person saw it. */
+  seen?: { id: string; rev: number; movedAt: number };
+  /** An answered question of a line, and what its receipt says. */
+  receipt?: { target: AnswerTarget; words: string };
+}

@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import { tempFolder } from '../support/temp-folder.ts';
+import { phoneScreen } from './browser.ts';
+import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
+import { openTasks } from './tasks-page.ts';
+
+const smallPhone = { ...phoneScreen, viewport: { width: 360, height: 740 } };
+
+test('what is ticked without a link is done in the end, and undoes nothing that others did meanwhile', async () => {
+  const runtime = await launchSetUpRuntime();
+  const make = async (title: string, more = {}) => (await runtime.call('tasks.create', { title, ...more })).id;
+  const [bread, ann, milk] = [await make('Buy bread'), await make('Call Ann'), await make('Get milk')];
+  const list = await make('Pack', { kind: 'quest', plan: ['Tent', 'Socks', 'Soap'] });
+  const { page, link, view } = await openTasks(runtime, smallPhone);
+  const tick = (title: string) => view.button(`Done: ${title}`).click();
+  const show = (route: string) => page.evaluate((hash) => void (location.hash = `#/${hash}`), route);
+  const item = (name: string) => page.getByLabel(name, { exact: true });
+  await show(`tasks/${list}`);
+  await item('Tent').waitFor();
+  await link.cut();
+  for (const name of ['Tent', 'Soap']) await item(name).check();
+  await show('tasks');
+  await tick('Get milk');
+  await page.getByText(/^Goes out once you are connected · Get milk/).waitFor();
+  await view.button('Undo').click();
+  for (const title of ['Buy bread', 'Call Ann']) await tick(title);
+
+  await page.reload();
+  await view.button('Done: Get milk').waitFor();
+  await expect.poll(() => view.button('Done: Buy bread').count()).toBe(0);
+  // Ann has called back, and there is more to say.
+  await runtime.call('tasks.finish', { id: ann });
+  await runtime.call('tasks.update', { id: ann, patch: { status: 'open' } });
+  await runtime.call('tasks.update', { id: list, patch: { plan: ['Tent', '✓ Socks', 'Soap', 'Map'] } });
+
+  link.mend();
+  await page.getByText('Not done: Call Ann · “Call Ann” was changed meanwhile and is still open.').waitFor();
+  const task = (id: string) => runtime.call('tasks.get', { id });
+  await expect.poll(async () => (await task(list)).ledger.plan).toEqual(['✓ Tent', '✓ Socks', '✓ Soap', 'Map']);
+  expect((await Promise.all([bread, ann, milk].map(task))).map(({ status }) => status)).toEqual([
+    'done',
+    'open',
+    'open',
+  ]);
+  expect(link.sent('tasks.finish')).toHaveLength(2);
+  await view.button('Done: Call Ann').waitFor();
+});
+
+test('answers wait among the lines and arrive once, in order; a yes to a step counts only now', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ screen: smallPhone });
+  await runtime.call('settings.update', { security: { mode: 'secure', readFolders: ['/srv/launch'] } });
+  const ask = { type: 'choice', question: 'Which hall shall I book?', options: ['Foundry', 'Dock'], todo: false };
+  await runtime.call('messages.send', { conversationId: chatId, body: `[[ui:${JSON.stringify(ask)}]]` });
+  await chat.log.getByRole('button', { name: 'Dock' }).waitFor();
+  // Enter is a new line on a phone.
+  const send = async (text: string) => {
+    await chat.field.fill(text);
+    await page.getByTitle('Send', { exact: true }).tap();
+  };
+  await link.cut();
+  await send('Wait, which is larger?');
+  await chat.log.getByRole('button', { name: 'Dock' }).click();
+  await chat.log.locator('.ask-receipt', { hasText: 'Dock' }).waitFor();
+  await send('I mean the one at the harbour');
+  await page.reload();
+  await chat.log.locator('.ask-receipt', { hasText: 'Dock' }).waitFor();
+  link.mend();
+  const said = async () =>
+    (await runtime.call('messages.list', { conversationId: chatId }))
+      .filter(({ authorId, body }) => authorId === humanId && !body.includes('[['))
+      .map(({ body }) => body);
+  await expect
+    .poll(said)
+    .toEqual(['Wait, which is larger?', expect.stringContaining('Dock'), 'I mean the one at the harbour']);
+
+  const file = join(tempFolder(), 'ran.txt');
+  const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
+  await runtime.call('messages.send', { conversationId: chatId, body });
+  const allow = page.getByRole('button', { name: 'Allow once' });
+  await allow.waitFor();
+  await link.cut();
+  await allow.click();
+  await page.getByText(/can’t be reached, and this counts only now/).waitFor();
+  const loads = link.answered.length;
+  link.mend();
+  await expect.poll(() => link.answered.slice(loads)).toContain('tasks.list');
+  expect(existsSync(file)).toBe(false);
+  await allow.click();
+  await expect.poll(() => existsSync(file)).toBe(true);
+});
+
+test('a phone that says it has no network shows a lost link soon', async () => {
+  const { link, page } = await openFirstChat({ paused: true, screen: smallPhone });
+  link.deaf = true;
+  await page.evaluate(() => dispatchEvent(new Event('offline')));
+  // Without that, a minute of silence would pass first.
+  await page.getByText(/not reachable/).waitFor({ timeout: 40_000 });
+});
