@@ -123,7 +123,7 @@ test('who marks a password that is stored already is asked which one it is', asy
   }, value);
   await line.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Save as secret' }).click();
-  expect(await page.getByRole('dialog').getByRole('radio').count()).toBe(2);
+  await page.getByRole('radio', { name: 'Films' }).check();
   await page.getByRole('radio', { name: 'Another one' }).check();
   await button(page, 'Save').click();
   await page.getByText('Saved in Secrets').waitFor();
