@@ -51,7 +51,7 @@ export function answerByReply(services: Services, line: Message): void {
 function askWhich({ chats }: Services, { conversationId, body }: Message, open: readonly string[]): void {
   const more = open.length - maxNamed;
   const named = [...open.slice(0, maxNamed).map((one) => quoted(one, 60)), ...(more > 0 ? [`${more} more`] : [])];
-  const text = `Which one? ${quoted(body, 20)} may answer ${listText(named)}. Reply to the question itself, or answer below it.`;
+  const text = `Which one? ${quoted(body, 20)} may answer ${listText(named)}. Answer at the question itself, or reply to its line.`;
   chats.status(conversationId, { type: 'note', text });
 }
 

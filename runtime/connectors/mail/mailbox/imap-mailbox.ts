@@ -106,7 +106,7 @@ export class ImapMailbox {
     const { mailbox = this.target.id, folder: name, uidValidity, uid } = parseMailId(id);
     if (mailbox !== this.target.id)
       throw new MailError(
-        `That message is in another mailbox: app.${mailbox}.read reads it, and its other tools act on it.`,
+        `That message is in another mailbox: as long as that is connected, app.${mailbox}.read reads it, and its other tools act on it.`,
       );
     const look = async () => {
       const open = await this.#enter(name);
