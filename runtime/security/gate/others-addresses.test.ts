@@ -38,17 +38,21 @@ async function company() {
     transport: 'mail',
     mail: { address: 'me@x.de' },
   } as unknown as Connector;
-  const host = {
-    state: () => ({ connector, status: 'ok' }),
-    projectionEnabled: () => false,
-    call: async (_, tool, { id = '' }) => ({
-      content: [
-        { type: 'text', text: tool === 'move' ? 'Moved to News. New id: News/3/1' : (letters[String(id)] ?? 'Done.') },
-      ],
-    }),
-  } as Partial<AppToolHost> as AppToolHost;
+  const hostOf = (mailbox: Connector) =>
+    ({
+      state: () => ({ connector: mailbox, status: 'ok' }),
+      projectionEnabled: () => false,
+      call: async (_, tool, { id = '' }) => ({
+        content: [
+          {
+            type: 'text',
+            text: tool === 'move' ? 'Moved to News. New id: News/3/1' : (letters[String(id)] ?? 'Done.'),
+          },
+        ],
+      }),
+    }) as Partial<AppToolHost> as AppToolHost;
   for (const mailbox of [connector, { ...connector, id: 'shop', name: 'Shop' }])
-    for (const tool of appToolDefinitions(mailbox, mailTools, host)) services.tools.register(tool);
+    for (const tool of appToolDefinitions(mailbox, mailTools, hostOf(mailbox))) services.tools.register(tool);
   services.tools.register({ ...fetchTool, run: () => 'Page one, and https://news.example/more' });
   services.tools.register({ ...batchTool, requires: undefined, run: () => 'Done.' });
   const { workspace } = services.paths;
@@ -148,11 +152,8 @@ test.each<[what: string, who: string, calls: Call[], asked: string[]]>([
   [
     'the letter of its number in another mailbox',
     own,
-    [
-      ['app.shop.mark', { id: own, read: true }],
-      ['app.shop.delete', { id: `shop:${own}` }],
-    ],
-    ['app.shop.mark', 'app.shop.delete'],
+    [['app.shop.read', { id: own }], form],
+    ['app.shop.read', 'browser.batch – could learn: a message in Shop'],
   ],
   [
     'the key in another letter',
