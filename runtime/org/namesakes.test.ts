@@ -51,6 +51,20 @@ test('a planned line is for whom it named when it was written, and for whoever j
   expect(woken()).not.toHaveProperty('Vera');
 });
 
+test('of a plan that an older app wrote, people are read from its words', async () => {
+  const { services, chat, ben, ann } = await companyOfNamesakes();
+  const room = chat([ben]);
+  services.chats.setMembers(room, { add: [ann] }, 'human');
+  const { id } = await callMethod(services, 'messages.schedule', {
+    conversationId: room,
+    body: '@Ben and @Ann: lunch',
+    spec: { at: services.clock.now() + hourMs },
+  });
+  const plan = services.scheduler.require(id);
+  fireSchedule(services, { ...plan, payload: { ...plan.payload, mentions: [ben] } }, services.clock.now());
+  expect(services.chats.messages(room).at(-1)?.mentions).toEqual([ben, ann]);
+});
+
 test("an agent replaces the person's skill only after a question, whatever the settings open", async () => {
   const { services, ben, chat } = await companyOfNamesakes();
   services.settings.update({ security: { mode: 'trust' } });
