@@ -27,7 +27,8 @@ export function updateAccount(accounts: AccountsService, id: string, patch: Acco
   const switchedOn = patch.enabled === true && before.state === 'disabled';
   if (switchedOn) Object.assign(next, { state: 'unknown', coolingUntil: undefined });
 
-  const key = next.label === before.label || before.provider !== 'claude' ? undefined : creditsKeyOf(before, accounts.list());
+  const key =
+    next.label === before.label || before.provider !== 'claude' ? undefined : creditsKeyOf(before, accounts.list());
   const saved = accounts.save(next);
   if (key) updateAccount(accounts, key.id, { label: creditsLabel(next) });
   if (switchedOn) accounts.startCheck(id);

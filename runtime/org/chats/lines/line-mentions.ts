@@ -2,11 +2,12 @@ import { mentionsIn, ownerMentionNames } from '../../../../common/chats/mentions
 import { humanId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { nameKey } from '../../../../common/text/name-text.ts';
 import type { Services } from '../../../services.ts';
 
 /** Whom a changed line is for: those whom it names now, and those who were meant by more than its old words. */
 export function mentionsAfterEdit(
-  services: Pick<Services, 'chats' | 'settings'>,
+  services: Pick<Services, 'chats' | 'settings' | 'agents'>,
   { conversationId, authorId, body, mentions }: Pick<Message, 'conversationId' | 'authorId' | 'body' | 'mentions'>,
   changed: string,
   named = (text: string) => mentionsOf(services, services.chats.members(conversationId), authorId, text),
@@ -22,14 +23,16 @@ export function mentionsAhead(
   services: Pick<Services, 'chats' | 'settings' | 'agents' | 'people'>,
   { conversationId, authorId, body }: Pick<Message, 'conversationId' | 'authorId' | 'body'>,
 ): string[] {
-  const others = authorId === humanId ? [...services.agents.list(), ...services.people.list()] : [];
   const members = services.chats.members(conversationId);
-  return mentionsOf(services, [...members, ...others.map(({ id }) => ({ memberId: id }))], authorId, body);
+  const here = new Set(members.map(({ memberId }) => nameKey(services.chats.nameOf(memberId))));
+  const others = authorId === humanId ? [...services.agents.list(), ...services.people.list()] : [];
+  const toCome = others.filter(({ name }) => !here.has(nameKey(name)));
+  return mentionsOf(services, [...members, ...toCome.map(({ id }) => ({ memberId: id }))], authorId, body);
 }
 
 /** The members other than the author whom a body names with "@". */
 export function mentionsOf(
-  services: Pick<Services, 'chats' | 'settings'>,
+  services: Pick<Services, 'chats' | 'settings' | 'agents'>,
   members: readonly Pick<Member, 'memberId'>[],
   authorId: string,
   body: string,
@@ -39,7 +42,8 @@ export function mentionsOf(
     if (id === authorId) return [];
     const names =
       id === humanId ? ownerMentionNames(services.settings.get().profile.name) : [services.chats.nameOf(id)];
-    return names.map((name) => ({ id, name }));
+    const role = services.agents.get(id)?.role;
+    return names.map((name) => ({ id, name, role }));
   });
   return mentionsIn(body, candidates);
 }

@@ -125,8 +125,19 @@ test('the owner’s to-dos lose the owner’s id without looking changed to othe
 
 test('a planned message keeps the ids of those whom it names', () => {
   const db = databaseAt(148);
-  const gone = ['archived', 'left', 'elsewhere'].map((id) => ({ id, name: 'Ida', archived_at: id === 'archived' ? 1 : null }));
-  insertRows(db, 'agents', ...gone, { id: 'ida', name: 'Ida Old' }, { id: 'new', name: 'Ida' }, { id: 'theo', name: 'Théo' });
+  const gone = ['archived', 'left', 'elsewhere'].map((id) => ({
+    id,
+    name: 'Ida',
+    archived_at: id === 'archived' ? 1 : null,
+  }));
+  insertRows(
+    db,
+    'agents',
+    ...gone,
+    { id: 'ida', name: 'Ida Old' },
+    { id: 'new', name: 'Ida' },
+    { id: 'theo', name: 'Théo' },
+  );
   insertRows(db, 'people', { id: 'per_ann', name: 'Ann' });
   insertRows(db, 'conversations', { id: 'room' });
   for (const member_id of ['archived', 'left', 'ida', 'new', 'per_ann'])

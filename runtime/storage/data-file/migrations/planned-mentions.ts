@@ -1,5 +1,6 @@
 import { mentionsIn } from '../../../../common/chats/mentions.ts';
 import { jsonList, jsonObject, type Row, textOrUndefined, toJson } from '../../../../common/columns.ts';
+import { nameKey } from '../../../../common/text/name-text.ts';
 import type { Database } from '../../database.ts';
 import { canonicalHash } from '../../sync-units/canonical-hash.ts';
 
@@ -13,17 +14,19 @@ export function plannedMentions(db: Database): void {
     const payload = jsonObject<{ body?: unknown; mentions?: unknown }>(schedule.payload);
     if (typeof payload?.body !== 'string') continue;
     const noted = jsonList<string>(toJson(payload.mentions ?? []));
-    // Those in the chat come first, and whoever the owner names may join until the line goes out.
-    const known = db.all<{ id: string; name: string; isAgent: number }>(
-      `SELECT id, name, isAgent FROM (
+    // Whoever the owner names may join until the line goes out.
+    const known = db.all<{ id: string; name: string; isAgent: number; isHere: number }>(
+      `SELECT id, name, isAgent, member_id IS NOT NULL AS isHere FROM (
          SELECT id, name, 1 AS isAgent FROM agents WHERE archived_at IS NULL
          UNION ALL SELECT id, name, 0 FROM people WHERE status <> 'revoked')
        LEFT JOIN members ON member_id = id AND conversation_id = :chat AND left_at IS NULL
-       WHERE id <> :author AND (member_id IS NOT NULL OR :author = 'human')
-       ORDER BY member_id IS NULL, joined_at, id`,
+       WHERE id <> :author AND (member_id IS NOT NULL OR :author = 'human')`,
       { chat: textOrUndefined(schedule.conversation_id) ?? '', author: String(schedule.owner_id) },
     );
-    const meant = known.filter(({ isAgent }) => !isAgent || noted.length === 0);
+    const here = new Set(known.flatMap(({ isHere, name }) => (isHere ? nameKey(name) : [])));
+    const meant = known
+      .filter(({ isHere, name }) => isHere || !here.has(nameKey(name)))
+      .filter(({ isAgent }) => !isAgent || noted.length === 0);
     const mentions = [...new Set([...noted, ...mentionsIn(payload.body, meant)])];
     const changed = toJson({ ...payload, mentions });
     const { next_at, last_at, runs, lease, ...state } = schedule;
