@@ -23,27 +23,37 @@ export function nameAmongAlike({ name, role }: Omit<MentionCandidate, 'id'>): st
 
 /**
  * The ids whose names follow an "@" in the text, in the order found. The longest name wins, and of a bare one that several share,
- * nobody knows whose it is: all of them are meant.
+ * nobody knows whose it is: all of them are meant. `absent` are called only where no candidate is.
  */
-export function mentionsIn(text: string, candidates: readonly MentionCandidate[]): string[] {
+export function mentionsIn(
+  text: string,
+  candidates: readonly MentionCandidate[],
+  absent: readonly MentionCandidate[] = [],
+): string[] {
   // Folding makes the usual sign of the wide one, which Chinese keyboards have.
   if (!/[@＠]/.test(text)) return [];
   const folded = foldText(text);
-  const names = candidates
+  const groups = [candidates, absent].map(foldedNames);
+  const found = new Set<string>();
+  for (const { index } of folded.matchAll(atSign)) {
+    const isNamed = ({ name }: MentionCandidate) => {
+      const end = index + 1 + name.length;
+      const lastLetter = [...name].at(-1) ?? '';
+      return folded.startsWith(name, index + 1) && nameEnd.test(lastLetter + folded.slice(end, end + 2));
+    };
+    const called = groups.map((names) => names.filter(isNamed)).find(({ length }) => length > 0) ?? [];
+    for (const { id, name } of called) if (name === called[0]?.name) found.add(id);
+  }
+  return [...found];
+}
+
+/** The longest first. */
+function foldedNames(candidates: readonly MentionCandidate[]): MentionCandidate[] {
+  return candidates
     .flatMap((one) => (one.role ? [one, { ...one, name: nameAmongAlike(one) }] : one))
     .map(({ id, name }) => ({ id, name: foldText(name.trim()) }))
     .filter(({ name }) => name)
     .sort((a, b) => b.name.length - a.name.length);
-  const found = new Set<string>();
-  for (const { index } of folded.matchAll(atSign)) {
-    const named = names.find(({ name }) => {
-      const end = index + 1 + name.length;
-      const lastLetter = [...name].at(-1) ?? '';
-      return folded.startsWith(name, index + 1) && nameEnd.test(lastLetter + folded.slice(end, end + 2));
-    });
-    for (const { id, name } of names) if (name === named?.name) found.add(id);
-  }
-  return [...found];
 }
 
 export function ownerMentionNames(profileName: string | undefined): string[] {

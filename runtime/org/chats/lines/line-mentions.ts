@@ -2,7 +2,6 @@ import { mentionsIn, ownerMentionNames } from '../../../../common/chats/mentions
 import { humanId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { nameKey } from '../../../../common/text/name-text.ts';
 import type { Services } from '../../../services.ts';
 
 /** Whom a changed line is for: those whom it names now, and those who were meant by more than its old words. */
@@ -23,11 +22,8 @@ export function mentionsAhead(
   services: Pick<Services, 'chats' | 'settings' | 'agents' | 'people'>,
   { conversationId, authorId, body }: Pick<Message, 'conversationId' | 'authorId' | 'body'>,
 ): string[] {
-  const members = services.chats.members(conversationId);
-  const here = new Set(members.map(({ memberId }) => nameKey(services.chats.nameOf(memberId))));
   const others = authorId === humanId ? [...services.agents.list(), ...services.people.list()] : [];
-  const toCome = others.filter(({ name }) => !here.has(nameKey(name)));
-  return mentionsOf(services, [...members, ...toCome.map(({ id }) => ({ memberId: id }))], authorId, body);
+  return mentionsOf(services, services.chats.members(conversationId), authorId, body, others);
 }
 
 /** The members other than the author whom a body names with "@". */
@@ -36,6 +32,7 @@ export function mentionsOf(
   members: readonly Pick<Member, 'memberId'>[],
   authorId: string,
   body: string,
+  absent: readonly { id: string; name: string }[] = [],
 ): string[] {
   if (!body.includes('@')) return [];
   const candidates = members.flatMap(({ memberId: id }) => {
@@ -45,5 +42,5 @@ export function mentionsOf(
     const role = services.agents.get(id)?.role;
     return names.map((name) => ({ id, name, role }));
   });
-  return mentionsIn(body, candidates);
+  return mentionsIn(body, candidates, absent);
 }
