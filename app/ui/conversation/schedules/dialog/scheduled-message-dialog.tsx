@@ -67,7 +67,8 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
   const preview = useSchedulePreview(spec);
   const isReminder = edit?.kind === 'reminder';
   const owner = edit && edit.ownerId !== humanId ? authorName(edit.ownerId) : undefined;
-  const ready = text.trim() && (chatId || isReminder) && (when ? spec && !preview.error : edit);
+  const isSendable = text.trim() && text.length <= maxBodyLength;
+  const ready = isSendable && (chatId || isReminder) && (when ? spec && !preview.error : edit);
 
   function end(): void {
     writeWidgetDraft(draftKey, undefined);
