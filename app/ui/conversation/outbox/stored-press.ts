@@ -4,14 +4,14 @@ import type { AnswerTarget } from '../blocks/asks/receipts.ts';
 /** Each says in its parameters which state it changes, so that it does no harm hours later, nor when it comes twice. */
 type KeptMethod = Extract<
   Method,
-  'tasks.finish' | 'tasks.update' | 'tasks.answerCard' | 'todos.decline' | 'blocks.answer'
+  'tasks.addLine' | 'tasks.finish' | 'tasks.update' | 'tasks.answerCard' | 'todos.decline' | 'blocks.answer'
 >;
 
 export type KeptCall = { [Name in KeptMethod]: { method: Name; params: Sent<Name> } }[KeptMethod];
 
-/** A tick or an answer that waits for the runtime, among the lines. */
+/** A tick, an answer or a new to-do that waits for the runtime, among the lines. */
 export interface StoredPress {
-  /** A later press on the same thing takes the place of the earlier one. */
+  /** `pressId` */
   id: string;
   at: number;
   call: KeptCall;
