@@ -1,13 +1,9 @@
 import { render } from 'preact';
 import type { DesktopApi } from '../../../common/desktop/desktop-api.ts';
 import { keepComposedKeys } from '../../../common/in-page/composed-keys.ts';
-import { linkedPicture } from '../controls/avatars/avatar.tsx';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
-import { overDeviceLink } from '../data/files/stored-file-url.ts';
-import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
-import { restoreOffline } from '../data/offline/restore-offline.ts';
-import { desktopApi, phoneHostPort } from '../foundation/hosts.ts';
+import { desktopApi } from '../foundation/hosts.ts';
 import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { followOtherTabs } from '../foundation/link/page-key.ts';
@@ -77,25 +73,10 @@ function startPcWindow(api: DesktopApi): void {
 }
 
 function startWebApp(): void {
-  // The phone's app first looks for its replica.
-  if (!phoneHostPort) {
-    void restoreOffline();
-    keepOfflineSnapshot();
-  }
   watchInstallPrompt();
-  fetchCode(
-    () => import('../web-app/register-service-worker.ts'),
-    ({ registerServiceWorker }) => void registerServiceWorker(),
-  );
-  if (overDeviceLink) {
-    fetchCode(
-      () => import('../data/files/linked-picture.tsx'),
-      ({ LinkedPicture }) => (linkedPicture.value = LinkedPicture),
-    );
-  }
   wireBackLayers();
   fetchCode(
-    () => import('./person-marker.ts'),
-    ({ watchPersonMarker }) => watchPersonMarker(),
+    () => import('../web-app/start-web-app.ts'),
+    ({ startWebApp }) => startWebApp(),
   );
 }

@@ -1,10 +1,10 @@
 import './access-screen.css';
-import { accessRemovedText, readPersonMarker } from '../boot/person-marker.ts';
 import { AppMark } from '../controls/app-mark.tsx';
 import { Button } from '../controls/button.tsx';
 import { forgetPhone, hostedShell, phoneHostPort } from '../foundation/hosts.ts';
 import { isSignedIn } from '../foundation/link/page-key.ts';
 import { phoneCompanies, switchCompany } from '../phone/host-facts.ts';
+import { accessRemovedText, readPersonMarker } from '../web-app/person-marker.ts';
 
 export function AccessScreen({ removed }: { removed: boolean }) {
   return (

@@ -62,9 +62,10 @@ export function keptLines(chatId: string): readonly Line[] {
   return keptChats.has(chatId) ? held(chatId).lines.peek() : [];
 }
 
-/** Tells when a chat's `keptLines` have changed. */
+/** Tells when a chat's `keptLines` have changed, and at once of those that the runtime has given already. */
 export function onLinesChanged(listener: (chatId: string) => void): () => void {
   listeners.add(listener);
+  for (const chatId of keptChats) if (held(chatId).current.peek()) listener(chatId);
   return () => void listeners.delete(listener);
 }
 
