@@ -10,7 +10,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
 import { isStoredEntry, type StoredEntry } from './stored-entry.ts';
-import type { StoredPress } from './stored-press.ts';
+import { type StoredPress, waitingPresses } from './stored-press.ts';
 
 const messageOutbox = new Outbox<StoredEntry>({
   prefix: 'chat:',
@@ -85,6 +85,7 @@ async function listEntries() {
   // Another tab has delivered these, or taken them back.
   const waiting = new Set(entries.flatMap((entry) => ('takenBack' in entry ? [] : entry.id)));
   for (const entry of shown.values()) if (!waiting.has(entry.id)) dropLocalLine(entry);
+  for (const { id } of waitingPresses.list.peek()) if (!waiting.has(id)) waitingPresses.delete(id);
   return entries;
 }
 

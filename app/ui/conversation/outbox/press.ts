@@ -9,8 +9,8 @@ import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { countsNow } from './counts-now.ts';
 import { messageOutbox, waitingDelivery, waitingLines } from './message-outbox.ts';
-import type { KeptCall, StoredPress } from './stored-press.ts';
-import { keptTag, pressId, sendCall, showAsPressed, waitingPresses } from './waiting-presses.ts';
+import { type KeptCall, type StoredPress, waitingPresses } from './stored-press.ts';
+import { keptTag, pressId, sendCall, showAsPressed } from './waiting-presses.ts';
 
 interface PressedOn {
   task?: Task;

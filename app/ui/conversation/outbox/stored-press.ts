@@ -1,10 +1,17 @@
 import type { Method, Sent } from '../../../../common/methods/methods.ts';
+import { SignalMap } from '../../data/signal-map.ts';
 import type { AnswerTarget } from '../blocks/asks/receipts.ts';
 
 /** Each says in its parameters which state it changes, so that it does no harm hours later, nor when it comes twice. */
 type KeptMethod = Extract<
   Method,
-  'tasks.addLine' | 'tasks.finish' | 'tasks.update' | 'tasks.answerCard' | 'todos.decline' | 'blocks.answer'
+  | 'tasks.addLine'
+  | 'tasks.finish'
+  | 'tasks.update'
+  | 'tasks.answerCard'
+  | 'todos.decline'
+  | 'todos.snooze'
+  | 'blocks.answer'
 >;
 
 export type KeptCall = { [Name in KeptMethod]: { method: Name; params: Sent<Name> } }[KeptMethod];
@@ -22,3 +29,6 @@ export interface StoredPress {
   /** An answered question of a line, and what its receipt says. */
   receipt?: { target: AnswerTarget; words: string };
 }
+
+/** Those that wait, as far as this page knows. */
+export const waitingPresses = new SignalMap<StoredPress>();

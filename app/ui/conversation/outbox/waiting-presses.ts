@@ -9,22 +9,19 @@ import type { Result } from '../../../../common/methods/methods.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { storeSteps, withTick } from '../../../../common/tasks/steps.ts';
 import { lastMoved } from '../../../../common/tasks/task-state.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { closeToasts, showToast } from '../../controls/notices/toasts.ts';
 import { outlastLoad } from '../../data/load/load-all.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
-import { SignalMap } from '../../data/signal-map.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { putTask, putTasks, taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { markAnswered } from '../blocks/asks/receipts.ts';
-import type { KeptCall, StoredPress } from './stored-press.ts';
+import { type KeptCall, type StoredPress, waitingPresses } from './stored-press.ts';
 
 /** Of the notice that a press waits. */
 export const keptTag = 'kept-press';
-
-/** Those that wait, as far as this page knows. */
-export const waitingPresses = new SignalMap<StoredPress>();
 
 /** A later press on the same thing takes the place of the earlier one. The ids in it follow when they move. */
 export function pressId({ method, params }: KeptCall): string {
@@ -54,6 +51,10 @@ export function showPress(stored: StoredPress): void {
 }
 
 export async function deliverPress(stored: StoredPress): Promise<Outcome> {
+  if (isOver(stored)) {
+    waitingPresses.delete(stored.id);
+    return 'sent';
+  }
   // From here on it may have arrived, and nobody can take it back by that notice.
   closeToasts(({ tag }) => tag === keptTag);
   // The lists that a new link brings may come before the answer.
@@ -64,6 +65,11 @@ export async function deliverPress(stored: StoredPress): Promise<Outcome> {
   );
   if (outcome !== 'waiting' && isWaiting(stored)) waitingPresses.delete(stored.id);
   return outcome;
+}
+
+/** Put off until a time that has come. */
+function isOver({ call }: StoredPress): boolean {
+  return call.method === 'todos.snooze' && (call.params.until ?? Infinity) < Date.now() + minuteMs;
 }
 
 /** Unless it was taken back, or a later one stands in its place. */
@@ -80,6 +86,7 @@ export function showAsPressed({ call, seen }: StoredPress): void {
 function asPressed<Held extends Task>(task: Held, { method, params }: KeptCall): Held {
   if (method === 'blocks.answer' || method === 'tasks.finish')
     return { ...task, status: (method === 'tasks.finish' && params.status) || 'done', completedAt: Date.now() };
+  if (method === 'todos.snooze') return { ...task, at: params.until ?? task.at };
   if (method === 'todos.decline') return { ...task, status: 'dropped', completedAt: Date.now() };
   const tick = method === 'tasks.update' && params.patch?.tick;
   if (!tick) return task;
@@ -119,9 +126,12 @@ function withSeen({ call, seen, at }: StoredPress): KeptCall {
   // "In an hour" counts from when it was typed.
   if (call.method === 'tasks.addLine')
     return { ...call, params: { ...call.params, waitedMs: readWaited(Date.now() - at) } };
+  if (!seen) return call;
+  const { movedAt } = newestSeen(seen);
+  if (call.method === 'todos.decline') return { ...call, params: { ...call.params, movedAt } };
   // A repeating to-do goes by how often it was done.
-  if (call.method !== 'tasks.finish' || !seen || call.params.doneCount !== undefined) return call;
-  return { ...call, params: { ...call.params, movedAt: newestSeen(seen).movedAt } };
+  if (call.method !== 'tasks.finish' || call.params.doneCount !== undefined) return call;
+  return { ...call, params: { ...call.params, movedAt } };
 }
 
 function newestSeen(seen: NonNullable<StoredPress['seen']>): NonNullable<StoredPress['seen']> {

@@ -15,7 +15,7 @@ import { classes } from '../../../controls/classes.ts';
 import { Surplus } from '../../../controls/fields/text-field.tsx';
 import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
-import { waitingPresses } from '../../../conversation/outbox/waiting-presses.ts';
+import { waitingPresses } from '../../../conversation/outbox/stored-press.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
