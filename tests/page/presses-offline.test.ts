@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
+import { talkToModel } from '../support/talk-to-model.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { phoneScreen } from './browser.ts';
 import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
@@ -151,6 +152,27 @@ test('answers wait among the lines and arrive once, in order; a yes to a step co
   expect(existsSync(file)).toBe(false);
   await allow.click();
   await expect.poll(() => existsSync(file)).toBe(true);
+});
+
+test('an answered card stays answered over a reload without a link, and its answer arrives once', async () => {
+  const { runtime, model, agentId } = await talkToModel();
+  const { page, view, link } = await openTasks(runtime, smallPhone);
+  const cards = view.section('Waiting on you');
+  const { id } = await runtime.call('tasks.create', { title: 'Book a hall', to: 'me' });
+  model.reply({ tool: 'tasks.update', args: { id, waiting: 'person: Is the list of guests ready?' } }, 'I wait.');
+  await runtime.call('tasks.give', { id, to: agentId });
+  await cards.getByText('Is the list of guests ready?').waitFor();
+  await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  model.reply('Thanks.');
+  await link.cut();
+  await cards.getByRole('button', { name: 'Yes, ready' }).tap();
+  await cards.getByRole('status').waitFor();
+  await page.reload();
+  await view.button(/^Done today \(/).waitFor();
+  await expect.poll(() => cards.count()).toBe(0);
+  link.mend();
+  await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).not.toBe('waiting');
+  expect(link.sent('tasks.answerCard')).toHaveLength(1);
 });
 
 test('a phone that says it has no network shows a lost link soon', async () => {
