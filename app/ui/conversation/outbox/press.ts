@@ -70,7 +70,9 @@ async function keep(pressed: KeptCall, { task, title, receipt, since }: PressedO
   const action = before && !receipt ? { label: 'Undo', run: undo } : undefined;
   waitingPresses.set(stored.id, stored);
   showAsPressed(stored);
-  if (!rpc.isOpen) showToast({ title: 'Goes out once you are connected', body: title, tag: keptTag, action });
+  // A new to-do is named below its field.
+  if (!rpc.isOpen && call.method !== 'tasks.addLine')
+    showToast({ title: 'Goes out once you are connected', body: title, tag: keptTag, action });
   await messageOutbox.put(stored);
   // What lies before it may take long, such as a film.
   if (rpc.isOpen) void waitingDelivery.run().catch(() => {});
