@@ -6,8 +6,8 @@ import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
 import { colleagueTask, forbidOn } from '../../tasks/work/colleague-tasks.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
+import { requireColleague } from '../callers/colleague-caller.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
