@@ -67,6 +67,8 @@ export const taskMethods = {
       to: is.oneOf(['me']).maybe(),
       from: lineFromField,
       pasted,
+      /** How long it had waited on the device for a link. */
+      waitedMs: is.integer(0).maybe(),
     },
   ),
   'tasks.update': method<TaskView>().takesOnly('Changes a task; with rev, only while it is still at that revision.', {

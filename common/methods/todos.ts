@@ -36,6 +36,7 @@ export const todoMethods = {
     id: is.id,
     reason: is.text(maxDeclineReason, { allowEmpty: true }).maybe(),
     clientId: taskField.clientId,
+    movedAt: taskField.movedAt,
   }),
   'todos.remove': method().takes('Removes a to-do that the person added for themselves.', { id: is.id }),
 };

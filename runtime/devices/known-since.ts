@@ -26,6 +26,8 @@ const knownSince = {
   colleagueCalls: '0.3.54',
   /** A colleague's PC gets the sign-ins of plans only where somebody ticked that. */
   tickedPlans: tickedSince,
+  /** A tick or a line for a to-do that has waited for a link says what its author saw, and when. */
+  waitedPresses: '0.3.57',
 } as const;
 
 export type Knowledge = keyof typeof knownSince;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
+import { talkToModel } from '../support/talk-to-model.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { phoneScreen } from './browser.ts';
 import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
@@ -49,6 +50,67 @@ test('what is ticked without a link is done in the end, and undoes nothing that 
   await view.button('Done: Call Ann').waitFor();
 });
 
+test('over a link that breaks at any moment, each tick counts once', async () => {
+  const runtime = await launchSetUpRuntime();
+  for (let n = 0; n < 9; n++) await runtime.call('tasks.create', { title: `Errand ${n}` });
+  const { page, link, view } = await openTasks(runtime, smallPhone);
+  // By key: a finger counts for nothing on a row that has just moved, and these do as others leave the list.
+  const tick = (n: number) => view.button(`Done: Errand ${n}`).press('Enter');
+  const done = () => runtime.call('tasks.list', { status: ['done'] });
+  const areDone = (count: number) => expect.poll(async () => (await done()).length, { interval: 200 }).toBe(count);
+  for (let n = 0; n < 9; n += 3) {
+    // The first answer is lost, the second press finds no link, and the third comes as there may be one again.
+    link.deaf = true;
+    await tick(n);
+    await areDone(n + 1);
+    await link.cut();
+    await tick(n + 1);
+    link.mend();
+    await tick(n + 2);
+    await areDone(n + 3);
+  }
+  await view.button('Done today (9)').waitFor();
+  expect((await done()).flatMap(({ ledger }) => ledger.changes ?? [])).toHaveLength(9);
+  expect(await page.getByText('Not done').count()).toBe(0);
+});
+
+test('a ticked row keeps its height, as a finger that is on its way to the next one would count for nothing', async () => {
+  const runtime = await launchSetUpRuntime();
+  for (const at of [undefined, Date.now()]) await runtime.call('tasks.create', { title: `Errand ${at}`, at });
+  const { view } = await openTasks(runtime, smallPhone);
+  for (const row of await view.page.locator('.task-row', { hasText: 'Errand' }).all()) {
+    const [before, after] = await row.evaluate(async (shown) => {
+      const height = shown.clientHeight;
+      shown.querySelector<HTMLElement>('.tick')!.click();
+      while (shown.querySelector('.tick')?.ariaLabel !== 'Done') await new Promise(requestAnimationFrame);
+      return [height, shown.clientHeight];
+    });
+    expect(after).toBe(before);
+  }
+});
+
+test('what is typed as a task without a link is one in the end, with the time that its words had then', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { page, link, view } = await openTasks(runtime, smallPhone);
+  await link.cut();
+  await view.field.fill('Oven off in 90 minutes');
+  const typedAt = Date.now();
+  await page.getByRole('button', { name: 'Give', exact: true }).tap();
+  const waiting = page.getByText('Added once you are connected: Oven off in 90 minutes');
+  await waiting.waitFor();
+  expect(await view.field.inputValue()).toBe('');
+  await page.clock.install({ time: typedAt + 3_600_000 });
+  await page.reload();
+  await waiting.waitFor();
+  link.mend();
+  const made = () => runtime.call('tasks.list', { search: 'Oven' });
+  await expect.poll(async () => (await made()).map(({ title }) => title)).toEqual(['Oven off']);
+  await waiting.waitFor({ state: 'detached' });
+  // By the page's clock, an hour has passed; the runtime's stands where it was.
+  const [{ at = 0 } = {}] = await made();
+  expect(Math.abs(at - typedAt - 30 * 60_000)).toBeLessThan(5 * 60_000);
+});
+
 test('answers wait among the lines and arrive once, in order; a yes to a step counts only now', async () => {
   const { runtime, chatId, link, page, chat } = await openFirstChat({ screen: smallPhone });
   await runtime.call('settings.update', { security: { mode: 'secure', readFolders: ['/srv/launch'] } });
@@ -90,6 +152,27 @@ test('answers wait among the lines and arrive once, in order; a yes to a step co
   expect(existsSync(file)).toBe(false);
   await allow.click();
   await expect.poll(() => existsSync(file)).toBe(true);
+});
+
+test('an answered card stays answered over a reload without a link, and its answer arrives once', async () => {
+  const { runtime, model, agentId } = await talkToModel();
+  const { page, view, link } = await openTasks(runtime, smallPhone);
+  const cards = view.section('Waiting on you');
+  const { id } = await runtime.call('tasks.create', { title: 'Book a hall', to: 'me' });
+  model.reply({ tool: 'tasks.update', args: { id, waiting: 'person: Is the list of guests ready?' } }, 'I wait.');
+  await runtime.call('tasks.give', { id, to: agentId });
+  await cards.getByText('Is the list of guests ready?').waitFor();
+  await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  model.reply('Thanks.');
+  await link.cut();
+  await cards.getByRole('button', { name: 'Yes, ready' }).tap();
+  await cards.getByRole('status').waitFor();
+  await page.reload();
+  await view.button(/^Done today \(/).waitFor();
+  await expect.poll(() => cards.count()).toBe(0);
+  link.mend();
+  await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).not.toBe('waiting');
+  expect(link.sent('tasks.answerCard')).toHaveLength(1);
 });
 
 test('a phone that says it has no network shows a lost link soon', async () => {

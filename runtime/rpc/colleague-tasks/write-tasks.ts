@@ -62,10 +62,11 @@ export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, asyn
 });
 
 export const declineColleagueTodo = forColleague<'todos.decline'>(
-  ['id', 'reason', 'clientId'],
+  ['id', 'reason', 'clientId', 'movedAt'],
   (params, colleague, services) => {
     const task = colleagueTask(services, colleague, params.id);
     if (task.assigneeId !== colleague.id) forbidOn(task, 'Only your own to-dos can be declined.');
+    checkMoved(task, 'dropped', params.movedAt);
     const { reason, clientId } = params;
     const answer = declineFromReason(reason);
     return services.tasks.answer({ taskId: task.id, answer, by: colleague.id, clientId, decline: true }) ?? task;

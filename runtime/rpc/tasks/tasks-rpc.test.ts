@@ -85,7 +85,7 @@ test('finishing answers a to-do with a widget, unless it is dropped; a typed sec
 });
 
 test('what was pressed hours ago ends and ticks only what still is as the person saw it', async () => {
-  const { services, call, add } = await taskMethods();
+  const { services, call, add, ben } = await taskMethods();
   const late = async (id: string, change: () => unknown, status?: 'dropped') => {
     const movedAt = lastMoved(services.tasks.require(id));
     services.clock.advance(hourMs);
@@ -99,6 +99,12 @@ test('what was pressed hours ago ends and ticks only what still is as the person
   expect(await late(bread, () => {}, 'dropped')).toEqual(['done', '“Bread” is done already.']);
   const reopen = () => call('tasks.update', { id: bread, patch: { status: 'open' } });
   expect(await late(bread, reopen)).toEqual(['open', '“Bread” was changed meanwhile and is still open.']);
+  // What somebody else has by now is not the person's to decline.
+  const id = add('Paint');
+  const movedAt = lastMoved(services.tasks.require(id));
+  services.clock.advance(hourMs);
+  await call('tasks.give', { id, to: ben });
+  await expect(call('todos.decline', { id, movedAt })).rejects.toThrow('“Paint” was changed meanwhile');
 
   const pack = add('Pack');
   await call('tasks.update', { id: pack, patch: { plan: ['Tent', 'Soap'] } });

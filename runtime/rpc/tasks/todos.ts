@@ -6,6 +6,7 @@ import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
 import { colleagueTask, forbidOn } from '../../tasks/work/colleague-tasks.ts';
+import { checkMoved } from '../../tasks/work/mutate-task.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
@@ -59,8 +60,10 @@ export const stopRepeatingTodo: Handler<'todos.stopRepeating'> = ({ id }, contex
 
 export const declineTodo: Handler<'todos.decline'> = (params, context) => {
   const { tasks } = context.services;
-  const { id: taskId } = tasks.require(params.id);
-  const { reason, clientId } = params;
+  const task = tasks.require(params.id);
+  const { id: taskId } = task;
+  const { reason, clientId, movedAt } = params;
+  checkMoved(task, 'dropped', movedAt);
   const input = { taskId, answer: declineFromReason(reason), by: personOfCall(context), clientId, decline: true };
   return tasks.answer(input) ?? tasks.requireView(taskId);
 };

@@ -1,3 +1,4 @@
+import { readWaited } from '../../../common/chats/written-at.ts';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
@@ -16,6 +17,7 @@ export interface LineRequest extends TimeChoice {
   quest?: string;
   from?: LineFrom;
   pasted?: boolean;
+  waitedMs?: number;
 }
 
 /** Makes one task of each typed line. Lines fail one by one; only when all do, the first failure is thrown. */
@@ -29,7 +31,7 @@ export async function addTaskLines(
   const to = request.to === 'me' ? authorId : partner;
   const items: LineItem[] = quote
     ? [{ title: text.trim() || quote.body }]
-    : lineItems(text, services.clock.now(), personZone(services), {
+    : lineItems(text, services.clock.now() - (readWaited(request.waitedMs) ?? 0), personZone(services), {
         ...request,
         to: to === undefined ? undefined : 'me',
       });

@@ -10,7 +10,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
 import { isStoredEntry, type StoredEntry } from './stored-entry.ts';
-import type { StoredPress } from './stored-press.ts';
+import { type StoredPress, waitingPresses } from './stored-press.ts';
 
 const messageOutbox = new Outbox<StoredEntry>({
   prefix: 'chat:',
@@ -55,7 +55,7 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
 }
 
 /** Where presses wait too, and what sends all that waits. */
-export { delivery as waitingDelivery, messageOutbox };
+export { delivery as waitingDelivery, messageOutbox, shown as waitingLines };
 
 /** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
 export async function startOutbox(): Promise<void> {
@@ -63,10 +63,12 @@ export async function startOutbox(): Promise<void> {
   void tellTyped();
   void sendAppStates();
   outgoing.takeBack = (id) => void takeBack(id);
-  delivery.start();
   for (const stored of await messageOutbox.list()) {
     if ('call' in stored) {
-      void presses().then((code) => code.showPress(stored));
+      await presses().then(
+        (code) => code.showPress(stored),
+        () => {},
+      );
       continue;
     }
     const entry = await lineOf(stored);
@@ -74,6 +76,7 @@ export async function startOutbox(): Promise<void> {
     showLocalLine(entry, 'waiting');
     await giveRecordings(entry);
   }
+  delivery.start();
   if (rpc.isOpen) await delivery.run();
 }
 
@@ -82,6 +85,7 @@ async function listEntries() {
   // Another tab has delivered these, or taken them back.
   const waiting = new Set(entries.flatMap((entry) => ('takenBack' in entry ? [] : entry.id)));
   for (const entry of shown.values()) if (!waiting.has(entry.id)) dropLocalLine(entry);
+  for (const { id } of waitingPresses.list.peek()) if (!waiting.has(id)) waitingPresses.delete(id);
   return entries;
 }
 

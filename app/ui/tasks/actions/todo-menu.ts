@@ -3,6 +3,7 @@ import type { RepeatPreset } from '../../../../common/tasks/repeat-presets.ts';
 import { repeatPresets, simplePreset } from '../../../../common/tasks/repeat-presets.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { press } from '../../conversation/outbox/press.ts';
 import { offer, type RecordMenu } from '../../data/may-change.ts';
 import { seesAsColleague } from '../../data/owned.ts';
 import { settingsValue } from '../../data/settings.ts';
@@ -78,7 +79,10 @@ function laterItems(task: Task) {
       label,
       onSelect: () =>
         takeTask(
-          rpc.call('todos.snooze', { id, until: presets()[place]?.until }),
+          press(
+            { method: 'todos.snooze', params: { id, until: presets()[place]?.until } },
+            { task, title: task.title },
+          ),
           "Couldn't move it",
           `Later: ${label}`,
         ),

@@ -6,7 +6,6 @@ import type { AskBlock } from '../../../../../common/blocks/block.ts';
 import { newId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
-import { isRequest } from '../../../../../common/records/is-request.ts';
 import type { Task } from '../../../../../common/records/task.ts';
 import { askTitle } from '../../../../../common/tasks/asks/ask-title.ts';
 import { todoAtBlock } from '../../../../../common/tasks/asks/todo-at-block.ts';
@@ -71,10 +70,7 @@ export async function sendAnswer(target: AnswerTarget, answer: JsonObject, block
   const asked = target.kind === 'task' ? todo?.widget : block;
   const wording = asked && askWording(asked);
   const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todo), wording };
-  // A yes to an agent's step would let it through hours later, and no browser keeps what was typed as a secret.
-  const opensStep = todo !== undefined && isRequest(todo) && answer.choice !== 'decline';
-  const countsNow = opensStep || (asked !== undefined && hasSecretField(asked));
-  const on = { task: todo, title: todo?.title || (asked ? askTitle(asked) : 'Answer'), countsNow };
+  const on = { task: todo, title: todo?.title || (asked ? askTitle(asked) : 'Answer'), asked: block };
   if (target.kind === 'task') {
     const done = await press({ method: 'tasks.finish', params: { id: target.taskId, ...sent } }, on);
     if (done) putTask(done);

@@ -1,6 +1,9 @@
 import { useState } from 'preact/hooks';
+import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
 import { Button } from '../../../controls/button.tsx';
 import { press } from '../../../conversation/outbox/press.ts';
+import { waitingPresses } from '../../../conversation/outbox/stored-press.ts';
+import { pressId } from '../../../conversation/outbox/waiting-presses.ts';
 import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
 import { waitingCards } from '../../board/task-board.ts';
@@ -11,10 +14,19 @@ import { WaitingCardView } from './waiting-card-view.tsx';
 
 const foldedCount = 3;
 
+/** Its answer waits for a link. */
+function isAnswered({ taskIds: ids, since }: WaitingCard): boolean {
+  const call = waitingPresses.get(pressId({ method: 'tasks.answerCard', params: { ids } }))?.call;
+  return call?.method === 'tasks.answerCard' && call.params.since === since;
+}
+
 export function WaitingCards() {
   const [held, setHeld] = useState<HeldCard[]>([]);
   const [unfolded, setUnfolded] = useState(false);
-  const cards = mergeHeldCards(waitingCards.value, held);
+  const cards = mergeHeldCards(
+    waitingCards.value.filter((card) => !isAnswered(card)),
+    held,
+  );
   // Receipts take no place among the first three, or they would hide the questions that still wait.
   const waiting = cards.filter(({ receipt, gone }) => !receipt && !gone);
   const folded = new Set(waiting.slice(foldedCount));

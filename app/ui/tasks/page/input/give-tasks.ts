@@ -1,7 +1,8 @@
 import { newId } from '../../../../../common/ids.ts';
+import { firstLine } from '../../../../../common/text/cut-text.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { press } from '../../../conversation/outbox/press.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
-import { rpc } from '../../../foundation/link/rpc.ts';
 import { finishInField } from '../../../voice/dictation/spoken-field.ts';
 import { isPersonTask, taskOwner } from '../../task-rules.ts';
 import { taskWho } from '../../task-texts.ts';
@@ -33,7 +34,10 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
   const isOnce = comesOnce(line);
   line.giving.value = true;
   await runOrNotify(async () => {
-    const { tasks, failed } = await rpc.call('tasks.addLine', params);
+    const title = firstLine(text.trim()) || attachments?.[0]?.name || 'Task';
+    const made = await press({ method: 'tasks.addLine', params }, { title });
+    if (!made) return clearLine(line, typedSince());
+    const { tasks, failed } = made;
     putTasks(tasks);
     clearLine(line, [...failed, typedSince()].filter(Boolean).join('\n'));
     const given = tasks.find((task) => !isPersonTask(task));

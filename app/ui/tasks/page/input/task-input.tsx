@@ -15,6 +15,7 @@ import { classes } from '../../../controls/classes.ts';
 import { Surplus } from '../../../controls/fields/text-field.tsx';
 import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
+import { waitingPresses } from '../../../conversation/outbox/stored-press.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
@@ -148,8 +149,15 @@ export function TaskInput({ scope }: { scope: Scope }) {
         <Surplus problem={tooLong || tooManyFiles('A task', files.value.length, maxAttachments)} />
         <small>{comesOnce(line) ? comesOnceText : taskInputHint(text.value, phrases, mine.value, chosen)}</small>
       </div>
+      <WaitingTasks />
     </div>
   );
+}
+
+/** What was given without a link, until it is a task. */
+function WaitingTasks() {
+  const titles = waitingPresses.list.value.flatMap(({ call, title }) => (call.method === 'tasks.addLine' ? title : []));
+  return titles.length > 0 && <small role="status">Added once you are connected: {titles.join(' · ')}</small>;
 }
 
 /** What has a time is the person's own. The rest goes to the team, unless they say otherwise. */

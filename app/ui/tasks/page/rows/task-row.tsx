@@ -83,7 +83,8 @@ function AskRow({ task, answered }: RowProps) {
 function TodoRow({ task, answered }: RowProps) {
   const { id, title, widget, createdBy } = task;
   const [now, zone, open, quest] = [pageNow(), pageTimeZone.value, isOpenTask(task), questOf(task)];
-  const time = open ? taskTimeText(task, now, zone) : undefined;
+  // It keeps its size while it rests, or the rows below would move away from the next tick.
+  const time = open || answered ? taskTimeText(answered ? { ...task, status: 'open' } : task, now, zone) : undefined;
   return (
     <div class={classes('task-row', !open && 'closed')} data-answers {...useContextMenu(() => taskMenu(task))}>
       <CheckButton task={task} answered={answered} />
@@ -106,7 +107,7 @@ function TodoRow({ task, answered }: RowProps) {
           {createdBy !== humanId && <span>from {authorName(createdBy)}</span>}
           {time && <span class={classes(time.late && 'toned tone-error')}>{time.text}</span>}
           {task.private && <span title={onlyMeTip}>Only me</span>}
-          {!open && <span>{task.status === 'dropped' ? 'dropped' : doneText(task, now, zone)}</span>}
+          {!open && !answered && <span>{task.status === 'dropped' ? 'dropped' : doneText(task, now, zone)}</span>}
         </small>
       </button>
       {widget && widget.type !== 'confirm' && <Icon name={widgetIcon(widget)} size={16} class="muted" />}
