@@ -1,13 +1,12 @@
 import { summaryLine } from '../../../common/blocks/answers/answer-text.ts';
 import { hasSecretField, isAccessRequestTodo } from '../../../common/blocks/ask-rules.ts';
+import { askedWords } from '../../../common/blocks/asked-words.ts';
 import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
-import { textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
+import { askInChat, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
 import { isHumanId } from '../../../common/ids.ts';
-import { type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isAnsweredInWords } from '../../../common/tasks/asks/answered-in-words.ts';
-import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
 import { listText } from '../../../common/text/present-texts.ts';
@@ -16,6 +15,8 @@ import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { isQuestion } from '../../turns/input/answered-question.ts';
+import { answerPlainAsk, plainAskMeant } from './answer-plain-ask.ts';
+import { offers } from './offered-answers.ts';
 import { type AnsweredAsk, behindAsk, wakeAsker } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
 
@@ -33,6 +34,7 @@ export function answerByReply(services: Services, line: Message): void {
   guarded(services.log, 'answering an ask by reply failed', () => {
     const meant = replyTo ? askMeant(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
     if (meant?.open) askWhich(services, line, meant.open);
+    else if (!meant) answerPlainAsk(services, line, text);
     const todo = meant?.task;
     if (!todo) return;
     const ask = { task: todo, message: todo.messageId ? services.chats.message(todo.messageId) : undefined };
@@ -93,18 +95,25 @@ function askBefore(services: Services, line: Message, text: string): Meant | und
   if (!ask) return meant;
   const other = agrees(text) ? askedSince(services, line, ask) : undefined;
   if (other) return { open: [ask.title, other] };
-  return offers(ask, text) || (isOpenQuestion(ask) && !isBeingAnswered(services, ask)) ? meant : undefined;
+  if (offers(ask.widget, text)) return meant;
+  const isForOther = isBeingAnswered(services, ask) || plainAskMeant(services, line, text);
+  return isOpenQuestion(ask) && !isForOther ? meant : undefined;
 }
 
-/** What an agent has asked in plain words since. */
+/** What an agent has asked since that is no to-do. */
 function askedSince({ chats }: Services, { conversationId, seq }: Message, { messageId }: Task): string | undefined {
   const ask = messageId ? chats.message(messageId) : undefined;
   if (ask?.conversationId !== conversationId) return undefined;
   const since = chats.messages(conversationId, { afterSeq: ask.seq, beforeSeq: seq });
-  const asking = since.findLast(
-    ({ authorKind, kind, body }) => authorKind === 'agent' && kind === 'text' && isQuestion(textWithoutBlocks(body)),
-  );
-  return asking && /[^.!?？؟\n]*[?？؟]/.exec(textWithoutBlocks(asking.body))?.[0].trim();
+  return since
+    .filter(({ authorKind, kind }) => authorKind === 'agent' && kind === 'text')
+    .flatMap(({ body }) => questionOf(body) || [])
+    .at(-1);
+}
+
+function questionOf(body: string): string | undefined {
+  const [ask, words] = [askInChat(body), textWithoutBlocks(body)];
+  return ask ? askedWords(ask) : /[^.!?？؟\n]*[?？؟]/.exec(words)?.[0].trim();
 }
 
 /** Words alone can answer it. */
@@ -114,22 +123,11 @@ function isOpenQuestion(task: Task): boolean {
 
 /** Of several asks, one that offers the reply as an answer. */
 function askMeant(reply: string, asks: Task[]): Meant | undefined {
-  const [task, ...others] = asks.length < 2 ? asks : asks.filter((ask) => offers(ask, reply));
+  const [task, ...others] = asks.length < 2 ? asks : asks.filter((ask) => offers(ask.widget, reply));
   return others.length > 0 ? { open: [task, ...others].flatMap((one) => one?.title ?? []) } : task && { task };
 }
 
 /** A yes or a no says nothing of what it is about. */
 function agrees(reply: string): boolean {
   return isPlainYes(reply) || yesNoOptions.some((word) => word.toLowerCase() === reply.toLowerCase());
-}
-
-function offers({ widget }: Task, reply: string): boolean {
-  const offered = offeredWords(widget).map((word) => word.toLowerCase());
-  return offered.includes(reply.toLowerCase()) || (isPlainYes(reply) && offered.some(isPlainYes));
-}
-
-function offeredWords({ type, options, confirmLabel }: JsonObject = {}): readonly string[] {
-  if (type === 'choice') return choiceOptions(options).map(({ label }) => label);
-  if (type === 'confirm') return [trimmed(confirmLabel) || 'Done'];
-  return type === 'approve' ? yesNoOptions : [];
 }
