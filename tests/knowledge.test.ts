@@ -51,6 +51,7 @@ test('one query ranks a skill, a secret and a note; a long text opens page by pa
     ),
     expect.stringMatching(/^- \[secret:portal] secret "Invoice portal" .* · secret:\/\/portal$/),
     expect.stringContaining(`- [note:agents:${agentId}:invoice-day.md] memory note "Invoice day"`),
+    '(the best ones; a higher limit or other words find more)',
   ]);
   const version = /@(\w+)/.exec(lines[0]!)![1]!;
   expect(await use('knowledge.open', { id: 'invoice', version })).toMatch(

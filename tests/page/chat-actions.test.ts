@@ -34,7 +34,8 @@ test.each(hands)('by $by: write, mention, attach, reply, edit, delete, choose a 
   await expect.poll(lastLine).toMatchObject({ body: 'Ask @Anna', mentions: [anna], attachments: [{ size: 70 }] });
 
   const replyTo = (await lastLine())?.id;
-  await useTool('Reply');
+  // On a phone, the menu holds the tools of a line.
+  await (hand === finger ? useTool('More').then(() => press(item('Reply'))) : useTool('Reply'));
   await page.locator('.composer textarea:focus').waitFor();
   await page.keyboard.type('Soon');
   await hand.hold(button('Send'));

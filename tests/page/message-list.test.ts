@@ -2,7 +2,8 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { sampleLine } from '../support/sample-line.ts';
-import { openFirstChat } from './chat-page.ts';
+import { phoneScreen } from './browser.ts';
+import { openFirstChat, storedBodies } from './chat-page.ts';
 
 async function post(runtime: RuntimeProcess, conversationId: string, bodies: string[]): Promise<void> {
   const client = await runtime.connect();
@@ -141,4 +142,21 @@ test('a quote leads to its line, pages of history away, and scrolling leads back
   await page.getByRole('button', { name: 'Go to the newest message' }).click();
   await chat.log.getByText('about that').waitFor();
   await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+});
+
+test('a chat opens where its news begins, and a button leads to its end', async () => {
+  const { runtime, chatId, page } = await openFirstChat({ screen: phoneScreen });
+  await page.getByRole('button', { name: 'Back' }).tap();
+  const question = Array.from({ length: 40 }, (_, n) => `Paragraph ${n}`).join('\n\n');
+  await runtime.call('messages.send', { conversationId: chatId, body: question });
+  await expect.poll(async () => (await storedBodies(runtime, chatId, 'agent')).join()).toContain('Paragraph 39');
+  await page.locator('.chat-row', { hasText: 'Echo' }).tap();
+  const toEnd = page.getByRole('button', { name: 'Go to the newest message' });
+  await toEnd.waitFor();
+  const { y } = (await page.getByText('New messages').boundingBox())!;
+  expect(y).toBeGreaterThan(50);
+  expect(y).toBeLessThan(100);
+  await toEnd.tap();
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+  await toEnd.waitFor({ state: 'detached' });
 });

@@ -146,3 +146,14 @@ test('the browser’s back button closes the details, and they leave no dead ste
   await page.goBack();
   await expect.poll(() => hashOf(page)).toBe('#/chats');
 });
+
+test('what passes over a list leaves its first rows free', async () => {
+  const { runtime, page } = await openFirstChat({ paused: true, screen: phoneScreen });
+  await page.getByRole('button', { name: 'Back' }).tap();
+  const call = { type: 'timer', label: 'Call the bank', at: new Date(Date.now() + 2000).toISOString() };
+  await runtime.call('tasks.create', { title: call.label, to: 'me', widget: call });
+  const notice = (await page.locator('[data-notice^=toast]', { hasText: call.label }).boundingBox())!;
+  const tabs = (await page.getByRole('navigation', { name: 'Main' }).boundingBox())!;
+  expect(notice.y).toBeGreaterThan(phoneScreen.viewport.height / 2);
+  expect(notice.y + notice.height).toBeLessThanOrEqual(tabs.y);
+});

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join as joinPath } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { colleagueToken } from '../support/colleague.ts';
@@ -31,4 +33,25 @@ test('over plain http, a page of settings that texts name says how it opens, and
   await hers.getByText('Used by its agents').waitFor();
   for (const owners of ['Time zone', 'Companies are managed on the PC'])
     expect(await hers.getByText(owners).count()).toBe(0);
+});
+
+test('a file from an agent has room for its name on a small phone, and opens over plain http', async () => {
+  const { home, chatId, network, profile, code, at } = await homeAndPhone();
+  network.lead({ [at]: at });
+  const [agent] = await home.call('agents.list');
+  await home.call('agents.update', { id: agent!.id, patch: { status: 'idle' } });
+  const path = 'Report for the board.md';
+  writeFileSync(joinPath(home.data, 'workspace', path), 'All is well.');
+  await home.call('messages.send', {
+    conversationId: chatId,
+    body: `[[ui:${JSON.stringify({ type: 'file', path })}]]`,
+  });
+  const phone = await profile.newPage();
+  await phone.setViewportSize({ width: 360, height: 740 });
+  await join(home, phone, code.href);
+  await show(phone, `chat/${chatId}`);
+  const name = phone.locator('.tile b', { hasText: path });
+  expect((await name.boundingBox())!.width).toBeGreaterThan(150);
+  await phone.getByRole('button', { name: 'Open', exact: true }).tap();
+  await phone.getByText('All is well.').waitFor();
 });

@@ -112,7 +112,9 @@ test('before Enter it stands there who gets a line, and one press keeps it and t
   await comesOnce.waitFor();
   await page.getByRole('button', { name: /^Chats/ }).click();
   await page.getByRole('button', { name: /^Tasks/ }).click();
-  await expect.poll(who).toBe('Team');
+  await expect.poll(who).toBe('Me');
+  await page.reload();
+  await expect.poll(who).toBe('Me');
 });
 
 test('a reminder that comes due shows itself, also over the list that has it', async () => {

@@ -22,7 +22,11 @@ import { ChatSubLine } from './chat-sub-line.tsx';
 import { closeDetails, panelTitle } from './details/chat-panel.ts';
 import './chat-header.css';
 
-const LazyCallCell = lazyView(async () => (await import('../../calls/enter/call-cell.tsx')).CallCell);
+/** Its place is kept until it is known whether the chat can be called. */
+const LazyCallCell = lazyView(
+  async () => (await import('../../calls/enter/call-cell.tsx')).CallCell,
+  () => <i />,
+);
 const LazyHeaderMenu = lazyView(async () => (await import('../chat-menu/header-menu.tsx')).HeaderMenu);
 
 export function ChatHeader({ chat }: { chat?: Chat }) {

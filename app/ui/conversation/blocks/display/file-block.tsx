@@ -5,10 +5,12 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { writtenAround } from '../../../controls/written-around.ts';
-import { opensOverHttps } from '../../../foundation/link/needs-https.ts';
+import { needsHttps, opensOverHttps } from '../../../foundation/link/needs-https.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { visibleName } from '../../attachments/file-chip.tsx';
+import { openAttachment } from '../../attachments/open-attachment.ts';
 import { openPathLink, revealPathLink } from '../../attachments/open-path-link.ts';
 import { SaveFileButton } from '../media/media-notes.tsx';
 
@@ -17,10 +19,12 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
   const ownName = visibleName(pathBaseName(path));
   const name = label ?? (ownName || 'File');
   const pcPath = parsePath(path);
+  const isClosed = !fileId && opensOverHttps('files.readPath');
   const open = (event: Event) =>
     run(async () => {
-      if (pcPath) await openPathLink(pcPath, writtenAround(event));
-      else if (fileId) await rpc.call('files.open', { id: fileId, reveal: false });
+      if (pcPath && (!fileId || canCall('files.readPath'))) await openPathLink(pcPath, writtenAround(event));
+      else if (fileId && isPcWindow) await rpc.call('files.open', { id: fileId, reveal: false });
+      else if (fileId) await openStored(fileId, ownName);
     }, "Couldn't open the file");
   const reveal = (event: Event) => run(() => revealPathLink(path, writtenAround(event)), "Couldn't open the file");
   return (
@@ -35,19 +39,28 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
               <InlineMarkdown text={note} />
             </small>
           )}
+          {isClosed && <small>{needsHttps('Opening it')}</small>}
         </div>
-        {((pcPath && !opensOverHttps('files.readPath')) || (isPcWindow && fileId)) && (
-          <Button disabled={busy} onClick={open}>
-            Open
-          </Button>
-        )}
-        {isPcWindow && pcPath && !networkHostOf(pcPath) && (
-          <Button disabled={busy} onClick={reveal}>
-            Show in folder
-          </Button>
-        )}
-        {!isPcWindow && fileId && <SaveFileButton fileId={fileId} name={ownName} />}
+        <div class="line wrap">
+          {(fileId || (pcPath && !isClosed)) && (
+            <Button disabled={busy} onClick={open}>
+              Open
+            </Button>
+          )}
+          {isPcWindow && pcPath && !networkHostOf(pcPath) && (
+            <Button disabled={busy} onClick={reveal}>
+              Show in folder
+            </Button>
+          )}
+          {!isPcWindow && fileId && <SaveFileButton fileId={fileId} name={ownName} />}
+        </div>
       </div>
     </div>
   );
+}
+
+/** The copy that the company keeps shows to whoever reads the chat, also where the PC's own files are closed. */
+async function openStored(fileId: string, name: string): Promise<void> {
+  const { mime, size, ...file } = await rpc.call('files.get', { id: fileId });
+  openAttachment({ fileId, name: name || file.name, mime, size });
 }

@@ -43,7 +43,12 @@ export function TableBlock({ columns, rows, caption, truncated, title }: BlockOf
             {shown.map((cells, row) => (
               <tr key={row}>
                 {cells.map((cell, place) => (
-                  <td key={place} data-label={columns[place]?.label} style={{ textAlign: alignOf(place, [cell]) }}>
+                  <td
+                    key={place}
+                    class={isNumericCell(cell) ? 'number' : undefined}
+                    data-label={columns[place]?.label}
+                    style={{ textAlign: alignOf(place, [cell]) }}
+                  >
                     <InlineMarkdown text={cell} />
                   </td>
                 ))}

@@ -22,7 +22,6 @@ import {
 } from '../../../data/lines/lines-store.ts';
 import { LineWindow } from './line-window.ts';
 import { awaitsBlocks } from './message-row/body/message-parts.ts';
-import { NewBelowPill } from './new-below-pill.tsx';
 import { ScrollKeeper } from './scroll-keeper.ts';
 import { Timeline } from './timeline.tsx';
 import { isUnreadLine, unreadDivider } from './unread-divider.ts';
@@ -32,6 +31,7 @@ import { useOlderLines } from './use-older-lines.ts';
 const maxFills = 15;
 
 const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
+const LazyPill = lazyView(async () => (await import('./new-below-pill.tsx')).NewBelowPill);
 const keyCode = new Lazy(() => import('./row-focus.ts'));
 const requestCode = new Lazy(() => import('../../../tasks/requests/chat-requests.tsx'));
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
@@ -55,7 +55,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const exit = useRef<HTMLSpanElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
   const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0, drawn: false }).current;
-  const newBelow = useSignal(0);
+  const newBelow = useSignal<number | undefined>(undefined);
   const moveRowFocus = keyCode.get()?.moveRowFocus;
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
 
@@ -77,6 +77,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const receipts = useReceipts(conversationId, rendered);
   const inRoom = chatsById.get(conversationId)?.task === true;
   const atStart = !loading && rendered[0] === lines[0] && (startShown(conversationId) || !lines.some(isSettled));
+  const unread = farBack ? undefined : unreadDivider(lines, start);
   useMessageJump(conversationId, { shown, keeper, busy: loading || fetching || isPartial, rerender });
 
   function countNewBelow(): void {
@@ -89,9 +90,10 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
       : shown.hidesNewest
         ? lines.slice(lines.findLastIndex(({ id }) => id === lastId) + 1)
         : [];
-    newBelow.value =
+    const count =
       unseen.filter(({ id }) => below?.has(id)).length +
       beyond.filter((line) => isUnreadLine(line, progress.seenSeq)).length;
+    newBelow.value = keeper.stuck && !farBack ? undefined : count;
   }
 
   function moveOn(): void {
@@ -121,6 +123,13 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     keeper.restorePosition();
     countNewBelow();
   });
+  // A chat opens where its news begins, or at its end where that lies further back than its first page.
+  useLayoutEffect(() => {
+    if (loading || !unread || (unread.firstId === lines[0]?.id && !atStart)) return;
+    if (!keeper.startAt(scroller.current?.querySelector<HTMLElement>('.unread-divider'))) return;
+    progress.seenSeq = start ?? 0;
+    countNewBelow();
+  }, [loading, progress.drawn, start]);
   // Lines that came in beyond the last row leave nothing to scroll to.
   useEffect(() => {
     if (shown.hidesNewest && keeper.nearEnd) moveOn();
@@ -145,19 +154,14 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
       >
         <div class="message-column" role="log" aria-live="off" aria-busy={loading || fetching}>
           {inRoom && atStart && <LazyTaskStart roomId={conversationId} lines={lines} />}
-          <Timeline
-            lines={rendered}
-            receipts={receipts}
-            drafts={drafts}
-            unread={farBack ? undefined : unreadDivider(lines, start)}
-          />
+          <Timeline lines={rendered} receipts={receipts} drafts={drafts} unread={unread} />
           {Requests && !keeper.endsEarly && <Requests chatId={conversationId} />}
         </div>
       </section>
       <span ref={exit} tabIndex={-1} />
       {lines.length === 0 && !loading && !inRoom && <LazyIntro conversationId={conversationId} />}
       {(fetching || (loading && lines.length === 0)) && <Spinner size={16} />}
-      <NewBelowPill count={newBelow} always={farBack} onClick={goToNewest} />
+      <LazyPill count={newBelow} onClick={goToNewest} />
     </div>
   );
 }

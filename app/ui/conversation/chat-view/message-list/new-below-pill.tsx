@@ -2,20 +2,23 @@ import type { ReadonlySignal } from '@preact/signals';
 import { Button } from '../../../controls/button.tsx';
 
 interface NewBelowPillProps {
-  /** A signal, so that scrolling renders this and not the list. */
-  count: ReadonlySignal<number>;
-  /** Far from the newest lines, it shows without new ones too. */
-  always: boolean;
+  /** Nothing at the end of the chat. A signal, so that scrolling renders this and not the list. */
+  count: ReadonlySignal<number | undefined>;
   onClick(): void;
 }
 
-export function NewBelowPill({ count, always, onClick }: NewBelowPillProps) {
-  const isNew = count.value > 0;
-  if (!isNew && !always) return null;
-  const label = `Go to the newest message${isNew ? `, ${count.value} new below` : ''}`;
+export function NewBelowPill({ count: { value: count }, onClick }: NewBelowPillProps) {
+  if (count === undefined) return null;
+  const label = `Go to the newest message${count ? `, ${count} new below` : ''}`;
   return (
-    <Button class="new-below" variant="primary" icon="arrow-down" aria-label={label} onClick={onClick}>
-      {isNew ? `${count.value} new` : 'Newest'}
+    <Button
+      class="new-below"
+      variant={count ? 'primary' : 'secondary'}
+      icon="arrow-down"
+      aria-label={label}
+      onClick={onClick}
+    >
+      {count ? `${count} new` : null}
     </Button>
   );
 }

@@ -2,6 +2,7 @@ import { ScrollingHand } from './scrolling-hand.ts';
 
 const nearBottomPx = 48;
 const nearTopPx = 240;
+const markRoomPx = 12;
 const settleMs = 1000;
 
 /** Keeps a scroller at its bottom, or, once the person has moved up, keeps what they read where it is. */
@@ -94,6 +95,15 @@ export class ScrollKeeper {
     this.stuck = true;
     this.#lastSize = this.#size();
     this.#scrollTo(this.#scroller?.scrollHeight ?? 0);
+  }
+
+  /** Puts a mark that stands above the view at its top. False when it is in sight, or the person has moved. */
+  startAt(mark: HTMLElement | null | undefined): boolean {
+    if (!mark || !this.#scroller || !this.stuck || mark.offsetTop >= this.#scroller.scrollTop) return false;
+    this.stuck = false;
+    this.#scrollTo(mark.offsetTop - markRoomPx);
+    this.notePosition();
+    return true;
   }
 
   /** Brings the row of the first of these lines that has one into the middle, or to the top when it is too tall. */

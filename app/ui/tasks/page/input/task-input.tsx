@@ -30,7 +30,6 @@ import {
   clearLine,
   comesOnce,
   comesOnceText,
-  endList,
   hasHelp,
   mayGive,
   type TaskLine,
@@ -54,7 +53,6 @@ export function TaskInput({ scope }: { scope: Scope }) {
   useAutosize(field, [text.value], 160);
   // Nothing would show that the microphone still listens. What was said joins the text, which stays.
   useEffect(() => () => void finishInField(speech), [speech]);
-  useEffect(() => () => endList(line), [line]);
 
   async function give(): Promise<void> {
     field.current?.focus();

@@ -12,6 +12,7 @@ import { RunningUploads } from '../../../data/files/running-uploads.ts';
 import { activeAgentList } from '../../../data/organisation.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
+import { readLocal, writeLocal } from '../../../foundation/storage/local-store.ts';
 import type { SpokenField } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
 import type { Scope } from '../../calendar/date-state.ts';
@@ -19,7 +20,7 @@ import type { Scope } from '../../calendar/date-state.ts';
 export interface TaskLine {
   text: Signal<string>;
   choice: Signal<TimeChoice>;
-  /** The person keeps what would go to the team, until they leave the list that they are typing. */
+  /** The person keeps what would go to the team, until they choose otherwise. */
   mine: Signal<boolean>;
   files: Signal<Attachment[]>;
   /** Words were pasted into it that may be somebody else's. */
@@ -29,6 +30,10 @@ export interface TaskLine {
   speech: SpokenField;
   field: { current: HTMLTextAreaElement | null };
 }
+
+const choiceKey = 'ot.taskFor';
+const keepsTasks = signal(readLocal(choiceKey) === 'me');
+keepsTasks.subscribe((mine) => writeLocal(choiceKey, mine ? 'me' : undefined));
 
 function lineOf(scope: Scope): TaskLine {
   const key = `task.${scope}`;
@@ -41,7 +46,7 @@ function lineOf(scope: Scope): TaskLine {
   return {
     text,
     choice: signal({}),
-    mine: signal(false),
+    mine: keepsTasks,
     files,
     pasted,
     uploads: new RunningUploads((file) => addFiles(files, [file])),
@@ -70,10 +75,6 @@ export function clearLine({ text, choice, files, pasted }: TaskLine, rest = ''):
     files.value = [];
     if (!rest) pasted.value = false;
   });
-}
-
-export function endList({ text, mine }: TaskLine): void {
-  if (!text.peek().trim()) mine.value = false;
 }
 
 export function mayGive({ text, files, uploads, giving, speech }: TaskLine): boolean {

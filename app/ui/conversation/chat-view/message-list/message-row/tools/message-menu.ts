@@ -34,6 +34,9 @@ export function messageMenu(line: Line, { touch, at }: Opened, { edit }: { edit(
     sectionOf([
       canReply(line) &&
         item('messages.send', { label: 'Reply', icon: 'arrow-bend-up-left', onSelect: () => replyToLine(line) }),
+      touch &&
+        line.body.trim() !== '' &&
+        item('reads', { label: 'Copy', icon: 'copy', onSelect: () => copyMessageText(line.body) }),
       givesTask &&
         item('tasks.addLine', {
           label: 'New task from this message',

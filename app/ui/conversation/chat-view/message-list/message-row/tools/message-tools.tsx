@@ -1,7 +1,7 @@
 import { IconButton } from '../../../../../controls/button.tsx';
 import { CopyButton } from '../../../../../controls/copy-button.tsx';
 import type { Line } from '../../../../../data/lines/line.ts';
-import { coarsePointer } from '../../../../../foundation/layout.ts';
+import { coarsePointer, compactLayout } from '../../../../../foundation/layout.ts';
 import { canReply, replyToLine } from './reply-to-line.ts';
 
 /** Opens a message's menu at a point. What the menu does is fetched with it. */
@@ -11,6 +11,9 @@ export function MessageTools({ message, onMenu }: { message: Line; onMenu: OpenM
   const { kind, state, body, attachments } = message;
   if (kind !== 'text' || state === 'streaming' || state === 'sending') return null;
   const final = state === 'final';
+  const hasMenu = final && (canReply(message) || attachments.length > 0);
+  // Under a finger, the menu has them all, and a short line stays short.
+  const folds = hasMenu && compactLayout.value && coarsePointer.value;
 
   function openMenu({ currentTarget: opener }: { currentTarget: HTMLElement }): void {
     const { left, bottom } = opener.getBoundingClientRect();
@@ -19,8 +22,8 @@ export function MessageTools({ message, onMenu }: { message: Line; onMenu: OpenM
 
   return (
     <span class="message-tools">
-      {body.trim() && <CopyButton text={body} failureTitle="Copy failed" />}
-      {final && canReply(message) && (
+      {!folds && body.trim() && <CopyButton text={body} failureTitle="Copy failed" />}
+      {!folds && final && canReply(message) && (
         <IconButton
           icon="arrow-bend-up-left"
           iconSize={14}
@@ -29,9 +32,7 @@ export function MessageTools({ message, onMenu }: { message: Line; onMenu: OpenM
           onClick={() => replyToLine(message)}
         />
       )}
-      {final && (canReply(message) || attachments.length > 0) && (
-        <IconButton icon="dots-three" size="small" label="More" aria-haspopup="menu" onClick={openMenu} />
-      )}
+      {hasMenu && <IconButton icon="dots-three" size="small" label="More" aria-haspopup="menu" onClick={openMenu} />}
     </span>
   );
 }
