@@ -2,6 +2,7 @@ import { summaryLine } from '../../../common/blocks/answers/answer-text.ts';
 import { asksForTodo } from '../../../common/blocks/ask-rules.ts';
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
@@ -41,6 +42,6 @@ function asksBefore({ chats }: Services, { conversationId, seq, replyTo, authorI
   return before
     .slice(said + 1)
     .filter(({ authorKind, kind }) => authorKind === 'agent' && kind === 'text')
-    .filter((asking) => (asking.meta.asks ?? authorId) === authorId)
+    .filter((asking) => (asking.meta.asks ?? humanId) === authorId)
     .filter((asking) => mentions.length === 0 || mentions.includes(asking.authorId));
 }

@@ -262,6 +262,7 @@ test.each([
   const { id: messageId } = ask([hall, ...others]);
   const state = async () => (await callMethod(services, 'blocks.state', { messageId, blockIndex: 0 })).state;
   services.clock.advance(1);
+  say(chatId, 'Foundry', { authorId: 'per_ann00000' });
   const said = lines.map((line) => say(chatId, line)).at(-1);
   expect(await state()).toEqual(summary ? { answered: true, summary } : null);
   expect(services.tasks.list({ status: ['done'] })).toEqual([]);
