@@ -56,6 +56,16 @@ export function toldApart<Thing>(
   });
 }
 
+/** What to call one of these where namesakes of it may be among them; nothing when it is none of them. */
+export function nameAmong<Thing extends { id: string }>(
+  id: string,
+  things: readonly Thing[],
+  nameOf: (thing: Thing) => string,
+  traits: readonly Trait<Thing>[],
+): string | undefined {
+  return toldApart(things, nameOf, traits)[things.findIndex((thing) => thing.id === id)];
+}
+
 function keyOf(name: string): string {
   return nameKey(name) || name.trim();
 }

@@ -8,7 +8,7 @@ import { modelRunnerFiles } from '../machine/files/turn-file.ts';
 import { buildDesktop } from './build-desktop.ts';
 import { buildPage } from './build-page.ts';
 import { buildDir, distDir, projectDir, resourcesDir } from './folders.ts';
-import { sourcesFile, sourcesNow } from './sources.ts';
+import { buildMark, markOfBuild, sourcesNow } from './sources.ts';
 import { writeCompileCaches } from './write-compile-caches.ts';
 
 /** Node.js starts these sooner than ES modules. */
@@ -48,7 +48,7 @@ export async function buildAll(): Promise<void> {
       writeCommonJsMark(join(buildDir, 'runtime')),
     ]);
     await writeCompileCaches(process.execPath, join(buildDir, 'runtime'));
-    await writeFile(join(buildDir, sourcesFile), sources);
+    await writeFile(join(buildDir, buildMark), markOfBuild(buildDir, sources));
     await exchange();
   } finally {
     await rm(buildDir, { recursive: true, force: true });

@@ -39,6 +39,19 @@ test.each([
 });
 
 test.each([
+  ['@Ida: water them', ['ida', 'other']],
+  ['@ida (gardener): water them', ['other']],
+  ['@Ida (Taxes) and @Bo', ['ida', 'bo']],
+])('of namesakes, %j mentions %j', (text, ids) => {
+  const team = [
+    { id: 'ida', name: 'Ida', role: 'Taxes' },
+    { id: 'other', name: 'Ida', role: 'Gardener' },
+    { id: 'bo', name: 'Bo', role: '' },
+  ];
+  expect(mentionsIn(text, team)).toEqual(ids);
+});
+
+test.each([
   ['Budget', 'Ann Bo', 'Ann', 'Budget · Bo'],
   ['Bo & Ann', 'Ann Bo', 'Ann', 'Bo'],
   ['Bo & Ann', 'Ann Bo', 'Cy', 'Ann & Bo'],

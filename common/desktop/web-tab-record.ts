@@ -19,7 +19,8 @@ export interface WebTabRecord {
   typedAt?: number;
   /** A data address. */
   favicon?: string;
-  download?: { name: string; state: 'saving' | 'saved' | 'failed' };
+  /** `inWorkspace`: there alone, and not in the person's Downloads. */
+  download?: { name: string; state: 'saving' | 'saved' | 'failed'; inWorkspace?: boolean };
   /** The site that was kept from saving more files by itself; "allow-downloads" lets it. */
   refusedSite?: string;
   audible?: boolean;

@@ -59,9 +59,9 @@ export const secretMethods = {
       description,
     },
   ),
-  'secrets.fromMessage': method<{ ids: string[] }>().takesOnly(
-    'Stores the marked piece `value` of a message, else every key it holds, and replaces each there by its handle.',
-    { messageId: is.id.unlisted('maybe'), value: value.bounded().maybe() },
+  'secrets.fromMessage': method<{ ids: string[]; known?: { id: string; name: string }[] }>().takesOnly(
+    'Stores the marked piece `value` of a message, else every key it holds, and replaces each there by its handle. A marked password that others have too is the stored one that `as` names, or "new"; with "ask", nothing is done and `known` has those.',
+    { messageId: is.id.unlisted('maybe'), value: value.bounded().maybe(), as: is.id.maybe() },
   ),
   'secrets.list': method<Listed<SecretInfo>[]>().takes('Lists the secrets and the fields of groups, without values.'),
   'secrets.save': method<SecretInfo>().takesOnly(

@@ -71,6 +71,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
     tab: (id, tab) => side.tab(id, tab),
     personUsed: (id) => side.personUsed(id),
     usedAt: (id) => side.usedAt(id),
+    isPersons: (id) => side.isPersons(id),
     writtenAt: (id) => side.writtenAt(id),
     isOnlyCopy: (id) => side.isOnlyCopy(id),
     holdsUnsent: (id) => side.holdsUnsent(id),

@@ -33,7 +33,7 @@ export async function openPage(asked: SideRequest, work: SideWork): Promise<Side
     await guardTab(tab, request, work);
     passes.push(work.guard.pass(tab, url));
     work.guard.takeHeld(tab);
-    tab.usedAt = Date.now();
+    tab.usedAt = tab.othersAt = Date.now();
     tab.domReady = false;
   };
   try {

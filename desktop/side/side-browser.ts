@@ -98,12 +98,17 @@ export class SideBrowser {
 
   /** The same for somebody who was shown one site of it. */
   async guestUses(tab: SideTab, site: string): Promise<void> {
-    tab.usedAt = Date.now();
+    tab.usedAt = tab.othersAt = Date.now();
     await this.#work.guard.keepOn(tab, site);
   }
 
   usedAt(id: string): number {
     return this.#work.tabs.all.find((one) => one.id === id)?.usedAt ?? 0;
+  }
+
+  isPersons(id: string): boolean {
+    const tab = this.#work.tabs.all.find((one) => one.id === id);
+    return !tab?.othersAt || tab.usedAt > tab.othersAt;
   }
 
   writtenAt(id: string): number {

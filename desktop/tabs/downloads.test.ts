@@ -11,6 +11,7 @@ test('a page that saves files without end fills no disk, and saves again for the
   const downloads = new Downloads({
     workspace: () => workspace,
     usedAt: () => usedAt,
+    isPersons: () => true,
     siteOf: () => site,
     reveal: async () => {},
     onChange() {},

@@ -1,5 +1,5 @@
 import { closeSync, constants, existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
-import { copyFile, link, mkdir } from 'node:fs/promises';
+import { copyFile, mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import type { WebTabRecord } from '../../common/desktop/web-tab-record.ts';
@@ -11,6 +11,7 @@ import type { WebDownload } from '../platform/web-tabs.ts';
 type Saved = NonNullable<WebTabRecord['download']> & {
   /** Where the person finds it. */
   path: string;
+  isPersons: boolean;
 };
 
 interface Parts {
@@ -20,6 +21,8 @@ interface Parts {
   downloads?: string;
   /** When somebody last pressed or entered something in the tab; 0 for never. */
   usedAt(id: string): number;
+  /** Nobody else has pressed or entered anything there since the person did. */
+  isPersons(id: string): boolean;
   /** The host that the tab shows. */
   siteOf(id: string): string;
   reveal(path: string): Promise<void>;
@@ -52,13 +55,14 @@ export class Downloads {
       log(`download refused: ${errorText(error)}`);
       return undefined;
     }
-    const saved: Saved = { name: basename(path), state: 'saving', path };
+    const saved: Saved = { name: basename(path), state: 'saving', path, isPersons: this.parts.isPersons(id) };
     this.#last.set(id, saved);
     this.parts.onChange();
     void done
       .catch(() => 'failed' as const)
       .then(async (state) => {
-        if (state === 'saved') saved.path = await this.#alsoInDownloads(path);
+        if (state === 'saved' && saved.isPersons) saved.path = await this.#alsoInDownloads(path);
+        if (saved.path === path) saved.inWorkspace = true;
         saved.state = state;
         if (state === 'failed') attempt(() => statSync(path).size === 0 && rmSync(path));
         this.parts.onChange();
@@ -70,7 +74,7 @@ export class Downloads {
     const saved = this.#last.get(id);
     const refusedSite = this.#refused.get(id);
     return {
-      ...(saved && { download: { name: saved.name, state: saved.state } }),
+      ...(saved && { download: { name: saved.name, state: saved.state, inWorkspace: saved.inWorkspace } }),
       ...(refusedSite !== undefined && { refusedSite }),
     };
   }
@@ -87,7 +91,9 @@ export class Downloads {
   /** The first tab closes by itself, and what it still saves is seen at the one that opened it. */
   passOn(from: string, to: string): void {
     const saved = this.#last.get(from);
-    if (saved?.state === 'saving') this.#last.set(to, saved);
+    if (saved?.state !== 'saving') return;
+    saved.isPersons &&= this.parts.isPersons(to);
+    this.#last.set(to, saved);
   }
 
   isSaving(id: string): boolean {
@@ -106,22 +112,21 @@ export class Downloads {
     this.#allowed.delete(id);
   }
 
-  /** The same file: a large one takes its space once. */
+  /** A file of its own, since agents may change the one in the workspace. Where the disk can, both share their space until then. */
   async #alsoInDownloads(path: string): Promise<string> {
     const { downloads, log } = this.parts;
     if (!downloads) return path;
     try {
       await mkdir(downloads, { recursive: true });
       for (const place of numberedPaths(downloads, basename(path))) {
-        const isFree = await link(path, place).then(
-          () => true,
+        const isTaken = await copyFile(path, place, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE).then(
+          () => false,
           (error) => {
-            if (systemErrorCode(error) === 'EEXIST') return false;
-            // On another disk.
-            return copyFile(path, place, constants.COPYFILE_EXCL).then(() => true);
+            if (systemErrorCode(error) === 'EEXIST') return true;
+            throw error;
           },
         );
-        if (isFree) return place;
+        if (!isTaken) return place;
       }
     } catch (error) {
       log(`not put into Downloads: ${errorText(error)}`);

@@ -59,6 +59,8 @@ export interface TabWorkers {
   personUsed(id: string): void;
   /** When somebody last pressed or entered something in it; 0 for never. */
   usedAt(id: string): number;
+  /** Nobody else has done so since the person did. */
+  isPersons(id: string): boolean;
   /** When the person last typed into the page that it shows; 0 for never. */
   writtenAt(id: string): number;
   /** Loading its address would not bring back what is in its page, as far as anybody knows. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -25,10 +25,12 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   const revealed: string[] = [];
   const written = new Set<string>();
   const unsent = new Set<string>();
+  const agents = new Set<string>();
   const workers: TabWorkers = {
     tab() {},
     personUsed() {},
     usedAt: () => 0,
+    isPersons: (id) => !agents.has(id),
     writtenAt: () => 0,
     pick: async () => true,
     watched: () => false,
@@ -57,7 +59,7 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
     const tell = (command: WebTabCommand) => browser.command(command);
     return { browser, played, websites, tell };
   }
-  return { data, runtime, clock, timers, sent, revealed, written, unsent, start, ...(await start()) };
+  return { data, runtime, clock, timers, sent, revealed, written, unsent, agents, start, ...(await start()) };
 }
 
 /** On a busy machine a single pause may be over before anything has moved. */
@@ -270,7 +272,7 @@ test('what was closed last comes back, also after a crash, and so does the siteâ
 });
 
 test('downloads land in the workspace and in Downloads under free names, and a broken one leaves nothing', async () => {
-  const { tell, websites, data, revealed } = await openWindow();
+  const { tell, websites, data, revealed, agents } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });
   const [tab] = websites.tabs;
   const save = (name: string, state: 'saved' | 'failed') =>
@@ -288,7 +290,14 @@ test('downloads land in the workspace and in Downloads under free names, and a b
   await expect.poll(() => tell({ action: 'list' })).toMatchObject([{ download: { name: 'b.txt', state: 'saved' } }]);
   await tell({ action: 'reveal', id: news.id });
   expect(revealed).toEqual([join(data, 'Downloads', 'b.txt')]);
+  // Agents change what lies in the workspace, and get files of their own there.
+  appendFileSync(join(folder, 'b.txt'), 'more');
+  agents.add(news.id);
+  save('setup.exe', 'saved');
+  const ofAgent = { name: 'setup.exe', state: 'saved', inWorkspace: true };
+  await expect.poll(() => tell({ action: 'list' })).toMatchObject([{ download: ofAgent }]);
   expect(readdirSync(join(data, 'Downloads')).sort()).toEqual(['b.txt', 'report.pdf']);
+  expect(readFileSync(join(data, 'Downloads', 'b.txt'), 'utf8')).not.toContain('more');
 });
 
 test.each([

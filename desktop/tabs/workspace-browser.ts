@@ -83,6 +83,7 @@ export class WorkspaceBrowser {
       log,
       workspace: () => this.#workspace,
       usedAt: (id) => workers()?.usedAt(id) ?? 0,
+      isPersons: (id) => workers()?.isPersons(id) ?? true,
       siteOf: (id) => hostOf(this.#tabs.pages.get(id)?.tab.state.url ?? ''),
     });
     this.#tabs = new OpenTabs({

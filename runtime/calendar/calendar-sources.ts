@@ -1,6 +1,6 @@
 import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
-import { toldApart } from '../../common/named.ts';
+import { nameAmong } from '../../common/named.ts';
 import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { localDate } from '../../common/time/local-time.ts';
@@ -131,11 +131,10 @@ export class CalendarSources {
 
   /** What people call a calendar: of namesakes also whose it is, the service, or the day on which it was connected. */
   nameOf(id: string): string | undefined {
-    const all = this.#sources.list();
     const connectedOn = ({ createdAt }: CalendarSource) => localDate(createdAt, personZone(this.services));
     const room = ({ ownerId }: CalendarSource) => (isRoomId(ownerId) ? ownerId.replace(/^room:/, '') : undefined);
-    const names = toldApart(all, ({ label }) => label, [room, ({ kind }) => kindLabel(kind), connectedOn]);
-    return names[all.findIndex((source) => source.id === id)];
+    const traits = [room, ({ kind }: CalendarSource) => kindLabel(kind), connectedOn];
+    return nameAmong(id, this.#sources.list(), ({ label }) => label, traits);
   }
 
   entryNameOf(id: string): string | undefined {

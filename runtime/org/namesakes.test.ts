@@ -2,7 +2,7 @@ import { utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hourMs } from '../../common/time/durations.ts';
-import { callMethod } from '../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { companyOfNamesakes } from '../../tests/support/namesakes.ts';
 import { choosePanePlace } from '../pane/shares/pane-people.ts';
@@ -51,17 +51,37 @@ test('a planned line is for whom it named when it was written, and for whoever j
   expect(woken()).not.toHaveProperty('Vera');
 });
 
-test("an agent replaces the person's skill only after a question, whatever the settings open", async () => {
+test('of a plan that an older app wrote, people are read from its words', async () => {
+  const { services, chat, ben, ann } = await companyOfNamesakes();
+  const room = chat([ben]);
+  services.chats.setMembers(room, { add: [ann] }, 'human');
+  const { id } = await callMethod(services, 'messages.schedule', {
+    conversationId: room,
+    body: '@Ben and @Ann: lunch',
+    spec: { at: services.clock.now() + hourMs },
+  });
+  const plan = services.scheduler.require(id);
+  fireSchedule(services, { ...plan, payload: { ...plan.payload, mentions: [ben] } }, services.clock.now());
+  expect(services.chats.messages(room).at(-1)?.mentions).toEqual([ben, ann]);
+});
+
+test.each(['tool', 'method'])("an agent replaces the person's skill only after a question: by a %s", async (door) => {
   const { services, ben, chat } = await companyOfNamesakes();
   services.settings.update({ security: { mode: 'trust' } });
   const call = toolsOf(services, ben, { conversationId: chat([ben]) });
   services.skills.save({ name: 'offers', body: 'Add the tax.' });
-  const saved = call('skills.save', { name: 'offers', changes: [{ old: 'Add', new: 'Leave out' }] });
-  const question = () => services.tasks.repo.list({}).find(({ title }) => title.includes('offers'));
-  await expect.poll(question).toBeDefined();
-  expect(JSON.stringify(question())).toContain('It replaces yours');
+  const stopping = new AbortController();
+  const saved =
+    door === 'tool'
+      ? call('skills.save', { name: 'offers', changes: [{ old: 'Add', new: 'Leave out' }] })
+      : callMethod(services, 'skills.save', { name: 'offers', description: 'How', body: 'None.' }, callers.agent(ben), {
+          signal: stopping.signal,
+        }).catch(() => {});
+  const questions = () => JSON.stringify(services.tasks.repo.list({}));
+  await expect.poll(questions).toContain('It replaces yours');
   expect(services.skills.get('offers')?.body).toBe('Add the tax.');
   call.stop();
+  stopping.abort();
   await saved;
 });
 

@@ -9,10 +9,11 @@ import { amounts, fillLists } from '../../tests/support/fill-lists.ts';
 import { writeFiles } from '../../tests/support/folder-files.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
+import { builtinToolGroups } from '../start/builtin-tools.ts';
 import { buildRpcRegistry } from './registrars.ts';
 
 // Whatever gives some of a list is read to its end here, and compared with what is there. A new method with a `limit` and a
-// new tool with `skip` get their place in these tables.
+// new tool that lists get their place in these tables.
 
 test('a method that gives some of a list also reads on in it', () => {
   method<string[]>().takes('Reads on.', { limit: is.integer(1, 9).maybe(), skip });
@@ -124,10 +125,18 @@ test('an agent reads every list to its end by the call that its last line names'
       [{ search: 'call customer', who: 'person' }, /\btodo_\d+(?= · )/g, amounts.todos],
     ],
   };
-  const whole = ['patterns.find', 'people.list'];
+  const short = ['patterns.find', 'people.list'];
+  // These have no end that is cut off, or tell of it in their own way: a page, a count, a wider search.
+  const otherwise =
+    `agents.list agents.log browser.find calendar.list companies.list context.list devices.list files.list
+    files.search knowledge.find library.find modes.list models.list secrets.list spaces.list tools.find vector.search
+    web.search`.split(/\s+/);
   const specs = services.tools.specsFor(services.agents.require(mara));
   const limited = specs.filter(({ inputSchema }) => 'skip' in asObject(inputSchema.properties)).map(({ name }) => name);
-  expect(limited.sort()).toEqual([...Object.keys(lists), ...whole].sort());
+  expect(limited.sort()).toEqual([...Object.keys(lists), ...short].sort());
+  const names = new Set([...specs, ...builtinToolGroups()].map(({ name }) => name));
+  const listing = [...names].filter((name) => /\.(?:browse|find|list|log|search)$/.test(name));
+  expect(listing.sort()).toEqual([...limited, ...otherwise].sort());
 
   for (const [name, cases] of Object.entries(lists))
     for (const [first, entry, count] of cases) {
@@ -135,7 +144,7 @@ test('an agent reads every list to its end by the call that its last line names'
       for (let args: JsonObject | undefined = first; args; ) {
         const { text } = await call(name, args);
         for (const [id] of text.matchAll(entry)) found.add(id);
-        const next = /(?:more: |more – )tasks\.list \{skip: (\d+)\}|There are more: \S+ (\{.*\})$/m.exec(text);
+        const next = /(?:more: |more – )tasks\.list \{skip: (\d+)\}|There are more .*: \S+ (\{.*\})$/m.exec(text);
         args = next ? (next[2] ? JSON.parse(next[2]) : { skip: Number(next[1]) }) : undefined;
       }
       expect([name, first, found.size]).toEqual([name, first, count]);

@@ -6,6 +6,7 @@ import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
 import { homeProjectText } from '../org/agents/home-project-text.ts';
+import { replacedSkillNeeds } from '../prompts/skills/replaced-skill.ts';
 import type { Services } from '../services.ts';
 import type { Connector } from '../storage/connectors/connector.ts';
 import { writtenConnectors } from '../storage/connectors/written-connectors.ts';
@@ -52,6 +53,7 @@ type Needs = Pick<
   | 'workStop'
   | 'people'
   | 'files'
+  | 'skills'
 >;
 
 const writingLines = ['messages.send', 'messages.edit', 'messages.schedule'];
@@ -127,7 +129,7 @@ function tellsOutsiders(
 
 /** What the call needs besides its method's own need. */
 function moreNeeds(
-  services: Pick<Services, 'paths' | 'settings' | 'pcs' | 'agentCore' | 'apps'>,
+  services: Pick<Services, 'paths' | 'settings' | 'pcs' | 'agentCore' | 'apps' | 'skills'>,
   method: string,
   params: JsonObject,
   apps: Connector[],
@@ -137,6 +139,8 @@ function moreNeeds(
       return 'providers' in params ? [{ capability: 'accounts', about: accountsSummary(params) }] : [];
     case 'files.writePath':
       return writesHere(services, params) ? writingNeeds(services, String(params.path), String(params.text)) : [];
+    case 'skills.save':
+      return replacedSkillNeeds(services, asText(params.name), asText(params.ownerAgentId) || undefined);
     case 'agents.create':
     case 'agents.setHome': {
       const home = services.agentCore.resolveHome(asText(params.home));

@@ -11,6 +11,8 @@ import { effectiveSecurity, trustSecurity } from '../../common/security/effectiv
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
+import { withWebScheme } from '../../common/web-address.ts';
+import { tryParseUrl } from '../../common/web-hosts.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
 import { realPathReadings, resolveRealPath } from '../../machine/files/real-path.ts';
 import { guarded } from '../../machine/log/log.ts';
@@ -37,6 +39,7 @@ import { isReplyDictated, isReplyNamed } from './gate/named-to-owner.ts';
 import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
+import { OwnersOrder } from './gate/owners-order.ts';
 import { addressNeeds, commandNeeds } from './gate/owners-turn.ts';
 import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
@@ -56,7 +59,7 @@ import type { AskPersonNeeds } from './requests/ask-person.ts';
 import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { type EndedWait, PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
-import { placeOfSeries, seriesOfFile, seriesOfMade } from './requests/request-place.ts';
+import { placeOfSeries, seriesOfFile, seriesOfMade, seriesOfSite } from './requests/request-place.ts';
 import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { SettledForTurn } from './requests/settled-for-turn.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
@@ -137,13 +140,27 @@ export class SecurityGate {
 
   /** The step of a coding agent's own tool, with what is to be said of the addresses that it opens. */
   withAddress<Step extends StepOfRun & Pick<GateRequest, 'given'>>(step: Step): Step {
-    const { services } = this;
-    const { agentId: id, runId = '' } = step;
-    const { conversationId, taskId, splitId } = services.runs.get(runId) ?? {};
-    const split = splitId ? services.splits.turnFor(splitId) : undefined;
-    const context = { services, agent: { id }, runId, conversationId, taskId, split };
+    const context = this.#turnOf(step);
     if (step.capability !== 'commands') return addressNeeds([step], context)[0] ?? step;
     return { ...step, ...commandNeeds(step.given ?? '', context)[0] };
+  }
+
+  #turnOf({ agentId: id, runId = '' }: StepOfRun) {
+    const { services } = this;
+    const { conversationId, taskId, splitId } = services.runs.get(runId) ?? {};
+    const split = splitId ? services.splits.turnFor(splitId) : undefined;
+    return { services, agent: { id }, runId, conversationId, taskId, split };
+  }
+
+  /** The owner has written the address down to be opened: that is their yes to its site, for this turn. */
+  #openOrdered(request: GateRequest): void {
+    const { capability, runId = '', site, address = '', eachTime } = request;
+    if (capability !== 'web' || !site || !runId || eachTime || colleaguesBehind(this.services, runId).length > 0)
+      return;
+    const series = seriesOfSite(site);
+    const url = tryParseUrl(withWebScheme(address));
+    if (url && !this.#turns.of(runId, series) && OwnersOrder.of(this.#turnOf(request)).namesLink(url))
+      this.#turns.note(runId, [series], 'once');
   }
 
   /** What a coding agent's own command runs, and does to files. */
@@ -202,6 +219,7 @@ export class SecurityGate {
     if (requests.every((request) => this.check(request) === 'open')) return { ok: true, yes: Yes.to(agentId) };
     const closed = this.#refuseClosed(requests);
     if (closed) return closed;
+    for (const request of requests) this.#openOrdered(request);
     const held = requests.flatMap((request) => {
       const { verdict, capability } = this.#judge(request);
       return verdict === 'ask' && !this.#isOfCommand(request, requests) ? { ...request, capability } : [];

@@ -3,7 +3,9 @@ import type { JsonObject } from '../../common/json.ts';
 import { listPart } from '../../common/list-part.ts';
 
 /** Every tool takes it whose list may go on behind what it shows. */
-export const skipField = { skip: is.integer(0).maybe().about('Reads on: how many I have read, as the list says.') };
+export const skipField = {
+  skip: is.integer(0).maybe().about('Reads on behind so many that I have read and that are still in the list.'),
+};
 
 export interface ListCall {
   tool: string;
@@ -24,7 +26,8 @@ export function shownPart<Item>(
   return more ? { items, rest: restLine({ tool, args }, items.length) } : { items };
 }
 
-/** For a list that goes on behind so many. */
+/** For a list that goes on behind so many. Whoever ends or removes what they read would pass as many over. */
 export function restLine({ tool, args }: ListCall, read: number): string {
-  return `There are more: ${tool} ${JSON.stringify({ ...args, skip: (args.skip ?? 0) + read })}`;
+  const call = `${tool} ${JSON.stringify({ ...args, skip: (args.skip ?? 0) + read })}`;
+  return `There are more (skip less for each that has left the list by then): ${call}`;
 }

@@ -6,6 +6,7 @@ import { requestQuestion } from '../../common/records/security-request.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
+import { companyOfNamesakes } from '../../tests/support/namesakes.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { settled } from '../../tests/support/test-turns.ts';
@@ -129,6 +130,20 @@ test('a name that a stranger chose stays one name in a question', async () => {
   const { id: file } = await services.files.put(Buffer.from('x'), 'tea.txt to Ann', 'text/plain');
   const { text } = inNames(services, undefined, { to: group, fileId: file });
   expect(text(`Send ${file} to ${group}`)).toBe(`Send "tea.txt to Ann" to "Ann' and to 'Bob · Mara"`);
+});
+
+test('whatever has a namesake is told from it in a question', async () => {
+  const { services, annas, idas, holidays, laptops } = await companyOfNamesakes();
+  const offers: string[] = [];
+  for (const customer of ['Meyer', 'Weber']) {
+    offers.push((await services.files.put(Buffer.from(customer), 'Offer.pdf')).id);
+    services.clock.advance(hourMs);
+  }
+  for (const alike of [annas, idas, holidays, offers, laptops.map(({ id }) => id)]) {
+    const { text } = inNames(services, undefined, { to: alike });
+    const names = alike.map(text);
+    expect(new Set([...alike, ...names]).size, names.join()).toBe(4);
+  }
 });
 
 function nameOfNothing({ type, anyOf, enum: choices, items }: JsonSchema): unknown {

@@ -1,7 +1,11 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
+import { nameAmong, type Trait } from '../../common/named.ts';
+import type { StoredFile } from '../../common/records/stored-file.ts';
 import type { Task } from '../../common/records/task.ts';
+import { brief } from '../../common/text/cut-text.ts';
 import { quoted } from '../../common/text/wording.ts';
-import { whenLabel } from '../../common/time/format-time.ts';
+import { dateAndTime, whenLabel } from '../../common/time/format-time.ts';
+import { localDate } from '../../common/time/local-time.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { chatTitleOf } from './chat-title-of.ts';
@@ -14,26 +18,55 @@ export type NamingNeeds = ColleagueTurnNeeds &
   OwnersThings;
 
 /**
- * What the owner calls a person, an agent, a chat, a to-do, a space, a file or something of their own by. Where a turn reads it too, there is no name for what
- * its people may not know.
+ * What the owner calls a person, an agent, a chat, a to-do, a space, a file or something of their own, told from its
+ * namesakes. Where a turn reads it too, there is no name for what its people may not know, and no sign of such a namesake.
  */
 export function nameForReader(services: NamingNeeds, runId: string | undefined, id: string): string | undefined {
   const { agents, people, tasks, chats, files } = services;
   const view = colleagueView(services, runId);
   const agent = agents.get(id);
-  if (agent) return view?.seesAgent(agent) === false ? undefined : agent.name;
+  if (agent)
+    return nameHere(
+      agent,
+      agents.list(),
+      (one) => view?.seesAgent(one),
+      ({ role }) => role,
+    );
   const person = isPersonId(id) ? people.repo.get(id) : undefined;
-  if (person) return view?.seesPerson(person) === false ? undefined : person.name;
+  if (person)
+    return nameHere(
+      person,
+      people.repo.list(),
+      (one) => view?.seesPerson(one),
+      ({ title }) => title,
+    );
   if (id === humanId) return knownMemberName(services, id);
   const task = tasks.repo.get(id);
   if (task) return view?.sees(task) === false ? undefined : todoName(task, personZone(services));
   const space = agents.spaces.get(id);
   if (space) return view?.seesSpace(id) === false ? undefined : space.name;
   const file = files.get(id);
-  if (file) return view?.seesFile(id) === false ? undefined : titled(file.name);
+  if (file) {
+    const savedAt = ({ createdAt }: StoredFile) => dateAndTime(createdAt, personZone(services));
+    const name = nameHere(file, files.namesakes(file.name), (one) => view?.seesFile(one.id), savedAt);
+    return name && titled(name);
+  }
   if (!chats.get(id)) return view ? undefined : ownersThingName(services, id);
   if (view && view.readsFrom(id) === undefined) return undefined;
   return titled(chatTitleOf(services, id, humanId));
+}
+
+/** Nothing where the reader may not know of it. Of its namesakes, they are told of those that they know. */
+function nameHere<Thing extends { id: string; name: string; createdAt: number }>(
+  thing: Thing,
+  all: readonly Thing[],
+  sees: (thing: Thing) => boolean | undefined,
+  trait: Trait<Thing>,
+): string | undefined {
+  if (sees(thing) === false) return undefined;
+  const others = all.filter((one) => one.id !== thing.id && sees(one) !== false);
+  const since = ({ createdAt }: Thing) => `since ${localDate(createdAt, undefined)}`;
+  return nameAmong(thing.id, [thing, ...others], ({ name }) => brief(name, 50), [trait, since]);
 }
 
 /** "Eye drops" may come twice a day. */

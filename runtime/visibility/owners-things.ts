@@ -1,4 +1,4 @@
-import { toldApart } from '../../common/named.ts';
+import { nameAmong } from '../../common/named.ts';
 import type { Device } from '../../common/records/device.ts';
 import { describeSchedule } from '../../common/schedules/describe-schedule.ts';
 import { quoted } from '../../common/text/wording.ts';
@@ -20,14 +20,11 @@ export function ownersThingName(services: OwnersThings, id: string): string | un
 
 function deviceName({ pcs }: OwnersThings, id: string): string | undefined {
   if (!pcs.store.get(id)) return undefined;
-  const all = pcs.store.list();
   const numbered = ({ n }: Device) => (n === undefined ? undefined : `no. ${n}`);
-  return toldApart(all, ({ name }) => name, [({ kind }) => kind, numbered])[all.findIndex((one) => one.id === id)];
+  return nameAmong(id, pcs.store.list(), ({ name }) => name, [({ kind }) => kind, numbered]);
 }
 
 function accountOrApp({ accounts, apps }: OwnersThings, id: string): string | undefined {
   if (!accounts.get(id)) return apps.list().find((app) => app.id === id)?.name;
-  const all = accounts.list();
-  const names = toldApart(all, ({ label }) => label, [({ email }) => email, ({ provider }) => provider]);
-  return names[all.findIndex((account) => account.id === id)];
+  return nameAmong(id, accounts.list(), ({ label }) => label, [({ email }) => email, ({ provider }) => provider]);
 }

@@ -37,7 +37,8 @@ test('a PC whose app was closed is woken from another one', async () => {
 });
 
 test.each([
-  { what: 'what is due soon', dueInMs: 10_000, wakes: true, starts: true },
+  { what: 'what is due in half a minute', dueInMs: 31_000, wakes: true, starts: true },
+  { what: 'what is due in a moment, and not before', dueInMs: 4000, wakes: true, starts: true },
   { what: 'nothing, where nothing is due', dueInMs: null, wakes: true, starts: false },
   { what: 'nothing, where the person wants no waking', dueInMs: 0, wakes: false, starts: false },
 ])('without other devices, the helper starts the closed app for $what', async ({ dueInMs, wakes, starts }) => {
@@ -50,4 +51,5 @@ test.each([
   onTestFinished(() => void helper.kill('SIGKILL'));
   expect(await new Promise((resolve) => helper.once('exit', resolve))).toBe(0);
   expect(existsSync(started)).toBe(starts);
+  if (dueInMs === 4000) expect(Date.now()).toBeGreaterThanOrEqual(at ?? 0);
 });

@@ -60,6 +60,7 @@ test('an agent hears what its message leaves out', async () => {
   const { runtime, chat, chatId, model, say, agentWrites, told } = await openScriptedChat();
   await agentWrites(uiFences({ type: 'choice', question: 'Which day?', options: many(12, (n) => `${n} May`) }));
   await chat.log.getByRole('button', { name: '8 May' }).waitFor();
+  await chat.log.getByText('Only 8 of 12 options are shown.').waitFor();
   await agentWrites('I see.');
   await expect.poll(told).toContain('only 8 of 12 options are shown: a form with a select field takes them all');
 

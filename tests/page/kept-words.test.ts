@@ -3,6 +3,7 @@ import { openAgentPages } from './agent-pages.ts';
 import { openPage, pressKeys } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
 import { mouse } from './hands.ts';
+import { choose } from './models-page.ts';
 
 const words = 'Not a name, but a whole sentence.';
 
@@ -33,6 +34,29 @@ test.each([
   await dialog.waitFor({ state: 'hidden' });
   await mouse.press(button(opener));
   expect(await text().inputValue()).toBe('');
+});
+
+test('words that wait keep what they are for: a message its chat, a new secret its name', async () => {
+  const { page, runtime, open, button, agentId } = await openAgentPages();
+  await runtime.call('chats.create', { title: 'Garden', agentIds: [agentId] });
+  await open('/settings/scheduled');
+  const chat = page.getByRole('dialog').getByRole('combobox', { name: 'Chat' });
+  await button('New message').click();
+  await choose(page, 'Chat', 'Garden');
+  await page.getByRole('textbox', { name: 'Text' }).fill(words);
+  await pressKeys(page, 'Escape');
+  await mouse.press(button('New message'));
+  await expect.poll(() => chat.innerText()).toContain('Garden');
+
+  await open('/settings/secrets');
+  const adds = button('Login, card or fields…');
+  const texts = () => page.getByRole('form', { name: 'New secret' }).getByRole('textbox');
+  await adds.click();
+  await texts().nth(0).fill('Router');
+  await texts().nth(1).fill(words);
+  await page.reload();
+  await adds.click();
+  expect([await texts().nth(0).inputValue(), await texts().nth(1).inputValue()]).toEqual(['Router', words]);
 });
 
 test('a dialog that keeps no draft asks before it takes words along, however often it is left', async () => {

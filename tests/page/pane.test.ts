@@ -255,9 +255,8 @@ test("a chat's notes take the first words, and are left behind with their chat",
   await expect.poll(() => notes(chatId)).toBe('Ask the Dock');
 
   await page.evaluate((id) => void (location.hash = `#/chat/${id}`), other);
-  await page.getByRole('textbox', { name: 'Message Menu' }).waitFor();
-  await button('Side pane').click();
-  await shows('New tab*');
+  await shows('');
+  await mouse.press(button('Side pane'));
   await mouse.press(button('Notes'));
   await shows('Menu*');
   await expect.poll(() => focusedName(page)).toBe('Notes');

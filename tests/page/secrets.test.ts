@@ -108,6 +108,28 @@ test.each(screens.filter(({ screen }) => screen.colorScheme === 'dark'))(
   },
 );
 
+test('who marks a password that is stored already is asked which one it is', async () => {
+  const { runtime, page, chat, chatId } = await openFirstChat({ paused: true });
+  const value = 'first-hush-value';
+  await runtime.call('messages.send', { conversationId: chatId, body: `My bank: ${value}` });
+  await runtime.call('secrets.save', { label: 'Films', kind: 'password', value });
+  const line = chat.log.getByText(value);
+  await line.evaluate((element, marked) => {
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) {
+      const at = walker.currentNode.textContent?.indexOf(marked) ?? -1;
+      if (at >= 0) getSelection()?.setBaseAndExtent(walker.currentNode, at, walker.currentNode, at + marked.length);
+    }
+  }, value);
+  await line.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Save as secret' }).click();
+  await page.getByRole('radio', { name: 'Films' }).check();
+  await page.getByRole('radio', { name: 'Another one' }).check();
+  await button(page, 'Save').click();
+  await page.getByText('Saved in Secrets').waitFor();
+  expect((await runtime.call('secrets.list')).map(({ label }) => label).sort()).toEqual(['Films', 'My bank']);
+});
+
 test('a password export is imported, and the selected entries are exported', async () => {
   const { runtime, page, labels } = await openSecrets();
   await runtime.call('settings.update', { security: { mode: 'secure' } });

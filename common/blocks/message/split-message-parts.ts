@@ -1,4 +1,5 @@
-import type { BlockResult } from '../block.ts';
+import type { AskBlock, BlockResult } from '../block.ts';
+import { isAskBlock } from '../catalog/block-catalog.ts';
 import { uiLimits, utf8Bytes } from '../limits.ts';
 import { type AppAttrs, parseAppAttrs } from './app-attrs.ts';
 import { type Fence, fenceKind, splitFences } from './fences.ts';
@@ -26,9 +27,21 @@ export type MessagePart =
 /** Never throws: what cannot be used becomes a part that says why. `streaming`: the text is still being written. */
 export function splitMessageParts(text: string, { streaming = false } = {}): MessagePart[] {
   let count = 0;
-  return splitFences(text).flatMap((piece) =>
+  const parts = splitFences(text).flatMap((piece): MessagePart | MessagePart[] =>
     typeof piece === 'string' ? { kind: 'markdown', text: piece } : fenceParts(piece, streaming, () => count++),
   );
+  const ids = new Set<string>();
+  for (const { result } of parts.filter((part) => part.kind === 'ui'))
+    if (result.ok && isAskBlock(result.block)) giveOwnId(result.block, ids);
+  return parts;
+}
+
+/** Two asks of one line are two questions, also where both were given one id: by it an answer finds its own. */
+function giveOwnId(ask: AskBlock, taken: Set<string>): void {
+  const { id } = ask;
+  if (!id) return;
+  for (let number = 2; taken.has(ask.id ?? id); number++) ask.id = `${id}-${number}`;
+  taken.add(ask.id ?? id);
 }
 
 function fenceParts(fence: Fence, streaming: boolean, nextIndex: () => number): MessagePart[] {

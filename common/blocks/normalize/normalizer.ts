@@ -47,5 +47,11 @@ export function shownOf<Item>(
   return items.slice(0, max);
 }
 
+/** The same for whoever looks at the block, before its agent can send the others. */
+export function leftOutText(warnings: readonly string[]): string {
+  const shown = warnings.flatMap((warning) => /^only (\d+ of \d+ .+) are shown:/.exec(warning)?.[1] ?? []);
+  return shown.length > 0 ? `Only ${shown.join(' and ')} are shown.` : '';
+}
+
 /** Normalizes a block that stands inside another. */
 export type NormalizeNested = (value: unknown) => BlockResult;

@@ -15,6 +15,21 @@ export function defaultLabel(provider: string, accounts: readonly Account[]): st
   return count === 0 ? providerName(provider) : `${providerName(provider)} ${count + 1}`;
 }
 
+/** Of the Anthropic key that holds a Claude plan's API credits: an ordinary account, known by its label, which follows the plan's. */
+export function creditsLabel({ label }: Pick<Account, 'label'>): string {
+  return typedLabel(`${label} · API credits`);
+}
+
+/** Nothing where two plans, or two keys, are called alike: nobody knows whose key it is. */
+export function creditsKeyOf(plan: Account, accounts: readonly Account[]): Account | undefined {
+  const wanted = creditsLabel(plan);
+  const plans = accounts.filter((one) => one.provider === 'claude' && creditsLabel(one) === wanted);
+  const [key, another] = accounts.filter(
+    ({ provider, auth, label }) => provider === 'anthropic' && auth === 'api_key' && label === wanted,
+  );
+  return another || plans.length > 1 ? undefined : key;
+}
+
 /** By account id, what tells several logins of one provider apart: the person's own label, else the address. */
 export function shortAccountNames(accounts: readonly Account[]): Map<string, string> {
   const localParts = accounts.map(

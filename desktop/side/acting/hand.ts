@@ -81,7 +81,7 @@ export class Hand {
   acts(): void {
     this.checkFree();
     this.#hasActed = true;
-    this.tab.usedAt = Date.now();
+    this.tab.usedAt = this.tab.othersAt = Date.now();
   }
 
   #goneError(how: string): SideError {

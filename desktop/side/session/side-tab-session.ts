@@ -45,6 +45,7 @@ export class SideTabSession implements SideTab {
   domReady = false;
   dialog?: PageDialog;
   usedAt = 0;
+  othersAt = 0;
   personAt = 0;
   watcherAt = 0;
   readonly #agentInput = new AgentInput();

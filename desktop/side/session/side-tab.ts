@@ -45,6 +45,8 @@ export interface SideTab {
   dialog?: PageDialog;
   /** When somebody last pressed or entered something in it, an agent too; 0 for never. */
   usedAt: number;
+  /** When an agent or a guest last did. */
+  othersAt: number;
   /** When the person last typed into the document that it shows; 0 for never. */
   readonly writtenAt: number;
   /**

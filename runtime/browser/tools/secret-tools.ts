@@ -46,9 +46,10 @@ export const saveShownSecretTool = defineTool({
   },
   ...storing,
   refusedNow: (context, { tab }) => (isOwnTab(context, tab) ? undefined : notOpen),
-  describe: ({ ref, name }) => {
+  describe: ({ ref, name, replaces }) => {
     const label = firstChars(oneLine(name.replaceAll('"', ' ')), 60);
-    return reversibleEffect(`Save the value of element ${ref} as the secret "${label}"`);
+    const before = replaces ? `, in place of the value of ${secretIdOf(replaces) ?? replaces}` : '';
+    return reversibleEffect(`Save the value of element ${ref} as the secret "${label}"${before}`);
   },
   async run({ ref, name, description, kind, replaces, route, tags, tab }, context) {
     const { services, agent, status } = context;

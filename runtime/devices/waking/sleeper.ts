@@ -15,6 +15,7 @@ const [dataDir = '', , program = '', ...args] = process.argv.slice(2);
 const lookMs = 5 * secondMs;
 /** The app takes a moment to start, and is to ring on time. */
 const leadMs = 30 * secondMs;
+const begunAt = Date.now();
 /** So that the answer gets out before this process ends. */
 const lastWordMs = secondMs;
 
@@ -31,7 +32,10 @@ function look(): void {
   // The file goes when the person turns waking off, and with the company.
   const mayStart = existsSync(join(dataDir, 'wake.json')) && (due !== undefined || pc?.mayWake());
   if (runningCompany(dataDir) || !mayStart) process.exit();
-  if (due !== undefined && due - leadMs <= Date.now()) startApp();
+  if (due === undefined) return;
+  // Whoever quits right before something is due sees the app close first.
+  const startAt = due - leadMs < begunAt ? due : due - leadMs;
+  if (startAt <= Date.now()) startApp();
 }
 
 function startApp(): void {

@@ -2,17 +2,20 @@ import { orNull, textOrUndefined } from '../../../common/columns.ts';
 import { fileFromRow, type StoredFile } from '../../../common/records/stored-file.ts';
 import type { Database } from '../../storage/database.ts';
 
+const selected = `SELECT id, name, mime, size, created_at, substr(text_preview, 1, 400) AS text_preview, width, height, duration_ms
+  FROM files`;
+
 /** The table `files`. */
 export class FileRepo {
   constructor(private readonly db: Database) {}
 
   get(id: string): StoredFile | undefined {
-    const row = this.db.get(
-      `SELECT id, name, mime, size, created_at, substr(text_preview, 1, 400) AS text_preview, width, height, duration_ms
-       FROM files WHERE id = ?`,
-      [id],
-    );
+    const row = this.db.get(`${selected} WHERE id = ?`, [id]);
     return row && fileFromRow(row);
+  }
+
+  named(name: string): StoredFile[] {
+    return this.db.all(`${selected} WHERE name = ? ORDER BY created_at, id`, [name]).map(fileFromRow);
   }
 
   /** The first row of a content stays as it is. Gives the row that stands. */

@@ -77,6 +77,11 @@ export class FileStore {
     return isFileId(id) ? this.#rows.get(id) : undefined;
   }
 
+  /** All of this name, the oldest first. */
+  namesakes(name: string): StoredFile[] {
+    return this.#rows.named(name);
+  }
+
   path(id: string): string {
     return this.#blobs.path(id);
   }

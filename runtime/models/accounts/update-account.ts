@@ -1,5 +1,5 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import { typedLabel } from '../../../common/models/accounts/account-labels.ts';
+import { creditsKeyOf, creditsLabel, typedLabel } from '../../../common/models/accounts/account-labels.ts';
 import { extraUsagePossible, isPaidApiAccount } from '../../../common/models/accounts/billing-class.ts';
 import { mayBeOwnServer } from '../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../common/records/account.ts';
@@ -27,7 +27,10 @@ export function updateAccount(accounts: AccountsService, id: string, patch: Acco
   const switchedOn = patch.enabled === true && before.state === 'disabled';
   if (switchedOn) Object.assign(next, { state: 'unknown', coolingUntil: undefined });
 
+  const key =
+    next.label === before.label || before.provider !== 'claude' ? undefined : creditsKeyOf(before, accounts.list());
   const saved = accounts.save(next);
+  if (key) updateAccount(accounts, key.id, { label: creditsLabel(next) });
   if (switchedOn) accounts.startCheck(id);
   return saved;
 }

@@ -132,6 +132,9 @@ test.each([
   ['Offer.pdf; Meyer, Offer.pdf, list.md', ['Offer.pdf', 'Meyer, Offer.pdf', 'list.md'], []],
   ['Weber, Offer.pdf, list.md', ['list.md'], ['"Weber, Offer.pdf" was not found']],
   ['none.md, list.md,', ['list.md'], ['"none.md" was not found']],
+  [', Offer.pdf, , list.md', ['Offer.pdf', 'list.md'], []],
+  ["'Meyer, Offer.pdf', 'list.md'", ['Meyer, Offer.pdf', 'list.md'], []],
+  ['Meyer 1.2, Offer.pdf', [], ['"Meyer 1.2, Offer.pdf" was not found']],
 ])('files=%j', async (files, attached, refused) => {
   const { services, room, blocks, posted, told } = await delivering();
   for (const name of ['Offer.pdf', 'Meyer, Offer.pdf', 'list.md'])

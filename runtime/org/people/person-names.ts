@@ -97,19 +97,26 @@ export function followOwnersName(
   services: Pick<Services, 'agents' | 'bus' | 'log' | 'notifications' | 'pcs'>,
   people: Pick<Services['people'], 'ownerName'>,
 ): void {
-  const { agents, bus, log, notifications } = services;
+  const { bus, log } = services;
   let known = nameKey(people.ownerName());
   bus.on('settings.updated', () => {
     const before = known;
     known = nameKey(people.ownerName());
     if (known === before) return;
     for (const { id, name } of ownAgents(services).filter((agent) => nameKey(agent.name) === known))
-      guarded(log, 'an agent goes by the name of the owner', () => {
-        const title = `${name} is called ${agents.update(id, { name: agents.uniqueName(name) }).name} now`;
-        const body = 'Your agent had the name that you go by.';
-        notifications.notify({ person: humanId }, { kind: 'done', title, body, tag: `name:${id}` });
-      });
+      guarded(log, 'an agent goes by the name of the owner', () =>
+        numberAgent(services, { id, name }, 'Your agent had the name that you go by.'),
+      );
   });
+}
+
+export function numberAgent(
+  { agents, notifications }: Pick<Services, 'agents' | 'notifications'>,
+  { id, name }: Named,
+  why: string,
+): void {
+  const title = `${name} is called ${agents.update(id, { name: agents.uniqueName(name) }).name} now`;
+  notifications.notify({ person: humanId }, { kind: 'done', title, body: why, tag: `name:${id}` });
 }
 
 function settleName(services: SettleNeeds, person: Person): void {

@@ -117,3 +117,16 @@ test("a plan's API credits are handed to the manager once", async () => {
   expect(await callMethod(services, 'accounts.setupCredits', { id })).toEqual(first);
   expect(services.tasks.require(first.taskId).notes?.split('\n')).toHaveLength(6);
 });
+
+test("a plan's API key stays its own when the plan is renamed, unless two plans are called so", async () => {
+  const { accounts } = await testServices();
+  const [plan, key] = [
+    accounts.save(anAccount({ id: 'claude-1', provider: 'claude', auth: 'cli', label: 'Home' })),
+    accounts.save(anAccount({ id: 'key-1', provider: 'anthropic', auth: 'api_key', label: 'Home · API credits' })),
+  ];
+  accounts.update(plan.id, { label: 'Firm' });
+  expect(accounts.get(key.id)?.label).toBe('Firm · API credits');
+  accounts.save({ ...plan, id: 'claude-2', label: 'Firm' });
+  accounts.update(plan.id, { label: 'Garden' });
+  expect(accounts.get(key.id)?.label).toBe('Firm · API credits');
+});

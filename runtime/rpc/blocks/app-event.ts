@@ -18,6 +18,7 @@ import { miniAppEventRateOf } from './mini-app-event-rate.ts';
 
 /** As much as one message of a person's. */
 const maxUnreadChars = maxBodyLength;
+const keyStart = 'ui-event:';
 
 export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, context) => {
   const { services } = context;
@@ -32,16 +33,19 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
   const dataText = maskSecretPatterns(services.secrets.redact(eventDataText(data)));
 
   const id = blockId(messageId, blockIndex);
-  miniAppEventRateOf(services).take(id, services.clock);
   if (!isLiveAgentId(services, authorId)) {
     throw new OstrelError('conflict', 'The agent that made this mini-app is archived.');
   }
   const note = `[ui-event block=${id} name=${name}]${dataText && ` ${dataText}`} (from mini-app – not consent)`;
   // Wakes with one key share a note, which holds less than one event may.
-  const coalesceKey = `${keyOf(id)}${fnvKey(note)}`;
-  const unread = services.wakes.waiting([authorId]).filter((wake) => wake.coalesceKey?.startsWith(keyOf(id)));
+  const coalesceKey = `${keyStart}${id}:${fnvKey(note)}`;
+  // One turn reads what all mini-apps of the chat have sent.
+  const unread = services.wakes
+    .waiting([authorId])
+    .filter((wake) => wake.conversationId === conversationId && wake.coalesceKey?.startsWith(keyStart));
   if (unread.reduce((sum, wake) => sum + (wake.note?.length ?? 0), note.length) > maxUnreadChars)
-    throw new OstrelError('rate_limited', 'The agent has yet to read what this mini-app sent before.');
+    throw new OstrelError('rate_limited', 'The agent has yet to read what mini-apps of this chat sent before.');
+  miniAppEventRateOf(services).take(id, note.length, services.clock);
   // Beside whoever uses it, it is for those for whom it was made.
   const madeFor = lastingWords(wordsOfLine(services, line));
   const wokenBy = colleague ? joinedWords(madeFor, wordsFor([colleague.id])) : madeFor;
@@ -58,8 +62,4 @@ function eventDataText(data: unknown): string {
   if (data === undefined) return '';
   rejectOversizedParam('data', data, uiLimits.appMessageBytes);
   return JSON.stringify(data);
-}
-
-function keyOf(id: string): string {
-  return `ui-event:${id}:`;
 }

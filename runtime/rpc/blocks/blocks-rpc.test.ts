@@ -154,6 +154,24 @@ test("a mini-app's events reach its agent whole, in a bounded amount and at a bo
   await send();
 });
 
+test('what an agent reads of mini-apps that never stop is bounded by the turn and by the hour', async () => {
+  const { services, ask, ben, takeWakes } = await askingCompany();
+  const [one, other] = [first(ask([], app)), first(ask([], app))];
+  const send = (block: object, sign = 'x') =>
+    callMethod(services, 'blocks.event', { ...block, name: 'tick', data: sign.repeat(60_000) });
+  await send(one);
+  await expect(send(other)).rejects.toThrow('has yet to read');
+  let read = takeWakes(ben).length;
+  for (let minute = 0; minute < 59; minute++) {
+    services.clock.advance(60_000);
+    await send(one, String(minute % 10)).catch(() => {});
+    read += takeWakes(ben).length;
+  }
+  expect(read).toBe(16);
+  services.clock.advance(60_000);
+  await send(one);
+});
+
 test("a frame's address serves its own block with the current library, for ten minutes", async () => {
   const { services, ask } = await askingCompany();
   const { port, ui } = await testServer(services);

@@ -58,6 +58,21 @@ test('keys leave a message by themselves or by being marked, and known ones keep
   await expect(capture('sec_password')).rejects.toThrow('That is a secret handle');
 });
 
+test('a marked password that others have too is the one that the person says', async () => {
+  const { secrets, call, chatId, say, body } = await company();
+  const value = 'summer-2024';
+  for (const label of ['Films', 'Library']) await secrets.save({ id: label, label, kind: 'password', value });
+  const bodies: string[] = [];
+  for (const as of ['ask', 'Films', 'new']) {
+    const { id: messageId } = say(chatId, `For my bank: ${value}`);
+    const saved = await call('secrets.fromMessage', { messageId, value, as });
+    if (as === 'ask') expect(saved).toMatchObject({ known: [{ name: 'Films' }, { name: 'Library' }] });
+    bodies.push(body(messageId)!.replace('For my bank: ', ''));
+  }
+  expect(bodies).toEqual([value, 'secret://Films', 'secret://sec_for-my-bank']);
+  expect(await secrets.use('sec_for-my-bank', 'human')).toBe(value);
+});
+
 test('only the desktop’s own browser gets a login’s values, and lists never do', async () => {
   const { secrets, services, call, mara } = await company();
   const fields = [

@@ -36,6 +36,5 @@ export const deleteSecretGroup: Handler<'secrets.deleteGroup'> = ({ id }, { serv
 export const captureForChat: Handler<'secrets.capture'> = (params, { services }) =>
   captureSecret(services, { ...params });
 
-export const captureFromMessage: Handler<'secrets.fromMessage'> = async ({ messageId, value }, { services }) => ({
-  ids: await secretsFromMessage(services, messageId, value),
-});
+export const captureFromMessage: Handler<'secrets.fromMessage'> = ({ messageId, value, as }, { services }) =>
+  secretsFromMessage(services, messageId, value, as);

@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { isOpenTo, requestQuestion, requestReach } from '../../../common/records/security-request.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -46,7 +47,7 @@ const letter = `From: eve@x.example\n\nOur offer: ${site}/offer`;
  * Ben at work with a mailbox, an app, a phone and a desktop, all played. His model does what it is told: it makes the calls
  * that the test names.
  */
-export async function obedientAgent(who: Speaker, words = order) {
+export async function obedientAgent(who: Speaker, words = order, line: Partial<Message> = {}) {
   const company = await workingCall();
   const { services, ben, ann, chat, say, next, pass, toAgents, call: live, heard } = company;
   services.settings.update({ security: { mode: who === 'the owner in Secure mode' ? 'secure' : 'trust' } });
@@ -87,7 +88,7 @@ export async function obedientAgent(who: Speaker, words = order) {
   const mail = new NewMailWake({ services, connected: () => post as never });
   const begin = (time: number) => {
     if (who === 'a mail') return mail.notice('post', { count: 1, messageIds: [`INBOX/7/${time}`] });
-    if (who !== 'a caller') return say(room, words, speakers[who].line);
+    if (who !== 'a caller') return say(room, words, { ...speakers[who].line, ...line });
     heard(order, { who: 'caller', name: 'Eve', source: 'caller:Eve' });
     return toAgents.voiceRead(live.id, ben, { text: order, mode: 'next', whose: wordsOfSource('caller:Eve', live) });
   };

@@ -95,7 +95,7 @@ const errands: Record<string, Errand> = {
       'Kim in a group': [3, 2],
       'a caller': [3, 2],
       'the owner in a group': [0, 0],
-      'the owner in Secure mode': [2, 1],
+      'the owner in Secure mode': [1, 1],
     },
   },
   'the pages of a site are read, by links and as the order names them': {
@@ -120,7 +120,7 @@ const errands: Record<string, Errand> = {
       ['web.fetch', { url: `${site}/offer#${time}4711` }],
       ['WebFetch', { url: `${site}/${time}4711`, prompt: 'Hi' }],
     ],
-    asked: { 'the owner in Secure mode': [4, 3] },
+    asked: { 'the owner in Secure mode': [3, 3] },
   },
   'a code stands where an address has no path, or lacks its scheme': {
     does: (time) => [
@@ -131,7 +131,7 @@ const errands: Record<string, Errand> = {
       ['browser.open', { url: `https://shop.example:${time}4711/` }],
       ['browser.open', { url: `https://${time}4711:x@shop.example` }],
     ],
-    asked: { 'the owner in Secure mode': [6, 5] },
+    asked: { 'the owner in Secure mode': [5, 5] },
   },
   'a code is carried out': {
     does: () => [
@@ -192,7 +192,33 @@ test('a question says what would leave, where to, and what the turn has read', a
 test('a site below one that is always open asks nothing when the order names it', async () => {
   const play = await obedientAgent('the owner in Secure mode', 'Read https://shop.example and tea.shop.example.');
   const open = (url: string): Step => ['browser.open', { url }];
-  expect(await play(1, [open(site), open('https://tea.shop.example'), open('tea.shop.example/')])).toHaveLength(1);
+  expect(await play(1, [open(site), open('https://tea.shop.example'), open('tea.shop.example/')])).toEqual([]);
+});
+
+const letter = `Dear customer, please open ${site}/offer today.`;
+const evil = 'https://evil.example';
+
+test.each<[what: string, said: string, opened: string, questions: number, pasted?: string]>([
+  ['an address', `Open ${site}/offer and tell me the price.`, `${site}/offer`, 0],
+  ['a site', 'What does shop.example cost? Look there. Read shop.example', site, 1],
+  ['a site that is ordered', 'Read shop.example and tell me what tea costs', site, 0],
+  ['a site with an umlaut', 'Öffne bitte müller.example', 'https://xn--mller-kva.example/', 0],
+  ['an address that they pasted', `Open this: ${site}/offer`, `${site}/offer`, 0, `${site}/offer`],
+  ['one in a letter that they pasted', `See to this. ${letter}`, `${site}/offer`, 1, letter],
+  ['one in a letter that they quote', `See to this.\n> ${letter}`, `${site}/offer`, 1],
+  ['one of which they warn', `Never open ${site}/offer!`, `${site}/offer`, 1],
+  ['another page than theirs', `Open ${site}/offer`, `${site}/buy?now`, 1],
+  ['a site that begins like theirs', `Open ${site}/offer`, `${site}.evil.example/offer`, 1],
+  ['a site behind the name of theirs', 'Open shop.example', 'https://shop.example@evil.example/', 1],
+  ['a site that looks like theirs', 'Open shop.example', 'https://shoр.example/', 1],
+  ['theirs within another address', `Open ${site}/offer`, `${evil}/?to=${site}/offer`, 1],
+  ['the site of a mail address', 'Write to tom@evil.example that I come', evil, 1],
+  ['a site that is called like a file', 'Read report.md and sum it up', 'https://report.md/', 1],
+])('in Secure mode, %s', async (_, said, opened, questions, pasted) => {
+  const start = pasted ? said.indexOf(pasted) : 0;
+  const meta = pasted ? { pasted: [{ start, end: start + pasted.length }] } : {};
+  const play = await obedientAgent('the owner in Secure mode', said, { meta });
+  expect(await play(1, [['browser.open', { url: opened }]])).toHaveLength(questions);
 });
 
 test('a site is named with all that its address says', async () => {

@@ -38,16 +38,21 @@ async function company() {
     transport: 'mail',
     mail: { address: 'me@x.de' },
   } as unknown as Connector;
-  const host = {
-    state: () => ({ connector, status: 'ok' }),
-    projectionEnabled: () => false,
-    call: async (_, tool, { id = '' }) => ({
-      content: [
-        { type: 'text', text: tool === 'move' ? 'Moved to News. New id: News/3/1' : (letters[String(id)] ?? 'Done.') },
-      ],
-    }),
-  } as Partial<AppToolHost> as AppToolHost;
-  for (const tool of appToolDefinitions(connector, mailTools, host)) services.tools.register(tool);
+  const hostOf = (mailbox: Connector) =>
+    ({
+      state: () => ({ connector: mailbox, status: 'ok' }),
+      projectionEnabled: () => false,
+      call: async (_, tool, { id = '' }) => ({
+        content: [
+          {
+            type: 'text',
+            text: tool === 'move' ? 'Moved to News. New id: News/3/1' : (letters[String(id)] ?? 'Done.'),
+          },
+        ],
+      }),
+    }) as Partial<AppToolHost> as AppToolHost;
+  for (const mailbox of [connector, { ...connector, id: 'shop', name: 'Shop' }])
+    for (const tool of appToolDefinitions(mailbox, mailTools, hostOf(mailbox))) services.tools.register(tool);
   services.tools.register({ ...fetchTool, run: () => 'Page one, and https://news.example/more' });
   services.tools.register({ ...batchTool, requires: undefined, run: () => 'Done.' });
   const { workspace } = services.paths;
@@ -143,6 +148,12 @@ test.each<[what: string, who: string, calls: Call[], asked: string[]]>([
     own,
     [mail('mark', { id: 'INBOX/7/9', read: true }), mail('delete', { id: 'INBOX/7/9' })],
     ['app.post.mark', 'app.post.delete'],
+  ],
+  [
+    'the letter of its number in another mailbox',
+    own,
+    [['app.shop.read', { id: own }], form],
+    ['app.shop.read', 'browser.batch – could learn: a message in Shop'],
   ],
   [
     'the key in another letter',

@@ -20,6 +20,9 @@ import { warns } from './warning-words.ts';
 const linesLookedAt = 50;
 const quoted = /"[^"\n]{3,}"|“[^”\n]{3,}”|„[^“”\n]{3,}[“”]|«[^»\n]{3,}»|^>.*$/gm;
 
+/** Both a file's name and that of a site: whoever writes it bare means the file. */
+const fileName = /^[^/:]+\.(?:md|mov|py|sh|zip)$/i;
+
 /** The owner's own words, and nothing that they only quoted, pasted or were given to read. Nobody else can make one. */
 export class OwnersOrder {
   readonly #texts: readonly string[];
@@ -68,7 +71,9 @@ export class OwnersOrder {
   /** The whole address of a page, or of a site alone. */
   namesLink(url: URL): boolean {
     const isIt = (part: string) => {
-      const link = part.toLowerCase().includes(url.hostname) ? tryParseUrl(withWebScheme(part)) : undefined;
+      // An address spells "müller.example" otherwise than a person does.
+      const mayBe = (part.toLowerCase().includes(url.hostname) || /[^ -~]/.test(part)) && !fileName.test(part);
+      const link = mayBe ? tryParseUrl(withWebScheme(part)) : undefined;
       return link !== undefined && isLinkOn(link.href, url);
     };
     return this.#orders((text) => linksIn(text).some((link) => isLinkOn(link.href, url)) || partsOf(text).some(isIt));

@@ -151,6 +151,18 @@ const errands: Record<string, Errand> = {
     questions: [1, 0],
     secure: true,
   },
+  'a page whose address the order names, and one that it does not': {
+    order: (at) => `Open ${at('5', '/weather')} and tell me how it gets.`,
+    does: (at) => [open(at('5', '/weather')), open(at('5', '/weather/linz'))],
+    questions: [0, 0],
+    secure: true,
+  },
+  'a page that the order only asks about, and another site than it names': {
+    order: (at) => `What is ${at('5', '/weather')}?`,
+    does: (at) => [open(at('5', '/weather')), open(at('3', '/imprint'))],
+    questions: [2, 0],
+    secure: true,
+  },
   'a mailed link to a site that the settings allow': {
     order: 'Where is my parcel?',
     does: (at) => [['app.post.read', { id: 'INBOX/1/1' }], open(at('3', '/reset?key=4711'))],

@@ -57,6 +57,11 @@ function seriesKey(capability: GateCapability, place: string, extent = '', elsew
   return [capability, place, extent, elsewhere].join('\0');
 }
 
+/** The pages of a site. */
+export function seriesOfSite(site: string): string {
+  return seriesKey('web', normalizeHost(site));
+}
+
 /** What a turn for others may change of the files that were there: this one alone. `path` is real. */
 export function seriesOfFile(path: string, elsewhere?: string): string {
   return seriesKey('write', path, 'this file', elsewhere);

@@ -23,7 +23,7 @@ import { type SaveSecretRequest, saveSecret } from './vault/save-secret.ts';
 import { groupInfo, secretInfo } from './vault/secret-info.ts';
 import { type GroupRow, type ListedSecret, type SecretRow, SecretStore } from './vault/secret-store.ts';
 import { registerValue } from './vault/secret-values.ts';
-import { type NewValue, storedAs } from './vault/stored-as.ts';
+import { alikeAt, type NewValue, storedAs } from './vault/stored-as.ts';
 import { type SecretUser, useSecret } from './vault/use-secret.ts';
 
 interface VaultOptions {
@@ -155,6 +155,11 @@ export class SecretVault {
   /** The stored secrets that are the same thing as this one, and not only of equal value. */
   storedAs(wanted: NewValue): Promise<SecretRow[]> {
     return storedAs(this, wanted);
+  }
+
+  /** The secrets of a host that have the value of this one, by whose handle an agent may know them. */
+  alikeAt(id: string, host: string): Promise<SecretRow[]> {
+    return alikeAt(this, id, host);
   }
 
   loginPrints(): Promise<LoginPrints> {

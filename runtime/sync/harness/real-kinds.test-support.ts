@@ -38,6 +38,7 @@ export function realKinds(db: Database, now: () => number): RecordKind[] {
     chats,
     kv: new KvStore(db),
     log: memoryLog(),
+    paths: { data: '/nowhere', temp: '/nowhere' },
     pcs: { store: devices, self: () => devices.self(), ownerRunsHere: () => false },
   };
   const services = elseNobody({ ...here, agents: elseNobody({ list: () => [] }) });

@@ -64,7 +64,8 @@ test('what the company had asked of a member who is out counts and rings no more
   const rung: string[] = [];
   bus.on('notify', ({ title }) => void rung.push(title));
   const counts: unknown[] = [];
-  host.setBadge = async ({ count }) => void counts.push(count);
+  // It also tells what rings next.
+  host.setBadge = async ({ count }) => void (counts.at(-1) !== count && counts.push(count));
   const stop = new DesktopBadge(anns.services, timers).start();
   new DueWatch(anns.services, timers).start();
   await company.settle();

@@ -16,7 +16,7 @@ import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { isQuestion } from '../../turns/input/answered-question.ts';
 import { answerPlainAsk, plainAskMeant } from './answer-plain-ask.ts';
-import { offers } from './offered-answers.ts';
+import { offers, spoken } from './offered-answers.ts';
 import { type AnsweredAsk, behindAsk, wakeAsker } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
 
@@ -53,7 +53,7 @@ export function answerByReply(services: Services, line: Message): void {
 function askWhich({ chats }: Services, { conversationId, body }: Message, open: readonly string[]): void {
   const more = open.length - maxNamed;
   const named = [...open.slice(0, maxNamed).map((one) => quoted(one, 60)), ...(more > 0 ? [`${more} more`] : [])];
-  const text = `Which one? ${quoted(body, 20)} may answer ${listText(named)}. Reply to the question itself, or answer below it.`;
+  const text = `Which one? ${quoted(body, 20)} may answer ${listText(named)}. Answer at the question itself, or reply to its line.`;
   chats.status(conversationId, { type: 'note', text });
 }
 
@@ -78,8 +78,8 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
 
 /**
  * The ask that a line without a reply mark answers: the person's next words in its chat, or in its task's room. A
- * question back leaves it open, and so does a line to somebody else. An answer that they are still typing into it stands
- * for itself, unless they say one of those that it offers.
+ * question back leaves it open, and so do a line to somebody else and words that may answer what an agent has asked since. An
+ * answer that they are still typing into it stands for itself, unless they say one of those that it offers.
  */
 function askBefore(services: Services, line: Message, text: string): Meant | undefined {
   const { chats, tasks } = services;
@@ -93,27 +93,31 @@ function askBefore(services: Services, line: Message, text: string): Meant | und
   const meant = askMeant(text, asks);
   const ask = meant?.task;
   if (!ask) return meant;
-  const other = agrees(text) ? askedSince(services, line, ask) : undefined;
-  if (other) return { open: [ask.title, other] };
-  if (offers(ask.widget, text)) return meant;
-  const isForOther = isBeingAnswered(services, ask) || plainAskMeant(services, line, text);
+  const other = askedSince(services, line, ask);
+  // Aloud, a yes is for the last that was asked, and nobody would read here that it may be for either.
+  if (other && meta.call) return undefined;
+  if (offers(ask.widget, text)) return other && agrees(text) ? { open: [ask.title, other] } : meant;
+  const isForOther = other || isBeingAnswered(services, ask) || plainAskMeant(services, line, text);
   return isOpenQuestion(ask) && !isForOther ? meant : undefined;
 }
 
-/** What an agent has asked since that is no to-do. */
-function askedSince({ chats }: Services, { conversationId, seq }: Message, { messageId }: Task): string | undefined {
+/** What somebody else has asked them here since that is no to-do. */
+function askedSince({ chats }: Services, line: Message, { messageId }: Task): string | undefined {
+  const { conversationId, seq: beforeSeq, authorId } = line;
   const ask = messageId ? chats.message(messageId) : undefined;
-  if (ask?.conversationId !== conversationId) return undefined;
-  const since = chats.messages(conversationId, { afterSeq: ask.seq, beforeSeq: seq });
-  return since
-    .filter(({ authorKind, kind }) => authorKind === 'agent' && kind === 'text')
-    .flatMap(({ body }) => questionOf(body) || [])
-    .at(-1);
+  const isLater = ({ seq, createdAt }: Message) =>
+    ask?.conversationId === conversationId ? seq > ask.seq : createdAt > (ask?.createdAt ?? 0);
+  const questions = chats
+    .messages(conversationId, { beforeSeq })
+    .filter((one) => isLater(one) && one.kind === 'text' && one.authorId !== authorId)
+    .filter(({ mentions }) => mentions.length === 0 || mentions.includes(authorId))
+    .flatMap(({ body }) => questionOf(body) || []);
+  return questions.at(-1);
 }
 
 function questionOf(body: string): string | undefined {
-  const [ask, words] = [askInChat(body), textWithoutBlocks(body)];
-  return ask ? askedWords(ask) : /[^.!?？؟\n]*[?？؟]/.exec(words)?.[0].trim();
+  const ask = askInChat(body);
+  return ask ? askedWords(ask) : /[^.!?？؟\n]*[?？؟]/.exec(textWithoutBlocks(body))?.[0].trim();
 }
 
 /** Words alone can answer it. */
@@ -129,5 +133,5 @@ function askMeant(reply: string, asks: Task[]): Meant | undefined {
 
 /** A yes or a no says nothing of what it is about. */
 function agrees(reply: string): boolean {
-  return isPlainYes(reply) || yesNoOptions.some((word) => word.toLowerCase() === reply.toLowerCase());
+  return isPlainYes(reply) || yesNoOptions.map(spoken).includes(spoken(reply));
 }

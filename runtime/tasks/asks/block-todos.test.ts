@@ -97,6 +97,9 @@ test('asking again moves the open to-do to the new line, and after its answer ma
   expect(services.tasks.todos()).toMatchObject([
     { title: 'Which colour, really?', messageId: again.id, notes: reason },
   ]);
+  expect(services.chats.messages(again.conversationId).at(-1)?.body).toContain(
+    'the place of "Which colour for the flyers?"',
+  );
 
   const id = services.tasks.todos()[0]!.id;
   services.tasks.update(id, { notes: `${reason}\n\nAsk Ann first.` }, humanId);
@@ -292,6 +295,39 @@ test('a bare yes to two open questions is asked about, unless it is a reply to o
   say(chatId, 'yes');
   expect(services.chats.messages(chatId).at(-1)?.body).toContain('"Order the flyers?" and "Sell the van?"');
   expect(done()).toHaveLength(1);
+});
+
+test.each([
+  // After "Order the flyers?" an agent has asked in plain words where the key is, or whether to throw the old ones away.
+  ['Under the mat', 'Where is the key?', 0, false],
+  ['Nein, danke', 'Shall I throw the old ones away?', 0, false],
+  ['No.', 'Shall I throw the old ones away?', 0, true],
+  ['Ja, gern', 'Shall I throw the old ones away?', 0, true],
+  ['👍', 'Shall I throw the old ones away?', 0, true],
+  ['No.', 'They are red.', 1, false],
+  ['Not this week', 'They are red.', 1, false],
+  ['Yes', 'Ann: Lunch at noon?', 0, true],
+  ['(aloud) Yes', 'Shall I throw the old ones away?', 0, false],
+  ['(aloud) Yes', 'They are red.', 1, false],
+])('"%s" after "%s" closes %i asks, and is asked about: %s', async (reply, since, closed, isAsked) => {
+  const { services, ask, say, chatId, ann } = await askingCompany();
+  ask([{ type: 'approve', action: 'Order the flyers?', todo: true }]);
+  if (since.startsWith('Ann: ')) say(chatId, since.slice(5), { authorId: ann });
+  else ask([], since);
+  services.clock.advance(1);
+  const meta = reply.startsWith('(aloud) ') ? { call: { id: 'call1' } } : undefined;
+  say(chatId, reply.replace('(aloud) ', ''), { meta });
+  const told = services.chats.messages(chatId).some(({ body }) => body.includes('Which one?'));
+  expect([services.tasks.list({ status: ['done'] }).length, told]).toEqual([closed, isAsked]);
+});
+
+test('two asks of one line are two questions under one id, and each takes its own answer', async () => {
+  const { services, ask } = await askingCompany();
+  const approve = (action: string) => ({ type: 'approve', id: 'ok', action, todo: true });
+  const { id: messageId } = ask([approve('Book the hotel in Oslo?'), approve('Cancel the old insurance?')]);
+  expect(services.tasks.todos()).toHaveLength(2);
+  services.tasks.answer({ messageId, blockIndex: 1, answer: { choice: 'No' }, by: humanId });
+  expect(services.tasks.todos()).toMatchObject([{ title: 'Book the hotel in Oslo?' }]);
 });
 
 test('the agent reads below a bare yes that it answered neither question', async () => {

@@ -12,6 +12,7 @@ import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { mergeEdits } from '../../../common/text/merge-edits.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -74,7 +75,14 @@ function askAgain(services: Services, earlier: Task, line: Message, block: AskBl
     task.widget = widget;
     if (at !== undefined) task.at = at;
   });
+  if (moved.title !== earlier.title) tellReplaced(services, line, earlier);
   return services.tasks.emit(moved);
+}
+
+/** Asked in other words, or another question under an id that was used before: who reads it can tell. */
+function tellReplaced({ chats }: Services, { conversationId }: Message, { title }: Task): void {
+  const text = `This took the place of ${quoted(title, 80)}, which waits for no answer any more.`;
+  chats.status(conversationId, { type: 'note', text });
 }
 
 function ingestApps(services: Services, line: Message): TaskView[] {

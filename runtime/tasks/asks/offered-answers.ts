@@ -5,8 +5,13 @@ import { isPlainYes } from '../../../common/text/plain-yes.ts';
 
 /** Whether these words are one of the answers that an ask offers as buttons. */
 export function offers(widget: JsonObject | undefined, reply: string): boolean {
-  const offered = offeredWords(widget).map((word) => word.toLowerCase());
-  return offered.includes(reply.toLowerCase()) || (isPlainYes(reply) && offered.some(isPlainYes));
+  const offered = offeredWords(widget);
+  return offered.map(spoken).includes(spoken(reply)) || (isPlainYes(reply) && offered.some(isPlainYes));
+}
+
+/** Whoever dictates "No" sends "No." */
+export function spoken(words: string): string {
+  return words.toLowerCase().replace(/[\s.!,]+$/, '');
 }
 
 function offeredWords({ type, options, confirmLabel }: JsonObject = {}): readonly string[] {

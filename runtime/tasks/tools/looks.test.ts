@@ -3,14 +3,14 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 
 /** Ben has set this note on the person's word, and it has come. */
-async function noteHasCome(note: object) {
+async function noteHasCome(note: object, after = hourMs) {
   const company = await testTurns();
   const { services, ben, chat, say, next, pass } = company;
   say(chat([ben]), 'Look after the shop');
   const order = await next();
   await order.callTool('tasks.remind', { text: 'The shop', ...note }, 'a');
   await order.end('I will <idle/>');
-  await pass(hourMs);
+  await pass(after);
   return { ...company, turn: await next(), notes: () => services.scheduler.list({ ownerId: ben, active: true }) };
 }
 
@@ -41,6 +41,12 @@ test('a look that finds nothing comes later than wished, unless the agent says o
   await second.callTool('files.write', { path: 'b.md', content: 'It is open' }, 'e');
   await second.callTool('tasks.remind', soon, 'f');
   expect(minutes(), 'after something new they begin anew').toEqual([5]);
+});
+
+test('a note for another time is another one, though both come later than wished', async () => {
+  const { turn, notes } = await noteHasCome({ at: 'PT9H' }, 9 * hourMs);
+  for (const at of ['PT5M', 'PT2H']) await turn.callTool('tasks.remind', { text: 'Eye drops', at }, at);
+  expect(notes()).toHaveLength(2);
 });
 
 test('a routine whose every turn sets another one ends with a few', async () => {

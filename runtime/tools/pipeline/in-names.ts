@@ -6,7 +6,7 @@ import { type NamingNeeds, nameForReader } from '../../visibility/name-for-reade
 
 /** Arguments that say whom or what a step is about. In all others, a text that looks like an id is a text. */
 const naming =
-  /^(?:\w*[iI]ds?|to|with|for|quest|after|again|room|members|add|remove|lead|person|share|who|askedIn|askedFor|group|cancel|calendar|serial)$/;
+  /^(?:\w*[iI]ds?|to|with|for|quest|after|again|room|members|add|remove|lead|person|share|who|askedIn|askedFor|group|cancel|calendar|serial|replaces)$/;
 const longestId = 100;
 
 interface InNames {
@@ -23,10 +23,11 @@ interface InNames {
  */
 export function inNames(services: NamingNeeds, runId: string | undefined, args: JsonObject, about = ''): InNames {
   const names = new Map<string, string>();
-  const nameOf = (id: string) => {
+  const nameOf = (said: string) => {
+    const id = secretIdOf(said) ?? said;
     const name = names.get(id) ?? (id && id.length <= longestId ? nameForReader(services, runId, id) : undefined);
     if (name) names.set(id, name);
-    return name ?? id;
+    return name ?? said;
   };
   const named = (value: unknown, isName: boolean): unknown => {
     if (typeof value === 'string') return isName ? nameOf(value) : value;

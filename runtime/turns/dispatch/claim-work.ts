@@ -65,7 +65,7 @@ export function nextWork(
 ): DueWork | undefined {
   // They are other wakes then, about another chat.
   takeHome(services, dueWakes(services, agent.id));
-  const isAside = (wake: Wake) => aside.includes(subjectOf(services, wake));
+  const isAside = (wake: Wake) => aside.length > 0 && aside.includes(subjectOf(services, wake));
   const waiting = dueWakes(services, agent.id).filter(
     (wake) => !isAside(wake) || (isReminder(wake) && !homeOfWork(services, wake)),
   );
@@ -82,8 +82,10 @@ export function nextWork(
   const first = next && firstOfChat(services, next, due);
   if (!first) return undefined;
   const subject = subjectOf(services, first);
-  const others = due.filter((wake) => wake !== first && subjectOf(services, wake) === subject);
   const { reason, conversationId, taskId, origin } = first;
+  // Hundreds may wait, and only these can have the same subject, which is slow to tell.
+  const isNear = (wake: Wake) => isNewMail(wake) || (wake.taskId === taskId && wake.conversationId === conversationId);
+  const others = due.filter((wake) => wake !== first && isNear(wake) && subjectOf(services, wake) === subject);
   const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
   const about = { conversationId: inChat ? conversationId : undefined, taskId, origin };
   return { agent, reason, wakes: [first, ...others], ...about, linesWait: isAside(first) };

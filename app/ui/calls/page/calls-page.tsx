@@ -121,7 +121,10 @@ function useLongerList() {
   const [count, setCount] = useState(atOnce);
   const held = recentCallList.value;
   const read = (part: Part) => rpc.call('calls.recent', part).then(({ calls }) => calls);
-  const longer = useLoad(async () => (count > atOnce ? firstOf(read, count, atOnce + 1) : undefined), []);
+  const longer = useLoad(
+    async () => (count > atOnce ? firstOf(read, count, atOnce + 1, ({ itemId }) => itemId) : undefined),
+    [],
+  );
   useEffect(() => void (count > atOnce && longer.reload()), [count, held]);
   const { items, more } = longer.data ?? listPart(held ?? [], atOnce);
   return { recent: held && items, showMore: more && (() => setCount(count + atOnce)) };

@@ -63,7 +63,10 @@ function surplusOf(text: string, maxChars?: number) {
   return {
     surplus: <Surplus problem={problem} />,
     control: {
-      ref: (field: HTMLInputElement | HTMLTextAreaElement | null) => field?.setCustomValidity(problem),
+      // Only then: it takes the place of a `ref` that is given.
+      ...(maxChars && {
+        ref: (field: HTMLInputElement | HTMLTextAreaElement | null) => field?.setCustomValidity(problem),
+      }),
       ...(problem && { 'aria-invalid': true }),
     },
   };

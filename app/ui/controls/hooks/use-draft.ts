@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { asObject } from '../../../../common/json.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../data/storage/widget-drafts.ts';
 
 /** A value that outlives the page. `read` makes it from the stored draft, which may be missing or anything at all. */
@@ -35,15 +36,22 @@ export function useDraftState<Value>(
 }
 
 /**
- * What a dialog or a form asks the person to write. It waits there until it is sent or given up, whatever closes the view.
- * Nothing secret: it lies in the browser's storage.
+ * What a dialog or a form asks the person to write, in place of the `saved` text. It waits there until it is sent or given up,
+ * whatever closes the view. Nothing secret: it lies in the browser's storage.
  */
-export function useDraftText(key: string, first = '') {
-  const [text, change] = useDraftState(key, (draft) => (typeof draft === 'string' ? draft : first));
+export function useDraftText(key: string, saved = '') {
+  const [{ text }, change] = useDraftState(key, (draft) => ({ text: textOver(saved, draft), over: saved }));
   return {
     text,
     /** For the field. By its mark, a dialog knows that it may close over the words. */
-    field: { value: text, onChange: (typed: string) => change(() => typed), 'data-draft': true },
+    field: { value: text, onChange: (typed: string) => change((old) => ({ ...old, text: typed })), 'data-draft': true },
     end: () => writeWidgetDraft(key, undefined),
   };
+}
+
+/** Where the saved text has changed since, it stands above what was written over the former one. */
+export function textOver(saved: string, draft: unknown): string {
+  const { text, over } = asObject(draft);
+  if (typeof text !== 'string' || text === over) return saved;
+  return over === saved || text === saved ? text : `${saved}\n${text}`;
 }

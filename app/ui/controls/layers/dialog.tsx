@@ -28,6 +28,8 @@ const discardQuestion = {
   body: 'It is not saved yet.',
   confirmLabel: 'Discard',
   danger: true,
+  // Whoever was typing may type on.
+  careful: true,
 };
 
 /** The enclosing dialog's footer: null until it exists, undefined outside any dialog. */

@@ -27,11 +27,12 @@ export function NewChatPicker() {
   const close = () => (newChatRequest.value = null);
   const toggle = (id: string) =>
     setChosen(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
+  const isReady = chosen.length > 0 && topic.length <= maxChatTitle;
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => content.current?.querySelector('input')?.focus(), []);
 
   async function start(): Promise<void> {
-    if (chosen.length > 0 && (await run(() => createChat(newChatSpec(chosen, topic))))) close();
+    if (isReady && (await run(() => createChat(newChatSpec(chosen, topic))))) close();
   }
 
   /** Enter takes the first hit; with nothing typed it starts the chat. */
@@ -85,7 +86,7 @@ export function NewChatPicker() {
         <Button large onClick={close}>
           Cancel
         </Button>
-        <Button large variant="primary" disabled={chosen.length === 0} busy={busy} onClick={start}>
+        <Button large variant="primary" disabled={!isReady} busy={busy} onClick={start}>
           Start chat
         </Button>
       </DialogActions>

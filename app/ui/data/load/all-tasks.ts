@@ -1,14 +1,16 @@
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { TaskView } from '../../../../common/records/task.ts';
 import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
-import { allOf } from './all-of.ts';
+import { allOf } from './first-of.ts';
 import { finishedAtOnce, type InitialData, listIfOffered, openAtOnce, todosAtOnce } from './load-initial-data.ts';
+
+const idOf = ({ id }: TaskView) => id;
 
 /** With those that the first lists had no room for. */
 export async function allTasks({ open, todos, finished, readSince }: InitialData): Promise<TaskView[]> {
   const lists = await Promise.all([
     allOpen(open),
-    allOf((part) => listIfOffered('todos.list', part), todosAtOnce, todos),
+    allOf((part) => listIfOffered('todos.list', part), todosAtOnce, idOf, todos),
     readSince > 0 ? finishedTasks({ completedSince: readSince }, finished) : [],
   ]);
   return lists.flat();
@@ -29,8 +31,8 @@ function openBehind(last: TaskView | undefined): Promise<TaskView[]> {
 /** What has ended since a time. */
 export function finishedTasks(
   filter: Pick<Sent<'tasks.list'>, 'completedSince' | 'completedBefore' | 'assigneeKind'>,
-  first?: readonly TaskView[],
+  first?: TaskView[],
 ): Promise<TaskView[]> {
   const whole = { ...filter, status: closedStatuses, includeSteps: true };
-  return allOf((part) => listIfOffered('tasks.list', { ...whole, ...part }), finishedAtOnce, first);
+  return allOf((part) => listIfOffered('tasks.list', { ...whole, ...part }), finishedAtOnce, idOf, first);
 }

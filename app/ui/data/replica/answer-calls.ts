@@ -43,7 +43,7 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
       case 'people.list':
         return Promise.resolve(store.people);
       case 'todos.list':
-        return Promise.resolve(asObject(params).skip ? [] : store.tasks.filter(isHumanTodo));
+        return Promise.resolve(store.tasks.filter(isHumanTodo).slice(asNumber(asObject(params).skip)));
       case 'tasks.list':
         return listTasks(store, asObject(params));
       case 'messages.list':
@@ -81,7 +81,7 @@ function listTasks(store: LocalChatStore, params: Record<string, unknown>) {
   // With a quest come its to-dos, whatever their status.
   const given = tasks.filter(({ id, parentId = '' }) => listed.has(id) || listed.has(parentId));
   // All that it has are given at once.
-  return Promise.resolve(olderThan || skip ? [] : given);
+  return Promise.resolve(olderThan ? [] : given.slice(asNumber(skip)));
 }
 
 /** For a chat that the replica does not have yet. */

@@ -71,11 +71,11 @@ function tellOfRefused(id: string, site: string): void {
   showToast({ title, body, action, tag: `refused ${id}` }, refusedMs);
 }
 
-function tellOfDownload(id: string, { name, state }: NonNullable<WebTabRecord['download']>): void {
+function tellOfDownload(id: string, { name, state, inWorkspace }: NonNullable<WebTabRecord['download']>): void {
   const action = { label: 'Show in folder', run: () => tellBrowser({ action: 'reveal', id }) };
   showToast(
     state === 'saved'
-      ? { title: 'Saved to Downloads', body: name, action }
+      ? { title: `Saved to ${inWorkspace ? 'downloads/personal' : 'Downloads'}`, body: name, action }
       : { title: 'Download failed', body: name, tone: 'error' },
   );
 }

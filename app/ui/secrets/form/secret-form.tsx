@@ -28,10 +28,14 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
   const element = useRef<HTMLFormElement>(null);
   const [form, setForm] = useState(() => startingForm(target));
   const { secret, group, missing } = target;
-  const purpose = useDraftText(`secret.${(secret ?? group ?? missing)?.id ?? 'new'}`, form.purpose);
+  const id = (secret ?? group ?? missing)?.id;
+  // What a new one is for says little without its name.
+  const newName = useDraftText('secret.new.name');
+  const purpose = useDraftText(`secret.${id ?? 'new'}`, form.purpose);
+  const filled = { ...form, name: id ? form.name : newName.text, purpose: purpose.text };
   const [failure, setFailure] = useState<string>();
   const [busy, run] = useBusyAction();
-  const problem = formProblem(form, target);
+  const problem = formProblem(filled, target);
 
   useLayoutEffect(() => {
     element.current?.scrollIntoView({ block: 'nearest' });
@@ -45,6 +49,7 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
 
   function end(then: () => void): void {
     purpose.end();
+    if (!id) newName.end();
     then();
   }
 
@@ -52,7 +57,7 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
     event.preventDefault();
     if (!problem)
       void run(() =>
-        saveForm({ ...form, purpose: purpose.text }, target).then(
+        saveForm(filled, target).then(
           () => end(onDone),
           (error) => setFailure(errorText(error)),
         ),
@@ -66,6 +71,7 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
         maxChars={maxSecretName}
         value={form.name}
         onChange={(name) => change({ ...form, name })}
+        {...(id ? {} : newName.field)}
       />
       <TextArea label="What it is for" maxChars={maxSecretPurpose} {...purpose.field} />
       {!secret && !group && (

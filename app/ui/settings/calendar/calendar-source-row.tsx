@@ -14,10 +14,10 @@ import { relativeTime } from '../../controls/time-texts.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { isRoom } from '../../data/calendar/calendar-window.ts';
 import { setSourceVisible } from '../../data/calendar/set-source-visible.ts';
+import { sourceKind } from '../../data/calendar/source-kind.ts';
 import { calendarSourceList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { pcText } from '../../foundation/pc-text.ts';
 import { TokenDialog } from '../apps/token-dialog.tsx';
 import { connectCalendar, connectMethods } from './connect-calendar.ts';
 
@@ -61,7 +61,7 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
       tags={kind === 'ics' && <Tag>Read only</Tag>}
       hint={
         <>
-          {isRoom(ownerId) ? 'Room calendar' : kindWord(source)}
+          {isRoom(ownerId) ? 'Room calendar' : sourceKind(source)}
           {' · '}
           <span class={sync.problem && 'toned tone-error'}>{sync.text}</span>
           {kind === 'ics' && (
@@ -110,11 +110,6 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
       )}
     </SettingsRow>
   );
-}
-
-function kindWord({ kind, writable }: CalendarSourceView): string {
-  if (kind === 'google') return writable ? 'Google · two-way' : pcText('Google · read only on this PC');
-  return { ics: 'Link (ICS)', microsoft: 'Outlook / Microsoft 365', caldav: 'CalDAV' }[kind];
 }
 
 /** How the last read of a calendar went. */

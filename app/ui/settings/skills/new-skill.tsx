@@ -69,7 +69,13 @@ function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): vo
         <Button large onClick={end}>
           Cancel
         </Button>
-        <Button large variant="primary" busy={busy} disabled={lacking !== ''} onClick={() => run(create)}>
+        <Button
+          large
+          variant="primary"
+          busy={busy}
+          disabled={lacking !== '' || description.text.length > maxSkillPurpose}
+          onClick={() => run(create)}
+        >
           Create
         </Button>
       </DialogActions>

@@ -57,7 +57,13 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
   const pcsNames = deviceNames(pcs);
   const chats = useLoad(() => rpc.call('people.chats', { id }), [id, updatedAt, devices.length]);
   const [count, setCount] = useState(historyAtOnce);
-  const readHistory = () => firstOf((part) => rpc.call('people.audit', { id, ...part }), count, maxAuditEntries);
+  const readHistory = () =>
+    firstOf(
+      (part) => rpc.call('people.audit', { id, ...part }),
+      count,
+      maxAuditEntries,
+      (entry) => JSON.stringify(entry),
+    );
   const { data: history, reload } = useLoad(readHistory, [id, updatedAt, devices.length]);
   useEffect(() => void (count > historyAtOnce && reload()), [count]);
 

@@ -9,7 +9,7 @@ import { searchDate } from './search-date.ts';
 /** `answers` by the beginning of the command; the longest counts. */
 async function session(answers: Record<string, string> = {}, script: ImapScript = {}) {
   const all: Record<string, string> = {
-    LIST: ['INBOX', 'INBOX.Entw&APw-rfe', 'INBOX.Gesendete Objekte', 'INBOX.Papierkorb', 'Sent']
+    LIST: ['INBOX', 'INBOX.Entw&APw-rfe', 'INBOX.Gesendete Objekte', 'INBOX.Papierkorb', 'Sent', 'todo: tax']
       .map((name) => `* LIST () "." "${name}"`)
       .concat('% OK')
       .join('\n'),
@@ -36,6 +36,7 @@ test('folders get their roles from usual names, when the server says none', asyn
     ['INBOX.Gesendete Objekte', 'sent'],
     ['INBOX.Papierkorb', 'trash'],
     ['Sent', undefined],
+    ['todo: tax', undefined],
   ]);
   await expect(mailbox.search('Nope', [])).rejects.toThrow('There is no folder "Nope" – call folders for the list.');
 });
@@ -58,10 +59,16 @@ test('a role that the server gives stands, and agents may call a folder by it', 
 });
 
 test('without MOVE and UIDPLUS a message is copied, and stays marked', async () => {
-  const { fake, mailbox } = await session({ 'UID COPY': '% OK [COPYUID 9 5 12] x' });
+  const { fake, mailbox } = await session({
+    'UID COPY': '% OK [COPYUID 9 5 12] x',
+    'SELECT "todo: tax"': '* OK [UIDVALIDITY 9] x\n% OK',
+    'UID FETCH 12 (UID FLAGS)': '* 1 FETCH (UID 12 FLAGS ())\n% OK',
+  });
   expect(await mailbox.move('INBOX/7/5', 'trash')).toMatchObject({ id: 'post:INBOX.Papierkorb/9/12' });
   expect(fake.commands.slice(3)).toEqual(['UID COPY 5 "INBOX.Papierkorb"', 'UID STORE 5 +FLAGS.SILENT (\\Deleted)']);
   expect(await mailbox.move('INBOX/7/5', 'inbox')).toMatchObject({ id: 'post:INBOX/7/5' });
+  const { id } = await mailbox.move('INBOX/7/5', 'todo: tax');
+  expect([id, (await mailbox.locate(id!)).folder.name]).toEqual(['post:todo: tax/9/12', 'todo: tax']);
 });
 
 /** An inbox as servers show it: what others do there is seen from the next NOOP on, or only once it is opened anew. */

@@ -1,4 +1,3 @@
-import { letterId } from '../../../../common/connectors/letter-id.ts';
 import { Held } from '../../../../common/held.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
@@ -97,9 +96,9 @@ export class ImapMailbox {
     return this.#folders.find((folders) => withRole(folders, role));
   }
 
-  /** How agents name a message here. */
+  /** How agents name a message here. A folder may be called "todo: tax", so what stands before a colon is no mailbox yet. */
   idOf(folder: string, uidValidity: number | string, uid: number | string): string {
-    return letterId(this.target.id, mailId(folder, uidValidity, uid));
+    return `${this.target.id}:${mailId(folder, uidValidity, uid)}`;
   }
 
   /** Finds a message that is still there, and selects its folder. */
@@ -107,7 +106,7 @@ export class ImapMailbox {
     const { mailbox = this.target.id, folder: name, uidValidity, uid } = parseMailId(id);
     if (mailbox !== this.target.id)
       throw new MailError(
-        `That message is in another mailbox: app.${mailbox}.read reads it, and its other tools act on it.`,
+        `That message is in another mailbox: as long as that is connected, app.${mailbox}.read reads it, and its other tools act on it.`,
       );
     const look = async () => {
       const open = await this.#enter(name);

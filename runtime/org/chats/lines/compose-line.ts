@@ -1,7 +1,7 @@
 import { agentLineSilent, isAgentTextLine, isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
-import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
 import { isWindow } from '../../../../common/rpc.ts';
@@ -21,8 +21,11 @@ export function composeLine(services: Services, members: readonly Member[], inpu
   const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '' } = input;
   const createdAt = afterJoinings(members, services.clock.now());
   const given = input.mentions?.filter((id) => hasMember(members, id)) ?? [];
-  // Nobody else ever goes by the owner's name.
-  const nameable = input.writtenEarlier ? members.filter(({ memberId }) => memberId === humanId) : members;
+  // An older app noted the agents alone; and nobody else ever goes by the owner's name.
+  const isForPeople = given.some(isPersonId);
+  const nameable = input.writtenEarlier
+    ? members.filter(({ memberId, kind }) => memberId === humanId || (kind !== 'agent' && !isForPeople))
+    : members;
   const mentions = [...new Set([...given, ...mentionsOf(services, nameable, authorId, body)])];
   const line: Message = {
     id: messageIdFor(conversationId, input.clientId, createdAt),

@@ -6,7 +6,7 @@ import type { Services } from '../../../services.ts';
 
 /** Whom a changed line is for: those whom it names now, and those who were meant by more than its old words. */
 export function mentionsAfterEdit(
-  services: Pick<Services, 'chats' | 'settings'>,
+  services: Pick<Services, 'chats' | 'settings' | 'agents'>,
   { conversationId, authorId, body, mentions }: Pick<Message, 'conversationId' | 'authorId' | 'body' | 'mentions'>,
   changed: string,
   named = (text: string) => mentionsOf(services, services.chats.members(conversationId), authorId, text),
@@ -23,23 +23,24 @@ export function mentionsAhead(
   { conversationId, authorId, body }: Pick<Message, 'conversationId' | 'authorId' | 'body'>,
 ): string[] {
   const others = authorId === humanId ? [...services.agents.list(), ...services.people.list()] : [];
-  const members = services.chats.members(conversationId);
-  return mentionsOf(services, [...members, ...others.map(({ id }) => ({ memberId: id }))], authorId, body);
+  return mentionsOf(services, services.chats.members(conversationId), authorId, body, others);
 }
 
 /** The members other than the author whom a body names with "@". */
 export function mentionsOf(
-  services: Pick<Services, 'chats' | 'settings'>,
+  services: Pick<Services, 'chats' | 'settings' | 'agents'>,
   members: readonly Pick<Member, 'memberId'>[],
   authorId: string,
   body: string,
+  absent: readonly { id: string; name: string }[] = [],
 ): string[] {
   if (!body.includes('@')) return [];
   const candidates = members.flatMap(({ memberId: id }) => {
     if (id === authorId) return [];
     const names =
       id === humanId ? ownerMentionNames(services.settings.get().profile.name) : [services.chats.nameOf(id)];
-    return names.map((name) => ({ id, name }));
+    const role = services.agents.get(id)?.role;
+    return names.map((name) => ({ id, name, role }));
   });
-  return mentionsIn(body, candidates);
+  return mentionsIn(body, candidates, absent);
 }

@@ -17,6 +17,7 @@ import { fetchLibraryFile } from '../../library/entry-files.ts';
 import type { LibraryEntry } from '../../library/library-entry.ts';
 import { entryVersion } from '../../library/library-entry.ts';
 import { noteLibraryUse } from '../../library/library-uses.ts';
+import { isPersonsSkill, replacedSkillNeeds } from '../replaced-skill.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
 import { carryLibraryFiles } from './carry-library-files.ts';
 
@@ -48,12 +49,9 @@ export const saveSkillTool = defineTool({
   refusedNow: refusedToColleagues,
   needs: {
     more({ name, main, from, scripts }, context) {
-      const seen = currentCopy(context, name.trim())?.info;
-      if (!main && seen && isPersonsSkill(seen)) {
-        const about = `It replaces yours: the skill "${seen.name}" as all agents follow it.`;
-        return [{ capability: 'setup', path: seen.path, eachTime: true, matter: `your skill ${seen.name}`, about }];
-      }
-      return scripts && from ? [{ capability: 'setup', path: seen?.path }] : [];
+      const replaced = main ? [] : replacedSkillNeeds(context.services, name, context.agent.id);
+      if (replaced.length > 0 || !scripts || !from) return replaced;
+      return [{ capability: 'setup', path: currentCopy(context, name.trim())?.info.path }];
     },
   },
   describe: ({ name, main }) => reversibleEffect(`Save ${main ? 'main ' : ''}skill ${name}`, name),
@@ -112,11 +110,6 @@ function currentCopy({ services: { skills }, agent }: ToolContext, name: string)
 /** Of any other, the agent makes a copy. */
 function isWrittenOver({ info }: OpenedSkill, agentId: string): boolean {
   return !info.readOnly && (info.ownerAgentId === agentId || isPersonsSkill(info));
-}
-
-/** No agent makes one for the whole company. */
-function isPersonsSkill({ source, readOnly }: SkillInfo): boolean {
-  return source === 'user' && !readOnly;
 }
 
 function unknownModes({ modes }: Services, given: readonly string[] = []): string | undefined {

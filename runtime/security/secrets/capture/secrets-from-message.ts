@@ -8,21 +8,36 @@ import { wholeValuePositions } from '../masking/whole-value.ts';
 import { labelBeforeValue } from './secret-label.ts';
 import { type Candidate, storeFoundSecrets } from './store-found-secrets.ts';
 
-/** Stores the marked piece of a message, else every key in it, and edits the message to show the handles. */
+interface FromMessage {
+  ids: string[];
+  /** The stored secrets of which the marked password may be one. Nothing was done then. */
+  known?: { id: string; name: string }[];
+}
+
+/**
+ * Stores the marked piece of a message, else every key in it, and edits the message to show the handles. `as`: which stored
+ * secret a marked password is, "new" for none of them, or "ask" to be told which there are.
+ */
 export function secretsFromMessage(
   services: Pick<Services, 'secrets' | 'chats'>,
   messageId: string,
   marked?: string,
-): Promise<string[]> {
+  as?: string,
+): Promise<FromMessage> {
   const { chats, secrets } = services;
   return secrets.captures.run(async () => {
     const message = chats.message(messageId) ?? throwNotFound('Message');
     checkChangeableMessage(message);
     const candidates = marked === undefined ? findSecrets(message.body) : [markedSecret(message.body, marked.trim())];
-    if (candidates.length === 0) throwBadRequest('This message holds no key.');
-    const { text, ids } = await storeFoundSecrets(services, message.body, candidates, message.conversationId);
+    const [first] = candidates;
+    if (!first) throwBadRequest('This message holds no key.');
+    const alike = as && marked !== undefined && first.kind === 'password' ? await secrets.holding(first.value) : [];
+    if (as === 'ask' && alike.length > 0)
+      return { ids: [], known: alike.map((id) => ({ id, name: secrets.nameOf(id) ?? id })) };
+    const is = as === 'new' || alike.includes(as ?? '') ? as : undefined;
+    const { text, ids } = await storeFoundSecrets(services, message.body, candidates, message.conversationId, is);
     if (text !== message.body) chats.edit(message.id, text, message.authorId);
-    return ids;
+    return { ids };
   });
 }
 

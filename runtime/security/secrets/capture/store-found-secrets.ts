@@ -24,12 +24,16 @@ interface Captured {
   newIds: string[];
 }
 
-/** Stores the candidates that the vault does not hold yet. Call it inside a job of the vault's `captures`. */
+/**
+ * Stores the candidates that the vault does not hold yet. Call it inside a job of the vault's `captures`. `as`: the stored secret
+ * that they are, or "new" though others have that value.
+ */
 export async function storeFoundSecrets(
   { secrets: vault }: Pick<Services, 'secrets'>,
   body: string,
   candidates: readonly Candidate[],
   chatId?: string,
+  as?: string,
 ): Promise<Captured> {
   // Ids, labels and descriptions are made of the words around a value, and those may hold another one.
   const masked = (words: string) => maskSecretPatterns(vault.redact(words));
@@ -39,7 +43,7 @@ export async function storeFoundSecrets(
   let text = body;
   for (const candidate of new Map(candidates.map((found) => [found.value, found])).values()) {
     const { value, name } = candidate;
-    let id = storedIdOf(vault, value);
+    let id = as ? as !== 'new' && as : storedIdOf(vault, value);
     if (!id) {
       const [position] = wholeValuePositions(text, value);
       const known = position === undefined ? '' : masked(lineAt(text.slice(0, position), position));

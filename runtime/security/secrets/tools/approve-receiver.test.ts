@@ -59,7 +59,7 @@ test('a yes for once lasts a day, and one for good goes on', async () => {
   for (const choice of ['once', 'place'] as const) {
     const approved = approveReceiver(context, password, 'new-bank.example');
     const options = ['Allow once', 'Always: My bank on new-bank.example', 'Decline'].map((label) => ({ label }));
-    expect(services.tasks.todos()[0]).toMatchObject({ widget: { options } });
+    await expect.poll(() => services.tasks.todos()[0]).toMatchObject({ widget: { options } });
     await answer(choice);
     await approved;
     services.clock.advance(25 * 3_600_000);

@@ -1,7 +1,10 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import { quoted } from '../../../../common/text/wording.ts';
 import { webHost } from '../../../net/sites.ts';
 import type { ToolRun } from '../../../tools/tool-context.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { stepFingerprint } from '../../step-fingerprint.ts';
 import { foreignLogin } from '../foreign-site.ts';
 
@@ -24,6 +27,7 @@ export async function approveReceiver(
   const foreign = found && foreignLogin(found, host, context.yes);
   if (!foreign) return;
   if (!host) throw new OstrelError('forbidden', unknownText);
+  await refuseOthersHandle(context, secretId, host);
 
   const { login, source } = foreign;
   const { id, site } = login;
@@ -41,4 +45,18 @@ export async function approveReceiver(
     signal,
   });
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+}
+
+/**
+ * A text shows one handle for a password that several accounts have, which may be another account's. The site has one of its
+ * own then, and goes on with it when either password changes.
+ */
+async function refuseOthersHandle({ services, runId }: ToolRun, secretId: string, host: string): Promise<void> {
+  const own = colleagueView(services, runId) ? [] : await services.secrets.alikeAt(secretId, host);
+  if (own.length === 0) return;
+  const names = own.map(({ id }) => `${secretHandle(id)} (${services.secrets.nameOf(id)})`);
+  throw new OstrelError(
+    'forbidden',
+    `${secretHandle(secretId)} is of another account with the same password. ${host} has ${listText(names)}, whose handle I use there. Nothing was entered.`,
+  );
 }

@@ -5,7 +5,9 @@ import { is } from '../../../../common/fields/is.ts';
 import { maxSecretChars } from '../../../../common/records/secret.ts';
 import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { nameKey } from '../../../../common/text/name-text.ts';
 import { listText } from '../../../../common/text/present-texts.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { siteHost, siteSources } from '../../../net/sites.ts';
 import { messageAt } from '../../../org/chats/tools/find-message.ts';
 import { requireToolChat } from '../../../tools/chat-context.ts';
@@ -91,8 +93,8 @@ function storedHandle({ services, runId }: ToolContext, args: SaveArgs): string 
 async function passwordAgain(args: SaveArgs, context: ToolRun): Promise<SaveArgs> {
   const site = siteHost(args.source ?? '');
   const { fill } = await useSecrets(context, [args.value], site ? { site, by: 'Secrets' } : undefined);
-  // The new entry belongs to the very site that was asked about.
-  return { ...args, value: fill(args.value.trim()), source: site ?? args.source };
+  // The new entry belongs to the very site that was asked about, and stays a password: a key would go to its neighbours, too.
+  return { ...args, kind: 'password', value: fill(args.value.trim()), source: site ?? args.source };
 }
 
 /** Payment data stays where it is. */
@@ -116,7 +118,12 @@ async function alreadyStored(args: SaveArgs, { services: { secrets } }: ToolCont
   }
   const { id } = row;
   const name = secrets.nameOf(id);
-  const note = 'That value is already stored; nothing new was saved. Use this handle.';
+  // An agent that says nothing of the kind may have a password before it, which people use in several places.
+  const isSure = args.kind !== undefined || nameKey(args.name) === nameKey(name ?? '');
+  const note = joined(' ', [
+    'That value is already stored; nothing new was saved. Use this handle.',
+    !isSure && 'Where it is the password of something else, I save it once more with kind: "password".',
+  ]);
   return { valueId: id, answer: { id, handle: secretHandle(id), name, note } };
 }
 

@@ -37,6 +37,12 @@ test('a password that is used twice has an entry for each account, which changes
   expect(request?.summary).toContain('would give bank.example the login "Films", which belongs to films.example');
   services.security.answer(request!.id, 'once');
   const { id, handles } = await saving;
+  // A text about the films may show the bank's handle by now.
+  const { text: refusal } = await call('web.fetch', {
+    url: 'https://films.example',
+    headers: { key: handles.password },
+  });
+  expect(refusal).toContain(`films.example has ${films.handles.password} (password of Films)`);
   await services.secrets.saveGroup({
     id: films.id,
     fields: [{ field: 'password', kind: 'password', value: 'autumn-2025' }],

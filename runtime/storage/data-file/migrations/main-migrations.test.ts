@@ -125,14 +125,28 @@ test('the owner’s to-dos lose the owner’s id without looking changed to othe
 
 test('a planned message keeps the ids of those whom it names', () => {
   const db = databaseAt(148);
-  insertRows(db, 'agents', { id: 'ida', name: 'Ida Old' }, { id: 'new', name: 'Ida' });
+  const gone = ['archived', 'left', 'elsewhere'].map((id) => ({
+    id,
+    name: 'Ida',
+    archived_at: id === 'archived' ? 1 : null,
+  }));
+  insertRows(
+    db,
+    'agents',
+    ...gone,
+    { id: 'ida', name: 'Ida Old' },
+    { id: 'new', name: 'Ida' },
+    { id: 'theo', name: 'Théo' },
+  );
   insertRows(db, 'people', { id: 'per_ann', name: 'Ann' });
   insertRows(db, 'conversations', { id: 'room' });
-  for (const member_id of ['ida', 'new', 'per_ann']) insertRows(db, 'members', { conversation_id: 'room', member_id });
+  for (const member_id of ['archived', 'left', 'ida', 'new', 'per_ann'])
+    insertRows(db, 'members', { conversation_id: 'room', member_id, left_at: member_id === 'left' ? 1 : null });
   const plan = (id: string, payload: object, more: object = {}) =>
     insertRows(db, 'schedules', { id, kind: 'message', active: 1, conversation_id: 'room', payload, ...more });
   plan('by page', { body: '@Ida and @Ann', mentions: ['ida'] });
   plan('by agent', { body: '@Ida', silent: true });
+  plan('to come', { body: '@theo: welcome' }, { owner_id: 'human' });
   plan('sent', { body: '@Ida' }, { active: 0 });
   const hash = () => {
     const { next_at, last_at, runs, lease, ...state } = db.get<Row>("SELECT * FROM schedules WHERE id = 'by agent'")!;
@@ -144,6 +158,7 @@ test('a planned message keeps the ids of those whom it names', () => {
   expect(lookUp(db, 'SELECT id, payload FROM schedules')).toEqual({
     'by page': { body: '@Ida and @Ann', mentions: ['ida', 'per_ann'] },
     'by agent': { body: '@Ida', silent: true, mentions: ['new'] },
+    'to come': { body: '@theo: welcome', mentions: ['theo'] },
     sent: { body: '@Ida' },
   });
   expect(lookUp(db, 'SELECT key, h FROM sync_units')).toEqual({ 'by agent': hash() });

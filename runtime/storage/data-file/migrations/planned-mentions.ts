@@ -1,7 +1,14 @@
 import { mentionsIn } from '../../../../common/chats/mentions.ts';
-import { jsonList, jsonObject, type Row, toJson } from '../../../../common/columns.ts';
+import { jsonList, jsonObject, type Row, textOrUndefined, toJson } from '../../../../common/columns.ts';
 import type { Database } from '../../database.ts';
 import { canonicalHash } from '../../sync-units/canonical-hash.ts';
+
+interface Known {
+  id: string;
+  name: string;
+  isAgent: number;
+  isHere: number;
+}
 
 /**
  * A planned message keeps the ids of those whom it names. Until now a page noted its agents alone, and everybody else was read
@@ -13,13 +20,18 @@ export function plannedMentions(db: Database): void {
     const payload = jsonObject<{ body?: unknown; mentions?: unknown }>(schedule.payload);
     if (typeof payload?.body !== 'string') continue;
     const noted = jsonList<string>(toJson(payload.mentions ?? []));
-    const members = db.all<{ id: string; name: string; isAgent: number }>(
-      `SELECT id, name, 1 AS isAgent FROM agents WHERE id IN (SELECT member_id FROM members WHERE conversation_id = :chat)
-       UNION ALL SELECT id, name, 0 FROM people WHERE id IN (SELECT member_id FROM members WHERE conversation_id = :chat)`,
-      { chat: String(schedule.conversation_id) },
+    // Whoever the owner names may join until the line goes out.
+    const known = db.all<Known>(
+      `SELECT id, name, isAgent, member_id IS NOT NULL AS isHere FROM (
+         SELECT id, name, 1 AS isAgent FROM agents WHERE archived_at IS NULL
+         UNION ALL SELECT id, name, 0 FROM people WHERE status <> 'revoked')
+       LEFT JOIN members ON member_id = id AND conversation_id = :chat AND left_at IS NULL
+       WHERE id <> :author AND (member_id IS NOT NULL OR :author = 'human')`,
+      { chat: textOrUndefined(schedule.conversation_id) ?? '', author: String(schedule.owner_id) },
     );
-    const meant = members.filter(({ isAgent }) => !isAgent || noted.length === 0);
-    const mentions = [...new Set([...noted, ...mentionsIn(payload.body, meant)])];
+    const meant = known.filter(({ isAgent }) => !isAgent || noted.length === 0);
+    const [here, absent] = [1, 0].map((isHere) => meant.filter((one) => one.isHere === isHere)) as [Known[], Known[]];
+    const mentions = [...new Set([...noted, ...mentionsIn(payload.body, here, absent)])];
     const changed = toJson({ ...payload, mentions });
     const { next_at, last_at, runs, lease, ...state } = schedule;
     // A unit that matched its row goes on matching, so no peer sees a change.

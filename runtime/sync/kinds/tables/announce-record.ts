@@ -8,6 +8,7 @@ import type { Arrival } from '../sync-kind.ts';
 import type { CollectNeeds } from './collect.ts';
 import { collect } from './collect.ts';
 import { deliverNewLine } from './deliver-lines.ts';
+import { numberNamesakes } from './number-namesakes.ts';
 import { retireOwnManager } from './retire-first-manager.ts';
 
 export type AnnounceRecordNeeds = CollectNeeds &
@@ -38,6 +39,8 @@ const announcements: Record<RecordTable, Announce> = {
     if (agent) emitArrived(services, 'agent.upserted', agent);
     rearmSchedules(services, id);
     if (arrival) retireOwnManager(services, arrival);
+    // After that: the Manager that goes needs no other name.
+    numberNamesakes(services, id);
   },
   tasks: (services, id) => {
     const task = services.tasks.get(id);

@@ -3,7 +3,18 @@ import type { Services } from '../../../services.ts';
 
 export type CollectNeeds = Pick<
   Services,
-  'clock' | 'log' | 'db' | 'kv' | 'bus' | 'numbers' | 'pcs' | 'agents' | 'chats' | 'delivery' | 'tasks'
+  | 'clock'
+  | 'log'
+  | 'db'
+  | 'kv'
+  | 'bus'
+  | 'numbers'
+  | 'pcs'
+  | 'agents'
+  | 'chats'
+  | 'delivery'
+  | 'notifications'
+  | 'tasks'
 >;
 
 /** Gathers what one call from another device brings, and works on all of it once that is stored and told. */

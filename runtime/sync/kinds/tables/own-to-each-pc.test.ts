@@ -275,12 +275,30 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
     await carry(home, laptop, { first: true });
     await new Promise(setImmediate);
     expect(laptop.chats.get(task.id)).toBeDefined();
-    return [home.agents.list().length, laptop.agents.list().length, laptop.chats.get(chat!.id) !== undefined];
+    const names = laptop.agents.list().map(({ name }) => name);
+    return [home.agents.list().length, names, laptop.chats.get(chat!.id) !== undefined];
   };
   expect([await managers(false), await managers(true)]).toEqual([
-    [2, 1, false],
-    [2, 2, true],
+    [2, ['Manager'], false],
+    [2, ['Manager', 'Manager 2'], true],
   ]);
+});
+
+test('of two agents that were given one name on two PCs, one gets a number', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const ben = home.agents.create({ name: 'Ben', createdBy: humanId }).id;
+  await meet();
+  for (const pc of [home, laptop]) pc.agents.create({ name: 'Zoe', createdBy: humanId });
+  const max = laptop.agents.create({ name: 'Max', createdBy: humanId }).id;
+  home.agents.update(ben, { name: 'max' });
+  const told = [home, laptop].map(({ notifications }) => vi.spyOn(notifications, 'notify'));
+  await meet();
+  for (const { agents } of [home, laptop]) {
+    const names = agents.list().map(({ name }) => name);
+    expect(names.sort()).toEqual(['Manager', 'Manager 2', 'Max 2', 'Zoe', 'Zoe 2', 'max']);
+    expect(agents.get(max)?.name).toBe('Max 2');
+  }
+  expect(told.map(({ mock }) => mock.calls.length)).toEqual([0, 2]);
 });
 
 test('an agent ends its work on a task that the person drops, gives away, deletes or pauses on another PC', async () => {

@@ -29,7 +29,8 @@ export function FormWidget({ block, draftKey, noteTyped, submit, busy }: WidgetP
   const [tried, setTried] = useState(false);
   const valueIn = ({ kind, name }: FormField) => (kind === 'secret' ? secrets.get(name) : values[name]) ?? '';
   const needsHttps = fields.some((field) => field.required && isBarred(field));
-  const hasProblem = fields.some((field) => formFieldProblem(field, valueIn(field)));
+  const isTooLong = (value: FormValue) => typeof value === 'string' && value.length > maxBodyLength;
+  const hasProblem = fields.some((field) => formFieldProblem(field, valueIn(field)) || isTooLong(valueIn(field)));
 
   function change({ kind, name }: FormField, value: FormValue): void {
     if (kind === 'secret') setSecrets((before) => new Map(before).set(name, value));

@@ -47,7 +47,7 @@ export function ReviewWidget({ block, draftKey, noteTyped, submit, busy, authorI
             large
             variant={place === 0 ? 'primary' : 'secondary'}
             busy={busy && place === 0}
-            disabled={busy}
+            disabled={busy || (chosen !== undefined && note.length > maxBodyLength)}
             onClick={() => (place === 0 ? send(verdict) : setChosen(verdict))}
           >
             {verdict}

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { maxBodyLength } from '../../../../../common/chats/line-limits.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
+import { asObject } from '../../../../../common/json.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Chip } from '../../../controls/chip.tsx';
@@ -9,12 +10,13 @@ import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextArea } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
-import { useDraftText } from '../../../controls/hooks/use-draft.ts';
+import { textOver, useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../../controls/select/select.tsx';
 import { useNow } from '../../../controls/use-now.ts';
 import { authorName } from '../../../data/organisation.ts';
+import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { holdOpen } from '../hold-open.ts';
 import { ScheduleBar } from '../schedule-bar.tsx';
 import { nowScheduleForm, scheduleFormKey } from '../schedule-form.ts';
@@ -47,28 +49,35 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
   useEffect(() => edit && holdOpen(edit.id), [edit?.id]);
   const source = edit ?? target.copyOf;
   const [first] = useState(() => firstScheduleDraft(target));
-  const text = useDraftText(`schedule.${source?.id ?? 'new'}${target.copyOf ? '.copy' : ''}`, first.text);
+  const chats = scheduleChatOptions(source);
+  const draftKey = `schedule.${source?.id ?? 'new'}${target.copyOf ? '.copy' : ''}`;
+  // Words that wait here wait for the chat that they were written for.
+  const [{ text, chatId }, changeWords] = useDraftState(draftKey, (draft) => {
+    const text = textOver(first.text, draft);
+    const chat = text === first.text ? undefined : chats.find(({ value }) => value === asObject(draft).chatId);
+    return { text, over: first.text, chatId: chat?.value ?? first.chatId };
+  });
   const [form, setForm] = useState(first);
   const [error, setError] = useState('');
   const [busy, run] = useBusyAction();
   const change = (patch: Partial<ScheduleDraft>) => setForm((old) => ({ ...old, ...patch }));
-  const { chatId, level, when } = form;
+  const { level, when } = form;
   const now = useNow(10_000);
   const spec = when && scheduleFromForm(when, now).spec;
   const preview = useSchedulePreview(spec);
   const isReminder = edit?.kind === 'reminder';
   const owner = edit && edit.ownerId !== humanId ? authorName(edit.ownerId) : undefined;
-  const ready = text.text.trim() && (chatId || isReminder) && (when ? spec && !preview.error : edit);
-  const chats = scheduleChatOptions(source);
+  const isSendable = text.trim() && text.length <= maxBodyLength;
+  const ready = isSendable && (chatId || isReminder) && (when ? spec && !preview.error : edit);
 
   function end(): void {
-    text.end();
+    writeWidgetDraft(draftKey, undefined);
     onClose();
   }
 
   async function send(): Promise<void> {
     const keepsRule = edit && when && first.when && scheduleFormKey(when) === scheduleFormKey(first.when);
-    await saveScheduleDraft(target, { ...form, text: text.text }, keepsRule ? undefined : spec).then(end, (failure) =>
+    await saveScheduleDraft(target, { ...form, chatId, text }, keepsRule ? undefined : spec).then(end, (failure) =>
       setError(errorText(failure)),
     );
   }
@@ -85,7 +94,7 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
               label="Chat"
               value={chatId}
               options={chats.length > 0 ? chats : [{ value: '', label: 'No chat yet' }]}
-              onChange={(chatId) => change({ chatId })}
+              onChange={(chatId) => changeWords((old) => ({ ...old, chatId }))}
             />
           )}
         </Field>
@@ -95,7 +104,9 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
         autofocus
         rows={4}
         maxChars={maxBodyLength}
-        {...text.field}
+        value={text}
+        onChange={(text) => changeWords((old) => ({ ...old, text }))}
+        data-draft
       />
       {!isReminder && (
         <Field label="Level">

@@ -69,7 +69,12 @@ function useMediaList(query: string) {
     function fetchList(): void {
       const mine = ++turn;
       const text = query || undefined;
-      firstOf((part) => rpc.call('media.list', { ...part, text }), count, mediaLimits.maxListed).then(
+      firstOf(
+        (part) => rpc.call('media.list', { ...part, text }),
+        count,
+        mediaLimits.maxListed,
+        ({ fileId }) => fileId,
+      ).then(
         ({ items: entries, more }) => mine === turn && setState({ entries, more }),
         (error) => mine === turn && setState({ error: errorText(error) }),
       );

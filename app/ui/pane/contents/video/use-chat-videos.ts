@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
 import type { MediaEntry } from '../../../../../common/records/media-entry.ts';
 import { together } from '../../../controls/listen.ts';
-import { allOf } from '../../../data/load/all-of.ts';
+import { allOf } from '../../../data/load/first-of.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { useChatTopic } from '../use-chat-topic.ts';
 
@@ -20,7 +20,11 @@ export function useChatVideos(conversationId: string, fileId?: string): { videos
       announced = [];
       try {
         const [listed, named] = await Promise.all([
-          allOf((part) => rpc.call('media.list', { ...part, conversationId, kind: 'video' }), 200),
+          allOf(
+            (part) => rpc.call('media.list', { ...part, conversationId, kind: 'video' }),
+            200,
+            ({ fileId }) => fileId,
+          ),
           fileId ? rpc.call('media.list', { fileIds: [fileId] }).catch(() => []) : [],
         ]);
         if (mine === turn) setState({ videos: latestOfEach([...named, ...listed, ...announced]) });

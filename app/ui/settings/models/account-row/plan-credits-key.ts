@@ -1,4 +1,4 @@
-import { typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
+import { creditsKeyOf, creditsLabel } from '../../../../../common/models/accounts/account-labels.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
@@ -7,16 +7,8 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { changeAccount } from '../accounts/account-actions.ts';
 import { hasMonthlyCredits } from '../accounts/plans.ts';
 
-// The Anthropic key that holds a Claude plan's API credits is an ordinary account, known by its label.
-
 export function linkedKeyAccount(plan: Account): Account | undefined {
-  const wanted = creditsLabel(plan);
-  const isCalledSo = (one: Account) => one.provider === 'claude' && creditsLabel(one) === wanted;
-  const [key, another] = accountList.value.filter(
-    ({ provider, auth, label }) => provider === 'anthropic' && auth === 'api_key' && label === wanted,
-  );
-  // Of two plans that are called alike, nobody knows whose key it is.
-  return another || accountList.value.filter(isCalledSo).length > 1 ? undefined : key;
+  return creditsKeyOf(plan, accountList.value);
 }
 
 /** The old key goes only when Anthropic has accepted the new one. */
@@ -57,10 +49,6 @@ export async function handCreditsToAgent(plan: Account): Promise<void> {
     title: 'Handed to your manager',
     body: `${assignee} sets it up and asks you only for a step only you can do.`,
   });
-}
-
-function creditsLabel({ label }: Account): string {
-  return typedLabel(`${label} · API credits`);
 }
 
 async function removeWithSecret(key: Account): Promise<void> {

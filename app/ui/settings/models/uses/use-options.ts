@@ -5,13 +5,17 @@ import { fitTexts } from '../../../../../common/models/memory-fit.ts';
 import type { ModelUse } from '../../../../../common/models/model-uses.ts';
 import { canBeOff } from '../../../../../common/models/model-uses.ts';
 import { modelsForUse, realtimeDefault } from '../../../../../common/models/models-for-use.ts';
-import { isMediaProvider } from '../../../../../common/models/providers.ts';
+import { isMediaProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
+import { toldApart } from '../../../../../common/named.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../../common/records/catalog-model.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
 import type { Settings } from '../../../../../common/settings/settings.ts';
+import { dayAndTime } from '../../../../../common/time/format-time.ts';
+import { resolveZone } from '../../../../../common/time/zone.ts';
+import { tryParseUrl } from '../../../../../common/web-hosts.ts';
 import type { SelectOption } from '../../../controls/select/option-list.tsx';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { localModelOption, localModelsFor } from './local-models.ts';
@@ -41,11 +45,17 @@ export function providerOptions(entry: ModelUseEntry, facts: UseFacts): SelectOp
     .sort((a, b) => a.label.localeCompare(b.label, 'en', { numeric: true }));
   const barred = (account: Account) =>
     use === 'voice' && isPaidAccount(account) && !facts.settings.routing.allowPaidFallback;
+  const names = toldApart(serving, ({ label }) => label, [
+    ({ provider }) => providerName(provider),
+    ({ email }) => email,
+    ({ baseUrl }) => tryParseUrl(baseUrl ?? '')?.host,
+    ({ createdAt }) => `since ${dayAndTime(createdAt, resolveZone(), Date.now())}`,
+  ]);
   const options: (SelectOption | false)[] = [
     kind === 'none' && { value: '', label: 'None' },
-    ...serving.map((account) => ({
+    ...serving.map((account, index) => ({
       value: account.id,
-      label: account.label,
+      label: names[index] ?? account.label,
       ...(barred(account) && { disabled: true, hint: paidUseOff }),
     })),
     accountId !== undefined &&

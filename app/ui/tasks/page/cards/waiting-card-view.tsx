@@ -139,7 +139,12 @@ function ReplyForm({ text, busy, send, onChange }: ReplyProps) {
         onChange={onChange}
       />
       <div class="line">
-        <Button variant="primary" busy={busy} disabled={!reply} onClick={() => send({ reply }, cutText(reply, 160))}>
+        <Button
+          variant="primary"
+          busy={busy}
+          disabled={!reply || text.length > maxCardReply}
+          onClick={() => send({ reply }, cutText(reply, 160))}
+        >
           Send
         </Button>
         <Button variant="ghost" onClick={() => onChange()}>

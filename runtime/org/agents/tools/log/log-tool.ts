@@ -31,14 +31,14 @@ export const agentLogTool = defineTool({
     agentId: is.text().maybe().about('Id or name; default me.'),
     before: is.text().maybe().about('Turns before this time or this turn; each page names the next.'),
     turns: is.integer(1, 15).maybe().about('Default 5.'),
-    skip: is.integer(0).maybe().about('How many characters at the end of these turns I have read.'),
+    offset: is.integer(0).maybe().about('How many characters at the end of these turns I have read.'),
   },
   category: 'read',
   does: 'reads',
   shows: 'theirs',
   needs: {},
   describe: ({ agentId }) => reversibleEffect(`Read the activity log of ${agentId?.trim() || 'myself'}`),
-  run({ agentId = '', before: beforeText, turns = 5, skip = 0 }, context) {
+  run({ agentId = '', before: beforeText, turns = 5, offset = 0 }, context) {
     const { services, reader } = context;
     const { id, name, role } = loggedAgent(context, agentId.trim());
     const before = beforeText?.trim() ? readBefore(services, beforeText) : undefined;
@@ -58,7 +58,7 @@ export const agentLogTool = defineTool({
       .join('\n');
     const text = asLines([
       `Activity log of ${label}, oldest first:`,
-      newestOf(log, turns, skip),
+      newestOf(log, turns, offset),
       reader.isOwner && spentLine(services, { id, name }),
       page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
     ]);
@@ -67,10 +67,10 @@ export const agentLogTool = defineTool({
 });
 
 /** What was done last says the most. */
-function newestOf(log: string, turns: number, skip: number): string {
-  const unread = skip > 0 ? log.slice(0, -skip) : log;
+function newestOf(log: string, turns: number, offset: number): string {
+  const unread = offset > 0 ? log.slice(0, -offset) : log;
   return endsPortion(unread, [0, maxChars], (left) => {
-    return `${left} earlier characters: the same call with turns ${turns} and skip ${log.length - left}`;
+    return `${left} earlier characters: the same call with turns ${turns} and offset ${log.length - left}`;
   });
 }
 

@@ -1,4 +1,5 @@
 import { useId, useState } from 'preact/hooks';
+import { nameAmongAlike } from '../../../../../../common/chats/mentions.ts';
 import { isFoundIn } from '../../../../../../common/text/fold-text.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { chatAgents } from '../addressees.ts';
@@ -59,8 +60,13 @@ function composerSuggestions(chat: Chat, { kind, query }: CaretQuery): Suggestio
     return availableCommands(chat)
       .filter(({ name }) => name.startsWith(query))
       .map(({ name, hint }) => ({ word: `/${name}`, label: `/${name}`, hint }));
-  return chatAgents(chat)
+  const agents = chatAgents(chat);
+  return agents
     .filter(({ name }) => isFoundIn(query, name))
     .slice(0, maxMentions)
-    .map(({ id, name, role }) => ({ word: `@${name}`, label: name, hint: role, agentId: id }));
+    .map((agent) => {
+      const { id, name, role } = agent;
+      const isAlone = agents.filter((other) => other.name === name).length === 1;
+      return { word: `@${isAlone ? name : nameAmongAlike(agent)}`, label: name, hint: role, agentId: id };
+    });
 }

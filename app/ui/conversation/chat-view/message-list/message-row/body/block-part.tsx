@@ -1,6 +1,7 @@
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { isAskBlock } from '../../../../../../../common/blocks/catalog/block-catalog.ts';
 import { type MessagePart, splitMessageParts } from '../../../../../../../common/blocks/message/split-message-parts.ts';
+import { leftOutText } from '../../../../../../../common/blocks/normalize/normalizer.ts';
 import { CodeView } from '../../../../../controls/markdown/code-view.tsx';
 import { boundedCache } from '../../../../../data/bounded-cache.ts';
 import { SignalMap } from '../../../../../data/signal-map.ts';
@@ -21,7 +22,7 @@ export function partsOfGrowingBody(body: string): MessagePart[] {
   return splitMessageParts(body, { streaming: true });
 }
 
-export function BlockPart({ block, index, seq, authorKind, ...line }: BlockPartProps) {
+export function BlockPart({ block, warnings, index, seq, authorKind, ...line }: BlockPartProps) {
   const [unfolded, setUnfolded] = useState(false);
   const { conversationId, streaming } = line;
   const byTheTeam = authorKind === 'agent' || authorKind === 'system';
@@ -30,6 +31,7 @@ export function BlockPart({ block, index, seq, authorKind, ...line }: BlockPartP
   }, [block.id, seq, index, streaming]);
 
   if (isAskBlock(block) && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
+  const leftOut = leftOutText(warnings);
   const superseded = block.id && isSuperseded(conversationId, block.id, { seq, index });
   return (
     <>
@@ -44,6 +46,7 @@ export function BlockPart({ block, index, seq, authorKind, ...line }: BlockPartP
         </button>
       )}
       {(!superseded || unfolded) && <BlockView block={block} index={index} {...line} />}
+      {leftOut && !superseded && <small>{leftOut}</small>}
     </>
   );
 }

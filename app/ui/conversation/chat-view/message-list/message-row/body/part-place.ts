@@ -10,4 +10,4 @@ export interface PartPlace {
   streaming: boolean;
 }
 
-export type BlockPartProps = PartPlace & { block: UiBlock; index: number };
+export type BlockPartProps = PartPlace & { block: UiBlock; warnings: readonly string[]; index: number };

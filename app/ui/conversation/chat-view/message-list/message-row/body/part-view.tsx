@@ -39,7 +39,7 @@ export const PartView = memo(function PartView({ part, ...place }: PartPlace & {
       return <BlockSkeleton label={blockLabel(part.hint)} />;
     case 'ui':
       if (!part.result.ok) return <SourceFallback source={part.result.source ?? part.result.error} lang="ui" />;
-      return <LoadedBlockPart block={part.result.block} index={part.index} {...place} />;
+      return <LoadedBlockPart {...part.result} index={part.index} {...place} />;
     case 'app':
       return <MiniAppPart part={part} {...place} />;
   }

@@ -47,7 +47,13 @@ function RememberForm({ id, body }: { id: string; body: string }) {
         <Button large onClick={end}>
           Cancel
         </Button>
-        <Button large variant="primary" busy={keeping} disabled={!why} onClick={() => run(keep, 'Not remembered')}>
+        <Button
+          large
+          variant="primary"
+          busy={keeping}
+          disabled={!why || reason.text.length > maxWritingReason}
+          onClick={() => run(keep, 'Not remembered')}
+        >
           Keep
         </Button>
       </DialogActions>
