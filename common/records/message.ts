@@ -115,7 +115,10 @@ export interface MessageMeta {
   bridge?: LineBridge;
   /** On a line of a chat that goes on in Telegram, which has not taken it yet, or never will. */
   unsent?: 'waits' | 'refused';
-  /** On the person's answer to an ask. `byApp`: a mini-app wrote it. `byAgent`: that agent gave it in their name. */
+  /**
+   * On the person's answer to an ask, also one that they typed into the chat. `byApp`: a mini-app wrote it. `byAgent`:
+   * that agent gave it in their name.
+   */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true; byAgent?: string };
   /** On a person's line: somebody else wrote it. */
   passedOn?: true;

@@ -38,8 +38,13 @@ function cronDays(day: string, weekday: string, inMonths: number[], of: 'time' |
     const days = day === 'l' ? [] : valuesOf(day, 1, 31);
     return days && `on the ${listed(days.map(ordinal)) || 'last day'} of ${ofMonths}`;
   }
-  const days = isAny(day) ? valuesOf(weekday, 0, 7, fullWeekdayNames, 0) : undefined;
+  const [written = '', nth] = weekday.split('#');
+  const days = isAny(day) ? valuesOf(written, 0, 7, fullWeekdayNames, 0) : undefined;
   if (!days) return undefined;
+  if (nth) {
+    const names = listed(days.map((one) => `${fullWeekdayNames[one % 7]}`));
+    return `on the ${nth === 'l' ? 'last' : ordinal(Number(nth))} ${names} of ${ofMonths}`;
+  }
   const text = daysText(
     days.map((one) => one % 7),
     of,

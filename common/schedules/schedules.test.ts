@@ -135,7 +135,8 @@ test.each([
   ['*/30 9-17 * * 1-5', 'every 30 minutes from 09:00 to 17:30 on weekdays'],
   ['*/7 * * * *', undefined],
   ['0 9 13 * 5', undefined],
-  ['0 9 * * 1#1', undefined],
+  ['0 9 * * 1#1', 'on the 1st Monday of every month at 09:00'],
+  ['0 9 * 3,9 fri#L', 'on the last Friday of March and September at 09:00'],
   ['0 9 1W * *', undefined],
 ])('the cron rule %s reads as "%s"', (rule, words) => {
   expect(cronWords(rule)).toBe(words);

@@ -61,6 +61,16 @@ test('a timer is put off and finished, and an answer given elsewhere closes the 
   await expect.poll(told).toMatch(/Which hall.*Dock/s);
 });
 
+test('an option that is typed answers the question, until its line is deleted', async () => {
+  const { page, chat, runtime, chatId, button, agentWrites } = await openScriptedChat();
+  await agentWrites(uiFences(choice));
+  await chat.send('Dock');
+  await expect.poll(() => page.locator('.ask-receipt').allTextContents()).toEqual(['Dock']);
+  const lines = await runtime.call('messages.list', { conversationId: chatId });
+  await runtime.call('messages.delete', { id: lines.findLast(({ body }) => body === 'Dock')!.id });
+  await button('Dock').waitFor();
+});
+
 test('an answer that is begun in the chat goes on under "Needs you", and back', async () => {
   const { page, chatId, chat, agentWrites } = await openScriptedChat();
   const fields = [{ label: 'Seats' }, { label: 'Town' }];

@@ -57,3 +57,6 @@ export const feedbackFormOpen = signal(false);
 
 /** The person whose form, or whose devices and chats, a dialog shows. */
 export const personDialog = signal<{ kind: 'edit' | 'details'; id: string } | null>(null);
+
+/** Shrinks the panel of a call that stands beside the view. */
+export const shrinkCallPanel = signal<() => void>();

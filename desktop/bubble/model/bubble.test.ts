@@ -274,6 +274,13 @@ test('it steps aside while the person is in the app, unless they want it there o
   expect(frame).toMatchObject({ shown: true, look: 'panel' });
   await bar.act({ act: 'close' });
   expect([frame.shown, bar.shown]).toEqual([false, true]);
+
+  // The window hears of its focus after the press that began the pull.
+  bar.setAppInFront(false);
+  await bar.handle('pull');
+  bar.setAppInFront(true);
+  await bar.handle('drop');
+  expect(frame.shown).toBe(true);
 });
 
 test('on another screen it stands as far from the same edges, also after a start', () => {

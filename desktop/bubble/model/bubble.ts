@@ -276,7 +276,8 @@ export class Bubble {
   setAppInFront(inFront: boolean): void {
     if (inFront === this.#appInFront) return;
     this.#appInFront = inFront;
-    this.#aside = inFront;
+    // Whoever pulls it out of the window's header has just pressed there.
+    this.#aside = inFront && !this.#pulling;
     if (!this.#pulling && this.#look !== 'panel') this.#place(this.#look);
   }
 

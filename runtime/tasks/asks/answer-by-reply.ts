@@ -1,13 +1,12 @@
 import { summaryLine } from '../../../common/blocks/answers/answer-text.ts';
 import { hasSecretField, isAccessRequestTodo } from '../../../common/blocks/ask-rules.ts';
+import { askedWords } from '../../../common/blocks/asked-words.ts';
 import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
-import { textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
+import { askInChat, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
 import { isHumanId } from '../../../common/ids.ts';
-import { type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isAnsweredInWords } from '../../../common/tasks/asks/answered-in-words.ts';
-import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
 import { listText } from '../../../common/text/present-texts.ts';
@@ -16,6 +15,8 @@ import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { isQuestion } from '../../turns/input/answered-question.ts';
+import { answerPlainAsk, plainAskMeant } from './answer-plain-ask.ts';
+import { offers, spoken } from './offered-answers.ts';
 import { type AnsweredAsk, behindAsk, wakeAsker } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
 
@@ -33,6 +34,7 @@ export function answerByReply(services: Services, line: Message): void {
   guarded(services.log, 'answering an ask by reply failed', () => {
     const meant = replyTo ? askMeant(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
     if (meant?.open) askWhich(services, line, meant.open);
+    else if (!meant) answerPlainAsk(services, line, text);
     const todo = meant?.task;
     if (!todo) return;
     const ask = { task: todo, message: todo.messageId ? services.chats.message(todo.messageId) : undefined };
@@ -94,11 +96,12 @@ function askBefore(services: Services, line: Message, text: string): Meant | und
   const other = askedSince(services, line, ask);
   // Aloud, a yes is for the last that was asked, and nobody would read here that it may be for either.
   if (other && meta.call) return undefined;
-  if (offers(ask, text)) return other && agrees(text) ? { open: [ask.title, other] } : meant;
-  return !other && isOpenQuestion(ask) && !isBeingAnswered(services, ask) ? meant : undefined;
+  if (offers(ask.widget, text)) return other && agrees(text) ? { open: [ask.title, other] } : meant;
+  const isForOther = other || isBeingAnswered(services, ask) || plainAskMeant(services, line, text);
+  return isOpenQuestion(ask) && !isForOther ? meant : undefined;
 }
 
-/** What somebody else has asked them here in plain words since. */
+/** What somebody else has asked them here since that is no to-do. */
 function askedSince({ chats }: Services, line: Message, { messageId }: Task): string | undefined {
   const { conversationId, seq: beforeSeq, authorId } = line;
   const ask = messageId ? chats.message(messageId) : undefined;
@@ -108,8 +111,13 @@ function askedSince({ chats }: Services, line: Message, { messageId }: Task): st
     .messages(conversationId, { beforeSeq })
     .filter((one) => isLater(one) && one.kind === 'text' && one.authorId !== authorId)
     .filter(({ mentions }) => mentions.length === 0 || mentions.includes(authorId))
-    .flatMap(({ body }) => /[^.!?？؟\n]*[?？؟]/.exec(textWithoutBlocks(body))?.[0].trim() ?? []);
+    .flatMap(({ body }) => questionOf(body) || []);
   return questions.at(-1);
+}
+
+function questionOf(body: string): string | undefined {
+  const ask = askInChat(body);
+  return ask ? askedWords(ask) : /[^.!?？؟\n]*[?？؟]/.exec(textWithoutBlocks(body))?.[0].trim();
 }
 
 /** Words alone can answer it. */
@@ -119,27 +127,11 @@ function isOpenQuestion(task: Task): boolean {
 
 /** Of several asks, one that offers the reply as an answer. */
 function askMeant(reply: string, asks: Task[]): Meant | undefined {
-  const [task, ...others] = asks.length < 2 ? asks : asks.filter((ask) => offers(ask, reply));
+  const [task, ...others] = asks.length < 2 ? asks : asks.filter((ask) => offers(ask.widget, reply));
   return others.length > 0 ? { open: [task, ...others].flatMap((one) => one?.title ?? []) } : task && { task };
 }
 
 /** A yes or a no says nothing of what it is about. */
 function agrees(reply: string): boolean {
   return isPlainYes(reply) || yesNoOptions.map(spoken).includes(spoken(reply));
-}
-
-function offers({ widget }: Task, reply: string): boolean {
-  const offered = offeredWords(widget);
-  return offered.map(spoken).includes(spoken(reply)) || (isPlainYes(reply) && offered.some(isPlainYes));
-}
-
-/** Whoever dictates "No" sends "No." */
-function spoken(words: string): string {
-  return words.toLowerCase().replace(/[\s.!,]+$/, '');
-}
-
-function offeredWords({ type, options, confirmLabel }: JsonObject = {}): readonly string[] {
-  if (type === 'choice') return choiceOptions(options).map(({ label }) => label);
-  if (type === 'confirm') return [trimmed(confirmLabel) || 'Done'];
-  return type === 'approve' ? yesNoOptions : [];
 }

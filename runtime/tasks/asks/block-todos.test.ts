@@ -5,7 +5,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour, reason } from '../../../tests/support/asking-company.ts';
-import { callers } from '../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
@@ -18,6 +18,7 @@ import { noteTypedOn } from './typed-answer.ts';
 const confirm = { type: 'confirm', instructions: 'Sign the lease today', confirmLabel: 'Signed', todo: true };
 const secret = { type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] };
 const size = { id: 'size', question: 'Which size for the flyers?', options: ['A4', 'A5'] };
+const hall = { type: 'choice', question: 'Which hall shall I book?', options: ['Foundry', 'Dock'], todo: false };
 const seats = { type: 'form', title: 'The hall', fields: [{ name: 'seats' }], todo: true };
 const water = { type: 'timer', label: 'Water the plants', at: 'in 1 hour', repeat: 'daily' };
 
@@ -252,6 +253,26 @@ test.each([
   expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type } })));
 });
 
+test.each([
+  ['its option', ['Dock'], 'Dock'],
+  ['other words', ['Whichever is free'], undefined],
+  ['its option, after other words', ['Good morning', 'Dock'], undefined],
+  ['its option, after a question back', ['What does it cost?', 'dock'], 'dock'],
+  ['its option, though a to-do takes any words', ['Dock'], 'Dock', colour],
+  ['an option of two', ['Dock'], undefined, { ...hall, id: 'other' }],
+])('a question that is no to-do, answered by %s', async (_, lines, summary, ...others: object[]) => {
+  const { services, ask, say, chatId } = await askingCompany();
+  const { id: messageId } = ask([hall, ...others]);
+  const state = async () => (await callMethod(services, 'blocks.state', { messageId, blockIndex: 0 })).state;
+  services.clock.advance(1);
+  say(chatId, 'Foundry', { authorId: 'per_ann00000' });
+  const said = lines.map((line) => say(chatId, line)).at(-1);
+  expect(await state()).toEqual(summary ? { answered: true, summary } : null);
+  expect(services.tasks.list({ status: ['done'] })).toEqual([]);
+  services.chats.removeMessage(said!.id, humanId);
+  expect(await state()).toBeNull();
+});
+
 test('a bare yes to two open questions is asked about, unless it is a reply to one', async () => {
   const { services, ask, say, chatId } = await askingCompany();
   const approve = (action: string) => ({ type: 'approve', action, todo: true });
@@ -270,6 +291,9 @@ test('a bare yes to two open questions is asked about, unless it is a reply to o
   ask([], 'The old ones are still here. Shall I throw them away?');
   say(chatId, 'yes');
   expect(services.chats.messages(chatId).at(-1)?.body).toContain('"Order the flyers?" and "Shall I throw them away?"');
+  ask([{ ...approve('Sell the van?'), todo: false }]);
+  say(chatId, 'yes');
+  expect(services.chats.messages(chatId).at(-1)?.body).toContain('"Order the flyers?" and "Sell the van?"');
   expect(done()).toHaveLength(1);
 });
 

@@ -7,6 +7,7 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { todoRepeats } from '../../../common/tasks/todo-repeats.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../services.ts';
+import { offers } from './offered-answers.ts';
 import { type AnsweredAsk, answerPosted } from './post-answer.ts';
 
 /**
@@ -52,6 +53,10 @@ export function answerInLine(
   widget: JsonObject,
   blockKey: string,
 ): { summary: string } | undefined {
-  const answer = todoRepeats(widget) ? undefined : chats.messageStore.answerTo(line, blockKey)?.meta.answer;
-  return answer && { summary: answer.summary };
+  if (todoRepeats(widget)) return undefined;
+  const answer = chats.messageStore.answerTo(line, blockKey)?.meta.answer;
+  if (answer) return { summary: answer.summary };
+  const said = chats.messageStore.saidTo(line, blockKey)?.body.trim();
+  // It may have been edited since.
+  return said && offers(widget, said) ? { summary: summaryLine(said) } : undefined;
 }

@@ -8,7 +8,7 @@ import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { closeCover, missedCalls } from '../../foundation/page-signals.ts';
+import { closeCover, missedCalls, shrinkCallPanel } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { talkingChat } from '../../voice/host/window-voice.ts';
 import { isVoiceActive, liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
@@ -26,7 +26,10 @@ import { keepBesideView } from './keep-beside-view.ts';
 
 /** The calls that have opened their view by themselves, once each. */
 const opened = new Set<string>();
-const shrink = () => (openCallView.value = undefined);
+function shrink(): void {
+  openCallView.value = undefined;
+  shrinkCallPanel.value = undefined;
+}
 
 /** What a call shows above every screen: it rings, it is open, or its pill leads back to it. */
 export function CallLayers() {
@@ -71,6 +74,10 @@ function CallBar({ hasPanel, children }: { hasPanel: boolean; children: Componen
 }
 
 function Panel({ call }: { call: LiveCallState }) {
+  useLayoutEffect(() => {
+    shrinkCallPanel.value = shrink;
+    return () => void (shrinkCallPanel.value = undefined);
+  }, []);
   return (
     <div class="call-panel">
       <InCallView state={call} layout="panel" onShrink={shrink} onHangUp={() => endCallVoice(call.conversationId)} />

@@ -49,7 +49,8 @@ export function keepOfflineSnapshot(keepsLines = true): void {
   });
   rpc.refused.subscribe(() => void (isRevoked() && forgetPerson()));
   pageVisible.subscribe((visible) => visible || writeAll());
-  addEventListener('pagehide', writeAll);
+  // A page that goes may not end its last writes. What is unsent was written ahead, so this comes first.
+  addEventListener('pagehide', writeAll, { capture: true });
 }
 
 /** Nothing for a chat whose lines are all still being sent: its old record stays. */

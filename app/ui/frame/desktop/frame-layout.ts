@@ -5,7 +5,7 @@ import { currentChatId } from '../../data/chats/chat-store.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
 import { columnsThatFit } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { chatPanel, fullPane } from '../../foundation/page-signals.ts';
+import { chatPanel, fullPane, shrinkCallPanel } from '../../foundation/page-signals.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { readLocal } from '../../foundation/storage/local-store.ts';
 
@@ -30,7 +30,11 @@ export const workspaceOpen = computed(
     (paneFilled.value || emptyAt.value === place()) &&
     (unsaved.value.workspaceOpen ?? preferences.value.workspaceOpen),
 );
-const sidebarFits = computed(() => 1 + Number(detailsOpen.value) + Number(workspaceOpen.value) < columnsThatFit.value);
+const callBesideChat = computed(() => currentChatId.value !== null && shrinkCallPanel.value !== undefined);
+const sidebarFits = computed(
+  () =>
+    1 + Number(detailsOpen.value) + Number(workspaceOpen.value) + Number(callBesideChat.value) < columnsThatFit.value,
+);
 export const sidebarOpen = computed(
   () => sidebarFits.value && (unsaved.value.sidebarOpen ?? preferences.value.sidebarOpen),
 );
@@ -48,14 +52,20 @@ export async function saveLayout(layout: FrameLayout): Promise<void> {
 export function toggleSidebar(): void {
   const opens = !sidebarOpen.value;
   const takesRoom = opens && !sidebarFits.value;
-  if (takesRoom) chatPanel.value = null;
+  if (takesRoom) makeRoom();
   const layout = { sidebarOpen: opens, ...(takesRoom && !sidebarFits.value && { workspaceOpen: false }) };
   void runOrNotify(() => saveLayout(layout), 'Could not save');
 }
 
 export function toggleWorkspace(): void {
   const opens = !workspaceOpen.value;
-  if (opens && columnsThatFit.value < 3) chatPanel.value = null;
+  if (opens && columnsThatFit.value < 3) makeRoom();
   keepEmptyPane();
   void runOrNotify(() => saveLayout({ workspaceOpen: opens }), 'Could not save');
+}
+
+/** What stands at the right of the view for a while gives way to what the person opens. */
+function makeRoom(): void {
+  chatPanel.value = null;
+  shrinkCallPanel.value?.();
 }

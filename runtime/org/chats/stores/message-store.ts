@@ -37,6 +37,7 @@ const isOfRunHere = 'EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND device_i
 const lasting = ['conversation_id', 'author_id', 'author_kind', 'reply_to', 'run_id', 'task_id'];
 export const maxPage = 500;
 const maxHits = 200;
+const nextWords = 20;
 const mayHoldFiles = "(attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))";
 
 /** The lines of all chats, with their full-text rows kept in step. Holds no state, so anybody may make one. */
@@ -83,6 +84,16 @@ export class MessageStore {
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq > ? AND seq < ? AND kind = 'answer'
       AND reply_to = ? AND meta ->> '$.answer.blockKey' = ? ORDER BY seq LIMIT 1`;
     return this.#lines(sql, [ask.conversationId, ask.seq, beforeSeq, ask.id, orNull(blockKey)])[0];
+  }
+
+  /** What a person typed to an ask of this line, with a reply mark or among their next words. */
+  saidTo(ask: Message, blockKey: string): Message | undefined {
+    const later = `SELECT * FROM messages WHERE conversation_id = :chat AND seq > :seq AND author_kind = 'human'
+      AND kind = 'text'`;
+    const next = `SELECT * FROM (${later} AND reply_to IS NULL ORDER BY seq LIMIT ${nextWords})`;
+    const sql = `SELECT * FROM (${next} UNION ALL ${later} AND reply_to = :id)
+      WHERE meta ->> '$.answer.blockKey' = :blockKey ORDER BY seq LIMIT 1`;
+    return this.#lines(sql, { chat: ask.conversationId, seq: ask.seq, id: ask.id, blockKey })[0];
   }
 
   /** The line that the last answer to a to-do made in one of these chats. */

@@ -46,6 +46,9 @@ export function useAnsweredSummary(target: AnswerTarget, stored: boolean): strin
     return together(
       rpc.onOpen(check),
       rpc.on('message.created', ({ replyTo }) => isOpen && replyTo === target.messageId && check()),
+      // Typed words may answer it, until they are edited or deleted.
+      rpc.on('message.updated', ({ kind, meta }) => kind === 'text' && meta.answer && check()),
+      rpc.on('message.removed', () => !isOpen && check()),
       rpc.on('task.upserted', (task) => isNews(task) && check()),
     );
   }, [key, isKnown, isOpen]);
