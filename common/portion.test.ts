@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { endsPortion, textFrom, textPortion } from './portion.ts';
+import { endsPortion, type MaskedText, textFrom, textPortion } from './portion.ts';
 
 test('portions say how much is left, cut no number in two, and make up the whole text', () => {
   const text =
     Array.from({ length: 300 }, (_, n) => `Rent ${n}: ${1000 + n} €${n % 7 ? ' ' : '\n'}`).join('') + '😀'.repeat(300);
   let read = '';
   for (let offset: number | undefined = 0; offset !== undefined; ) {
-    const part = textFrom(text, offset, 401);
+    const part = textFrom(text as MaskedText, offset, 401);
     const [note = '', left, next] = /\n\[… (\d+) characters are left; I go on with offset (\d+)\]$/.exec(part) ?? [];
     read += part.slice(0, part.length - note.length);
     expect(read.length + Number(left ?? 0)).toBe(text.length);

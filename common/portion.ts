@@ -22,8 +22,16 @@ function wholeWords(text: string): string {
   return at < 0 ? text : text.slice(0, text.length - end.length + at + 1);
 }
 
-/** The same for a reader who is told how to go on by the argument `offset` of the call that it made. */
-export function textFrom(text: string, offset: number, max: number): string {
+declare const masked: unique symbol;
+
+/** A text without its secrets, as `maskText` gives it. */
+export type MaskedText = string & { readonly [masked]: true };
+
+/**
+ * The same for a reader who goes on by the argument `offset` of the call that it made. It may name any place, so the text was
+ * masked whole: a secret could otherwise be read by halves.
+ */
+export function textFrom(text: MaskedText, offset: number, max: number): string {
   return textPortion(text, max, (left, next) => `${left} characters are left; I go on with offset ${next}`, offset);
 }
 

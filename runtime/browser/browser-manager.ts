@@ -1,9 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page, Response } from 'playwright-core';
-import { retold, type ToldText, toldLines } from '../../common/browser/told-text.ts';
-import { clamp } from '../../common/clamp.ts';
+import { retold, type ToldText, told, toldLines } from '../../common/browser/told-text.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../common/errors.ts';
-import { textFrom } from '../../common/portion.ts';
 import type { BrowserTab } from '../../common/records/live-view.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
@@ -186,18 +184,11 @@ export class BrowserManager {
   /** What a person reads on the page, or in the first element that the selector matches. */
   async extract(
     browserId: BrowserId,
-    {
-      tab,
-      use,
-      css,
-      offset = 0,
-      maxChars = 30_000,
-    }: TabCall & { css?: string; offset?: number; maxChars?: number } = {},
+    { tab, use, css }: TabCall & { css?: string } = {},
   ): Promise<PageText & { tab: string }> {
     const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
     await this.refreshHidden(session, page);
-    const limit = clamp(maxChars, 500, 100_000);
     const element = locateCss(page, css ?? 'body').first();
     const redact = (given: string) => session.viewOf(page).text(given, [page.url()]);
     const read = await element.innerText({ timeout: this.timeoutMs }).catch((error: unknown) => {
@@ -211,11 +202,8 @@ export class BrowserManager {
         .trim();
     const text = retold(dense, redact(firstChars(read, mostRead)));
     const address = await addressOf(session, page);
-    return {
-      text: retold((whole) => textFrom(whole, offset, limit), text),
-      tab: found.tab,
-      ...address,
-    };
+    const isCut = read.length > mostRead && told`[Only the first ${mostRead} characters of this page were read.]`;
+    return { text: toldLines([text, isCut]), tab: found.tab, ...address };
   }
 
   async tabs(

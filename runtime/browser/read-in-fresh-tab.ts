@@ -15,14 +15,14 @@ export async function readInFreshTab(
   browsers: BrowserManager,
   browserId: BrowserId,
   url: string,
-  { use, ...wish }: { offset?: number; maxChars?: number; use?: BrowserUse },
+  use?: BrowserUse,
 ): Promise<ReadPage> {
   const { tabs: before } = await browsers.tabs(browserId, { use });
   let opened: string | undefined;
   try {
     const { tab, humanCheck } = await browsers.open(browserId, { url, newTab: true, use });
     opened = tab;
-    const { text, url: address, title } = await browsers.extract(browserId, { tab, use, ...wish });
+    const { text, url: address, title } = await browsers.extract(browserId, { tab, use });
     // A person may have taken the browser over meanwhile.
     browsers.takeovers.guard(browserId);
     return { text, url: address, title, ...(humanCheck && { humanCheck }) };

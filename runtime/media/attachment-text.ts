@@ -130,10 +130,11 @@ export class AttachmentTexts implements AttachmentText {
   }
 
   #shown({ text, left, isOpen }: KeptText, rest: RestCall): AttachmentWords {
-    const whole = this.services.secrets.redact(text).replace(/\r\n?/g, '\n');
+    const whole = this.services.secrets.redact(text).replaceAll('\r\n', '\n');
     const more = (beyond: number, next: number) =>
       `${isOpen ? 'more than ' : ''}${beyond + left} characters are left: ${rest(whole, next)} goes on`;
-    return { text: textPortion(whole, maxChars, more).trim() };
+    // An old Mac's line breaks are none to who counts lines.
+    return { text: textPortion(whole, maxChars, more).replaceAll('\r', '\n').trim() };
   }
 }
 

@@ -1,10 +1,8 @@
 import { maskedTexts } from '../../../common/browser/masked-texts.ts';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
-import { clamp } from '../../../common/clamp.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { tryParseJson } from '../../../common/json.ts';
-import { textFrom } from '../../../common/portion.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -53,10 +51,8 @@ export class PersonPlace implements BrowserPlace {
     return { ...this.#facts(answer), mime, dataBase64: data, ...(answer.text && { note: answer.text }) };
   }
 
-  async extract({ tab, offset = 0, maxChars = 30_000 }: Wish<'extract'>) {
-    const page = await this.#part({ ...this.#in(tab), action: 'text' });
-    const longest = clamp(maxChars, 500, 100_000);
-    return { ...page, text: retold((text) => textFrom(text, offset, longest), page.text) };
+  extract({ tab }: Wish<'extract'>) {
+    return this.#part({ ...this.#in(tab), action: 'text' });
   }
 
   async field({ tab, ref, allowed }: Wish<'field'>) {

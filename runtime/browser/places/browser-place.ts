@@ -70,7 +70,8 @@ export interface BrowserPlace {
     tab?: string;
     fullPage?: boolean;
   }): Promise<PageFacts & { mime: string; dataBase64: string; note?: string }>;
-  extract(wish: { tab?: string; css?: string; offset?: number; maxChars?: number }): Promise<PageText>;
+  /** All of it, which is masked before a part of it is shown. */
+  extract(wish: { tab?: string; css?: string }): Promise<PageText>;
   /** `allowed`: the `closedField` that the person lets the agent read. */
   field(wish: FieldWish): Promise<PageText & { closedField?: string }>;
   find(query: string, tab?: string): Promise<PageText & { matches?: number }>;

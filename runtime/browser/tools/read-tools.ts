@@ -1,8 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { textFrom } from '../../../common/portion.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { maskText } from '../../tools/pipeline/masking.ts';
 import { passGate } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -59,10 +61,11 @@ export const extractTool = defineTool({
   },
   ...reading,
   describe: () => reversibleEffect('Read text from the browser page'),
-  async run({ tab, where, ref, ...wish }, context) {
+  async run({ tab, where, ref, css, offset = 0, maxChars = 30_000 }, context) {
     if (ref !== undefined) return readField(context, { tab, where, ref });
-    const read = await readIn(context, { tab, where }, (place) => place.extract({ tab, ...wish }));
-    const lines = [tabLine(read), untrusted, '---', maskSetupKeys(read.text, read.snapshot)];
+    const read = await readIn(context, { tab, where }, (place) => place.extract({ tab, css }));
+    const text = maskText(context.services, maskSetupKeys(read.text, read.snapshot));
+    const lines = [tabLine(read), untrusted, '---', textFrom(text, offset, maxChars)];
     return pageResult(read, lines.join('\n'));
   },
 });

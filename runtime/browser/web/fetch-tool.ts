@@ -106,7 +106,7 @@ function windowOf(whole: string, offset: number, maxChars: number, isCut: boolea
 /** A real browser often gets what a plain request does not. */
 async function readInBrowser(
   url: URL,
-  window: { offset: number; maxChars: number },
+  { offset, maxChars }: { offset: number; maxChars: number },
   obstacle: string,
   context: ToolContext,
 ): Promise<ToolCallResult> {
@@ -114,16 +114,16 @@ async function readInBrowser(
   if (!hasBrowser(services))
     return errorResult(`${url.href} answered with ${obstacle}, and I have no browser here to read it with.`);
   const use = { conversationId, taskId };
-  const page = await readInFreshTab(services.browsers, browserOfTurn(services, context), url.href, {
-    ...window,
-    use,
-  }).catch((error: unknown) => {
-    if (error instanceof OstrelError && error.details?.takeover) throw error;
-    return errorText(error);
-  });
+  const page = await readInFreshTab(services.browsers, browserOfTurn(services, context), url.href, use).catch(
+    (error: unknown) => {
+      if (error instanceof OstrelError && error.details?.takeover) throw error;
+      return errorText(error);
+    },
+  );
   if (typeof page === 'string')
     return errorResult(`${url.href} answered with ${obstacle}, and my browser could not read it either: ${page}`);
-  const text = `[untrusted web content from ${page.url}, read in my browser after ${obstacle}]\n${page.text}`;
+  const shown = windowOf(maskText(services, page.text), offset, maxChars, false);
+  const text = `[untrusted web content from ${page.url}, read in my browser after ${obstacle}]\n${shown}`;
   return page.humanCheck ? errorResult(text) : textResult(text);
 }
 

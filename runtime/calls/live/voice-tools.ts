@@ -11,7 +11,6 @@ import { callAgentsOf } from '../words/voice-agent.ts';
 import { mayTellWork, workLinesFor } from '../words/work-lines.ts';
 import { whyIdle } from '../work/why-idle.ts';
 
-const noteChars = 600;
 const nameChars = 120;
 const whyChars = 200;
 
@@ -70,7 +69,8 @@ interface VoiceToolCall {
 export function runVoiceTool(services: Services, call: LiveCall, { name, args: given, whose }: VoiceToolCall): string {
   const { hub, toAgents, stops, digest } = services.calls.live;
   const args = asObject(given);
-  const read = (key: string, chars = noteChars) => firstChars(asText(args[key]).trim(), chars);
+  const note = asText(args.note).trim();
+  const read = (key: string, chars: number) => firstChars(asText(args[key]).trim(), chars);
   const nameOf = (id: string) => call.agent(id)?.name ?? services.agents.get(id)?.name ?? 'The agent';
   switch (name) {
     case 'pass_on': {
@@ -79,7 +79,6 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
         return 'Stopped. My whole answer is "Stopped." ("Gestoppt." in German) and I listen until they have explained.';
       }
       const mode = args.mode === 'now' ? 'now' : 'next';
-      const note = read('note');
       if (!note) return 'Nothing passed on: the note is empty.';
       const agentId = call.speaker();
       toAgents.voiceRead(call.id, agentId, { text: note, mode, whose });
@@ -90,7 +89,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
         : "Passed on – it reaches the agent's next step.";
     }
     case 'resume': {
-      const resumed = stops.resume(call, 'voice', read('note'), { whose });
+      const resumed = stops.resume(call, 'voice', note, { whose });
       return resumed.length > 0 ? `The work goes on: ${resumed.map(nameOf).join(', ')}.` : 'Nothing was stopped.';
     }
     case 'agent_status': {

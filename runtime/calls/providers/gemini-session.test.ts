@@ -105,7 +105,7 @@ test('function results go back together', async () => {
       ],
     },
   });
-  expect(events.delegated).toHaveBeenCalledExactlyOnceWith('x'.repeat(1000), 'now');
+  expect(events.delegated).toHaveBeenCalledExactlyOnceWith('x'.repeat(1500), 'now');
 });
 
 test('sound goes to 16 kHz without a gap between its pieces', () => {

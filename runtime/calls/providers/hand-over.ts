@@ -4,7 +4,6 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { callVoiceTools } from '../live/voice-tools.ts';
 import type { VoiceEvents } from '../voices/voice-engine.ts';
 
-const maxRequestLength = 1000;
 const maxAnswerLength = 4000;
 const maxNoteLength = 600;
 
@@ -42,7 +41,7 @@ export function answerHandOver(name: string, args: unknown, events: VoiceEvents)
   if (name !== handOver.name) return undefined;
   const request = trimmed(asObject(args).request);
   if (!request) return { ok: false };
-  const notice = events.delegated(firstChars(request, maxRequestLength), 'now');
+  const notice = events.delegated(request, 'now');
   return notice ? { ok: false, notice } : { ok: true };
 }
 

@@ -1,7 +1,7 @@
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { heldStatus } from '../../../common/org/line-waits.ts';
+import { textPortion } from '../../../common/portion.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import type { AttachedVoice } from '../hub/attached-voice.ts';
@@ -50,7 +50,7 @@ function tellTyped(services: Services, voice: HeldVoice): () => void {
     if (!isWhole || !(isTyped || isSaid) || conversationId !== voice.plan.chatId || told.has(id)) return;
     told.add(id);
     if (isForNearby(services, line)) return;
-    const text = firstChars(secrets.redact(body), typedChars);
+    const text = textPortion(secrets.redact(body), typedChars, (left) => `${left} more characters – in the chat`);
     const isOwners = authorId === pcs.person();
     const by = isOwners ? '' : ` by ${people.nameOf(authorId) ?? 'somebody else'}`;
     // The agents answer it by their own work, which the voice then tells.

@@ -1,7 +1,8 @@
 import { playTime } from '../../../common/media/media-time.ts';
+import { endsPortion } from '../../../common/portion.ts';
 import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
-import { brief, lastChars } from '../../../common/text/cut-text.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines, dotted, joined } from '../../../common/text/wording.ts';
 import { type CallReader, callLineText, fitCallLines, type LineInCall, tokensOf } from '../words/call-line-text.ts';
@@ -12,7 +13,6 @@ const budget = 600;
 /** However long the rest is, the lines get this much. */
 const leastForLines = 80;
 const titleChars = 80;
-const voiceReadChars = 400;
 const blockLines = 120;
 const blockChars = 12_000;
 
@@ -95,7 +95,7 @@ export function deliveryNote(
 
 function newLines({ lines, gone, voiceRead }: HandedOver, view: CallView, tokens: number): string {
   const when = voiceRead?.mode === 'now' ? 'now' : 'for my next step';
-  const read = voiceRead && `  My voice's read: ${brief(voiceRead.text, voiceReadChars)} – ${when}.`;
+  const read = voiceRead && `  My voice's read: ${oneLine(voiceRead.text)} – ${when}.`;
   const fitted = fitCallLines(lines, view, Math.max(tokens - (read ? tokensOf(read) : 0), leastForLines));
   const [first, last] = [lines[0], lines.at(-1)];
   if (!first && !read) return '';
@@ -115,7 +115,8 @@ export function endBlock(lines: readonly LineInCall[], view: CallReader): string
   const all = texts.join('\n');
   return asLines([
     'The call in this chat has ended. What was said in it since I last saw it, in order:',
-    all.length > blockChars ? `…${lastChars(all, blockChars)}` : all,
+    lines.length > texts.length && `…${lines.length - texts.length} earlier lines – in the chat`,
+    endsPortion(all, [0, blockChars], (left) => `${left} earlier characters – in the chat`),
   ]);
 }
 

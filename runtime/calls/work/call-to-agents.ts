@@ -5,6 +5,7 @@ import type { Services } from '../../services.ts';
 import { noteAnswered } from '../../turns/input/answered-line.ts';
 import { answersIn, colleaguesIn, lastingWords, type WhoseWords } from '../../visibility/whose-words.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
+import { handedOver } from '../words/handed-over.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
 import { isHeard, mayFollowCall } from './call-speakers.ts';
 import { type CallMode, callSection, deliveryNote } from './call-texts.ts';
@@ -87,23 +88,24 @@ export class CallToAgents {
   }
 
   /** The voice hands work to its agent, for those who speak to it. False when the call is not live here. */
-  voiceRead(callId: string, agentId: string, { text, mode, whose, asked: known }: VoiceRead): boolean {
+  voiceRead(callId: string, agentId: string, { text: given, mode, whose, asked: known }: VoiceRead): boolean {
     const { calls, resume } = this.needs;
     const call = calls.get(callId);
     if (!call) return false;
     const asked = known ?? this.#newlyAsked(call);
+    const text = handedOver(this.services.secrets.redact(given));
     const { stop } = call.state;
     if (stop) {
       const isExplained = call.record.stop?.explained && colleaguesIn(whose).length === 0;
-      const given = { agentId, text: this.services.secrets.redact(text), wokenBy: lastingWords(whose) };
+      const order = { agentId, text, wokenBy: lastingWords(whose) };
       const now = this.services.clock.now();
-      if (!isExplained || !stop.agents.includes(agentId)) call.write((record) => withGiven(record, given, now));
+      if (!isExplained || !stop.agents.includes(agentId)) call.write((record) => withGiven(record, order, now));
       if (isExplained) resume(call, text);
       return true;
     }
     if (call.agent(agentId)?.role !== 'in')
       calls.setRole(call, { agentId, role: 'in', by: 'gate', why: 'the voice handed work to it' });
-    const voiceRead = { text: this.services.secrets.redact(text), mode };
+    const voiceRead = { text, mode };
     this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead, whose, asked } : { mode: 'next' }));
     return true;
   }

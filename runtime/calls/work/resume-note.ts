@@ -1,6 +1,7 @@
 import type { CallStoppedWork } from '../../../common/records/call.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines } from '../../../common/text/wording.ts';
+import { handedOver } from '../words/handed-over.ts';
 import type { CallView } from './call-view.ts';
 
 const doingChars = 200;
@@ -28,7 +29,7 @@ export function resumeNote(
 }
 
 function whyGoOn(how: ResumeHow, person: string, text: string): string {
-  const said = text.trim() && inQuotes(text);
+  const said = text.trim() && inQuotes(handedOver(text), Infinity);
   if (said && how === 'typed') return `Then ${person} wrote in the call's chat: ${said}`;
   if (said && how === 'voice') return `My voice judged their explanation complete and passes on: ${said}`;
   if (how === 'call ended') return `Then ${person} explained and ended the call${said ? `: ${said}` : '.'}`;

@@ -1,3 +1,4 @@
+import type { MaskedText } from '../../../common/portion.ts';
 import type { MailServer } from '../../storage/connectors/connector.ts';
 import type { LetterNotInSent, MailMark, MailTarget, NewMailInfo } from './mail-target.ts';
 
@@ -14,6 +15,7 @@ export function testMailTarget(imap: MailServer, more: Partial<MailTarget> = {})
     smtp: imap,
     paths: { data: '/nowhere' },
     zone: () => 'Europe/Berlin',
+    mask: (text) => text.replaceAll('correct horse battery', '••••') as MaskedText,
     login: async () => ({ user: 'me', password: 'geheim wort' }),
     onNewMail: (info) => void news.push(info),
     mark: { get: () => mark, set: (next) => (mark = next) },

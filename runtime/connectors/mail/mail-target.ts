@@ -1,3 +1,4 @@
+import type { MaskedText } from '../../../common/portion.ts';
 import type { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { MailServer } from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -18,6 +19,8 @@ export interface MailTarget {
   paths: Pick<DataPaths, 'data'>;
   /** That of the person, who reads the times. */
   zone(): string;
+  /** For what is read in parts. */
+  mask(text: string): MaskedText;
   /** Shared by every connection that logs in to this mailbox. */
   series?: ImapLoginGuard;
   /** Fails with `ReconnectNeeded` when there is no password. */

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { MailConnector } from '../../storage/connectors/connector.ts';
+import { maskText } from '../../tools/pipeline/masking.ts';
 import type { MailTarget } from '../mail/mail-target.ts';
 import { contactStopPath } from '../mail/rules/contact-stop-path.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';
@@ -39,6 +40,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
       mail.contactStopFile === undefined ? undefined : contactStopPath(mail.contactStopFile, sources.paths.workspace),
     paths: sources.paths,
     zone: sources.zone,
+    mask: (text) => maskText(sources, text),
     series: sources.loginGuard(connector),
     login,
     assertCurrent,

@@ -15,7 +15,7 @@ export interface MailServers {
 
 /** What a connector's entry leaves open, and a connection needs. */
 export interface TargetSources {
-  secrets: Pick<SecretVault, 'use'>;
+  secrets: Pick<SecretVault, 'use' | 'redact'>;
   signIn: Pick<AppSignIn, 'authHeaders'>;
   paths: Pick<DataPaths, 'data' | 'workspace'>;
   /** False once the connector was edited or removed. */

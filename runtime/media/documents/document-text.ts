@@ -1,4 +1,4 @@
-import { throwBadRequest } from '../../../common/errors.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { decideMime, type OfficeKind, officeKind } from '../facts/file-types.ts';
 import { convertExcel } from './convert-excel.ts';
@@ -7,7 +7,7 @@ import { convertSlides } from './convert-slides.ts';
 import { convertWord } from './convert-word.ts';
 import { OfficePackage } from './office-package.ts';
 import { OfficeText, officeLimits } from './office-text.ts';
-import { type Resources, readPdfPages } from './pdf-text.ts';
+import { pdfLimits, type Resources, readPdfPages } from './pdf-text.ts';
 
 const converters = {
   docx: convertWord,
@@ -36,11 +36,19 @@ export function isDocument(head: Buffer, name: string): boolean {
 }
 
 /** The words of a PDF or an Office document from one of its lines on. There may be none, as on scanned pages. */
-export function documentPart(paths: Resources, bytes: Buffer, mime: string, fromLine = 1): Promise<DocumentPart> {
+export function documentPart(
+  paths: Resources,
+  bytes: Buffer,
+  mime: string,
+  fromLine = 1,
+  pdfChars = pdfLimits.chars,
+): Promise<DocumentPart> {
   const office = officeKind(mime);
   const max = office ? officeLimits.bytes : maxPdfBytes;
   if (bytes.length > max) throwBadRequest(`A document of more than ${max / mebibyte} MB is too large to read.`);
-  return office ? readOfficeText(bytes, office, fromLine) : readPdfPages(paths, bytes, fromLine);
+  return office
+    ? readOfficeText(bytes, office, fromLine)
+    : readPdfPages(paths, bytes, fromLine, { ...pdfLimits, chars: pdfChars });
 }
 
 /** The beginning of a document, which is all of most. */
@@ -54,11 +62,17 @@ export async function readOfficeText(bytes: Buffer, kind: OfficeKind, fromLine =
   const out = new OfficeText(fromLine);
   try {
     await converters[kind](new OfficePackage(bytes), out);
-  } catch {
+  } catch (error) {
+    if (errorText(error) === 'entry too large')
+      throwBadRequest(
+        'This document unpacks to more than can be read here. A table can be read when it is saved as CSV.',
+      );
     if (!out.isFull) return { text: '' };
   }
   const text = out.toString();
   if (!out.isFull) return { text, total: out.count };
-  // One line that is too long for any reading is the end of what can be read.
-  return out.count < fromLine ? { text: '', total: out.count } : { text, next: out.count + 1 };
+  // The next line is too long for any reading, or lies too far in.
+  if (out.count < fromLine)
+    throwBadRequest(`This document goes on after line ${out.count}, but no further can be read here.`);
+  return { text, next: out.count + 1 };
 }

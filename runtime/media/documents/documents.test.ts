@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { resourcesDir } from '../../../scripts/folders.ts';
@@ -8,7 +8,12 @@ import { type DocumentPart, readOfficeText } from './document-text.ts';
 import { pdfLimits, pdfPageCount, readPdfPages } from './pdf-text.ts';
 
 const paths = { resources: resourcesDir };
-const officeText = async (...given: Parameters<typeof readOfficeText>) => (await readOfficeText(...given)).text;
+/** Or what a refusal says. */
+const officeText = (...given: Parameters<typeof readOfficeText>) =>
+  readOfficeText(...given).then(
+    ({ text }) => text,
+    (error) => (error instanceof OstrelError ? error.message : Promise.reject(error)),
+  );
 
 test.each([
   ['letter.docx', 'docx', '## Office lease\nThe rent is 900 €.\n- Pay monthly\n| Room | a/b |'],
@@ -28,7 +33,7 @@ test.each([
 const paragraph = (text: string) => `<w:p><w:t>${text}</w:t></w:p>`;
 
 test.each<[string, () => string, RegExp]>([
-  ['inflates beyond its limit', () => paragraph('a') + ' '.repeat(33 * mebibyte), /^$/],
+  ['inflates beyond its limit', () => paragraph('a') + ' '.repeat(33 * mebibyte), /^This document unpacks to more/],
   ['has endless text', () => paragraph('word '.repeat(20)).repeat(20_000), /word$/],
   ['nests without end', () => '<w:tr><w:tc>'.repeat(100_000) + paragraph('a') + '</w:tc></w:tr>'.repeat(100_000), /^$/],
   ['never closes a tag', () => paragraph('a') + `<a "'`.repeat(300_000), /^a$/],

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
+import { textPortion } from '../../../common/portion.ts';
 import { raceAbort } from '../../../common/race-abort.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import { isPositive, timeLimit } from '../../../common/time/time-limit.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -50,7 +50,7 @@ export class DecisionService {
       ...request,
       question: mask(question),
       instructions: instructions && mask(instructions),
-      context: context && firstChars(mask(context), room),
+      context: context && textPortion(mask(context), room, (left) => `${left} more characters are not shown`),
       options: type === 'choice' ? [...new Set([...offered.map(({ sent }) => sent), noneOption])] : undefined,
     });
     return checkDecision(raw, request, offered);

@@ -1,4 +1,6 @@
 // What an agent is told, in its own first person, about blocks that did not go out.
+
+import { textPortion } from '../../../common/portion.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { NewLineSince } from './new-lines-since.ts';
 
@@ -35,8 +37,13 @@ export function heldBlockText(to: string, lines: NewLineSince[]): string {
   return `${myBlock(to)} is held: since my turn began, others wrote there – ${linesSinceText(lines)}. If mine still adds something, I write it anew (or the same words again) and it goes out; if not, I let it go.`;
 }
 
+/** What its author may write again, for which it needs all of it. */
+export function heldWords(masked: string): string {
+  return textPortion(masked, 12_000, (left) => `${left} more characters, which were not kept`);
+}
+
 export function heldLastTurnText(to: string, body: string): string {
-  return `${myBlock(to)} from the end of my last turn was held: others wrote there meanwhile, after what I had seen. It said: "${cutText(body, 1500)}". If it still adds something to what is there now, I write it anew; if not, I end with only <idle/>.`;
+  return `${myBlock(to)} from the end of my last turn was held: others wrote there meanwhile, after what I had seen. It said: "${heldWords(body)}". If it still adds something to what is there now, I write it anew; if not, I end with only <idle/>.`;
 }
 
 /** Else a colleague's wish would be done with the owner's rights, and once more in the turn that it gets. */

@@ -12,7 +12,7 @@ import { HomeProjects } from '../home/home-projects.ts';
 import { agentFolderInfo } from './agent-folder-info.ts';
 import { AgentFolderWriter } from './agent-folder-writer.ts';
 import { type EditedPart, editedPart } from './edited-part.ts';
-import { readHumanFile, writeHumanFile } from './human-file.ts';
+import { humanFileForPrompt, readHumanFile, writeHumanFile } from './human-file.ts';
 import { type AgentTexts, type Reader, rewritten, textOfFile, textsIn, type Writer } from './others-text.ts';
 import { systemNotice } from './system-notices.ts';
 
@@ -108,6 +108,10 @@ export class AgentCore {
 
   human(agentId: string): string {
     return isAgentFolderName(agentId) ? readHumanFile(agentHumanFile(this.services.paths.data, agentId)) : '';
+  }
+
+  humanForPrompt(agentId: string): string {
+    return isAgentFolderName(agentId) ? humanFileForPrompt(agentHumanFile(this.services.paths.data, agentId)) : '';
   }
 
   setHuman(agentId: string, text: string): string {

@@ -1,3 +1,4 @@
+import { textPortion } from '../../../common/portion.ts';
 import { humanTextMax } from '../../../common/records/agent-folder-info.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
@@ -11,6 +12,14 @@ const limits = { maxBytes: 64 * 1024 };
 export function readHumanFile(file: string): string {
   const result = readTextFile(file, limits);
   return result.kind === 'ok' ? firstChars(result.text.trim(), humanTextMax).trim() : '';
+}
+
+/** The same for the agent, which learns where the rest of a longer file is. */
+export function humanFileForPrompt(file: string): string {
+  const result = readTextFile(file, limits);
+  const rest = (left: number) =>
+    `${left} more characters: files.read ${JSON.stringify({ path: file })} shows all of it`;
+  return result.kind === 'ok' ? textPortion(result.text.trim(), humanTextMax, rest) : '';
 }
 
 /** Whoever saves has seen only what `readHumanFile` gives, so a file that holds more is kept beside the new one. */

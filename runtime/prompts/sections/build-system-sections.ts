@@ -48,7 +48,7 @@ export function buildSystemSections(services: Services, request: StableRequest):
     language: under('## Language', attempt(language)),
     human: under(
       `## From ${values.user_name}`,
-      attempt(() => agentCore.human(agent.id)),
+      attempt(() => agentCore.humanForPrompt(agent.id)),
     ),
   };
   return Object.entries(texts).flatMap(([name, text]) => (text.trim() ? { name, text: secrets.redact(text) } : []));

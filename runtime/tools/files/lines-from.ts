@@ -12,6 +12,8 @@ const maxBytesAtOnce = 8 * mebibyte;
 const maxBytesPassed = 4096 * mebibyte;
 /** In front of a wanted line that lies far on: a secret that began there would not be known by its end. */
 const [marginLines, marginPages] = [200, 10];
+/** Of a PDF, whose pages take their time: those pages and a window. */
+const charsAround = 100_000;
 const newline = 10;
 
 interface FileLines {
@@ -90,7 +92,7 @@ export async function documentLines(
   let [start, part]: [number, DocumentPart] = [1, { text: '' }];
   for (start of isPdf ? [fromLine - marginPages, fromLine] : [1, fromLine - marginLines, fromLine]) {
     start = Math.max(1, start);
-    part = await documentPart(services.paths, bytes, file.mime, start);
+    part = await documentPart(services.paths, bytes, file.mime, start, charsAround);
     if (part.next === undefined || part.next > fromLine) break;
   }
   const { text, total, next } = part;

@@ -77,11 +77,15 @@ export const readFileTool = defineTool({
     }
     const [first] = all;
     if (first === undefined)
-      return errorResult(goesOn ? `${written} can't be read so far in.` : `${written} has only ${total} lines.`);
+      return errorResult(goesOn ? `${written} can't be read so far in.` : `${written} has only ${total ?? 0} lines.`);
     if (fromChar > 1 && fromChar > first.length)
       return errorResult(`Only ${first.length} characters of line ${fromLine} can be read this way.`);
 
-    const { text, count } = windowOf(all.slice(0, maxLines), fromLine, fromChar);
+    const { text, count } = windowOf(all.slice(0, maxLines), {
+      fromLine,
+      fromChar,
+      isOpen: goesOn && all.length === 1,
+    });
     const lastLine = fromLine + count - 1;
     const hint = !mime && stats.size <= maxSearchedBytes ? ', or find lines with files.search (content: true)' : '';
     const isLast = !goesOn && lastLine >= (total ?? 0);
@@ -104,11 +108,14 @@ function documentMime({ services, agent }: ToolContext, path: string, head: Buff
 }
 
 /** As many whole lines as fit; of a first line that is too long, a part. */
-function windowOf(lines: readonly string[], fromLine: number, fromChar: number): { text: string; count: number } {
+function windowOf(
+  lines: readonly string[],
+  { fromLine, fromChar, isOpen }: { fromLine: number; fromChar: number; isOpen?: boolean },
+): { text: string; count: number } {
   const [first = '', ...others] = lines;
   if (first.length - fromChar >= windowChars) {
     const rest = (left: number, next: number) =>
-      `${left} more characters of line ${fromLine}; I go on with fromLine ${fromLine}, fromChar ${next + 1}`;
+      `${isOpen ? 'more than ' : ''}${left} more characters of line ${fromLine}; I go on with fromLine ${fromLine}, fromChar ${next + 1}`;
     return { text: textPortion(first, windowChars, rest, fromChar - 1), count: 0 };
   }
   let chars = 0;

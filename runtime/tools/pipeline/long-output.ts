@@ -13,7 +13,7 @@ import { scratchNames } from '../../storage/scratch-names.ts';
 import { isNearbyTurn } from '../../visibility/words-nearby.ts';
 import type { ToolContext } from '../tool-context.ts';
 
-const prefix = 'answer-';
+const outputName = /^answer-[\da-f]{12}\.txt$/;
 const keptMs = 7 * dayMs;
 
 /** Keeps the whole of a masked text of which an answer shows only a part, and says how the agent reads it. */
@@ -23,7 +23,7 @@ export function wholeInFile({ services, runId }: Pick<ToolContext, 'services' | 
   // What is said at home is left nowhere for agents elsewhere to read.
   if (isNearbyTurn(runs.get(runId))) return 'a narrower call shows them';
   const keep = () => {
-    const file = join(folderOf(paths), runId, `${prefix}${sha256Hex(text).slice(0, 12)}.txt`);
+    const file = join(folderOf(paths), runId, `answer-${sha256Hex(text).slice(0, 12)}.txt`);
     removeOld(services);
     writeFileAtomic(file, text);
     return `files.read ${JSON.stringify({ path: file })} shows all of it`;
@@ -33,26 +33,27 @@ export function wholeInFile({ services, runId }: Pick<ToolContext, 'services' | 
 
 /** Removes those that hold what is being forgotten. */
 export function* removeOutputs({ paths }: Pick<Services, 'paths'>, test: (text: string) => boolean): Turns<void> {
-  for (const folder of turnsIn(paths)) {
-    for (const name of attempt(() => readdirSync(folder)) ?? []) {
-      const file = join(folder, name);
-      const text = name.startsWith(prefix) && attempt(() => readFileSync(file, 'utf8'));
-      if (text && test(text)) rmSync(file, { force: true });
-      yield;
-    }
+  for (const file of outputsIn(paths)) {
+    const text = attempt(() => readFileSync(file, 'utf8'));
+    if (text && test(text)) rmSync(file, { force: true });
+    yield;
   }
 }
 
 function removeOld({ paths, clock }: Pick<Services, 'paths' | 'clock'>): void {
-  for (const folder of turnsIn(paths)) {
-    const changedAt = attempt(() => statSync(folder))?.mtimeMs ?? 0;
-    if (clock.now() - changedAt > keptMs) attempt(() => rmSync(folder, { recursive: true, force: true }));
+  for (const file of outputsIn(paths)) {
+    const writtenAt = attempt(() => statSync(file))?.mtimeMs ?? 0;
+    if (clock.now() - writtenAt > keptMs) attempt(() => rmSync(file, { force: true }));
   }
 }
 
-function turnsIn(paths: Services['paths']): string[] {
-  const folder = folderOf(paths);
-  return (attempt(() => readdirSync(folder)) ?? []).map((name) => join(folder, name));
+/** By their names alone: agents write in this folder, too, and may have put a link to another one in its place. */
+function outputsIn(paths: Services['paths']): string[] {
+  const namesIn = (folder: string) => attempt(() => readdirSync(folder)) ?? [];
+  return namesIn(folderOf(paths)).flatMap((turn) => {
+    const folder = join(folderOf(paths), turn);
+    return namesIn(folder).flatMap((name) => (outputName.test(name) ? join(folder, name) : []));
+  });
 }
 
 function folderOf({ temp }: Services['paths']): string {

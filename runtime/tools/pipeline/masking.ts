@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import { endsPortion } from '../../../common/portion.ts';
+import { endsPortion, type MaskedText } from '../../../common/portion.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
@@ -21,8 +21,8 @@ export function maskArguments({ secrets }: Services, { vaultArgs }: ToolDefiniti
 }
 
 /** A tool that cuts a text itself masks it first. */
-export function maskText({ secrets }: Pick<Services, 'secrets'>, text: string): string {
-  return redactUrls(maskSecretPatterns(secrets.redact(text)));
+export function maskText({ secrets }: { secrets: Pick<Services['secrets'], 'redact'> }, text: string): MaskedText {
+  return redactUrls(maskSecretPatterns(secrets.redact(text))) as MaskedText;
 }
 
 /** A result as a model may read it. It is masked before it is cut, so that the cut cannot leave half a secret. */

@@ -1,13 +1,13 @@
 import { systemId } from '../../../common/ids.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
 import { isOpenTask } from '../../../common/tasks/task-state.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
 import { seenFromElsewhere } from '../../../common/text/seen-from-elsewhere.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { stripIdleTags } from '../../org/chat-blocks/strip-idle-tags.ts';
+import { heldWords } from '../../org/chat-blocks/texts.ts';
 import { taskRoomIdFor } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/part-answer.ts';
@@ -96,7 +96,7 @@ const besideBlockText =
   'What I wrote outside of my <chat> block at the end of my last turn reached nobody: that chat got the block alone. What somebody should still know of it goes into a <chat> block.';
 
 function heldText(chatId: string, otherChat: string, words: string): string {
-  return `What I wrote at the end of my last turn was not posted: it may have answered ${otherChat}, and in ${chatId} others read. It said: "${cutText(words, 1500)}". I write it again in a <chat> block, where it belongs.`;
+  return `What I wrote at the end of my last turn was not posted: it may have answered ${otherChat}, and in ${chatId} others read. It said: "${heldWords(words)}". I write it again in a <chat> block, where it belongs.`;
 }
 
 /**

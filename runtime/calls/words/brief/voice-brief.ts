@@ -1,5 +1,5 @@
+import { textPortion } from '../../../../common/portion.ts';
 import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
-import { firstChars } from '../../../../common/text/cut-text.ts';
 import { joined, section } from '../../../../common/text/wording.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
@@ -71,7 +71,8 @@ function aboutText(services: Services, isShared: boolean): string {
   const notes = isShared ? undefined : lookUp(services, () => services.settings.get().profile.notes?.trim());
   const vocabulary = vocabularyOf(services);
   return joined(separator, [
-    notes && `About ${nameHere(services)}: ${firstChars(services.secrets.redact(notes), notesChars)}`,
+    notes &&
+      `About ${nameHere(services)}: ${textPortion(services.secrets.redact(notes), notesChars, (left) => `${left} more characters, which my full turn knows`)}`,
     vocabulary && `## Words and names to spell this way\n${vocabulary}`,
   ]);
 }

@@ -9,6 +9,7 @@ import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { knownMemberName, nameHere } from '../../../visibility/member-names.ts';
+import { handedOver } from '../handed-over.ts';
 
 const noteChars = 1200;
 const chatNoteChars = 3000;
@@ -129,9 +130,9 @@ export function passOnNote(
   const said = services.secrets.redact(lines.map(({ body }) => body).join(' / '));
   return asLines([
     `${opening} What I post to the call's chat ${chatId} while the call runs is read aloud to the person; a quiet line there goes to my voice, which says it in its own words.`,
-    lines.length > 0 && `The person said: ${inQuotes(said, noteChars)}`,
+    lines.length > 0 && `The person said: ${inQuotes(handedOver(said), Infinity)}`,
     told.trim() ? `My voice told them: ${inQuotes(told, noteChars)}` : 'My voice said nothing to them.',
-    `What my voice passes on: ${inQuotes(text, noteChars * 2)}`,
+    `What my voice passes on: ${inQuotes(handedOver(text), Infinity)}`,
   ]);
 }
 

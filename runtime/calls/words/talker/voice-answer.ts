@@ -1,4 +1,4 @@
-import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
 
 // Each pattern reads a text whose white space is single blanks.
 const silentTag = /< ?\/? ?silent ?\/? ?>/i;
@@ -6,8 +6,6 @@ export const speakerTag = /^< ?as name ?= ?"([^"<>]*)" ?\/? ?>/i;
 const passedOn = /< ?main[ _](now|next) ?>?(.*?)(?:< ?\/ ?main[^<>]*>?|(?=< ?main[ _](?:now|next)\b)|$)/gi;
 const ownTags = /< ?\/? ?(?:silent\b|main(?:[ _](?:now|next))?\b|as\b(?: name ?= ?"[^"<>]*"?)?) ?\/? ?>?/gi;
 const otherTags = /<\/?[a-z][^<>]*>|<(?:\/?[a-z][^<>]*|\/?)$/gi;
-
-const passedOnChars = 2000;
 
 /** What the free voice's model answered. */
 export interface VoiceAnswer {
@@ -24,7 +22,7 @@ export function parseVoiceAnswer(answer: string): VoiceAnswer {
   const found: VoiceAnswer = {};
   const said = text.replace(speakerTag, '').replace(passedOn, (_, when: string, block: string) => {
     const part = when.toLowerCase() === 'now' ? 'now' : 'next';
-    found[part] ??= firstChars(withoutTags(block), passedOnChars);
+    found[part] ??= withoutTags(block);
     return ' ';
   });
   return { ...found, say: withoutTags(said) };

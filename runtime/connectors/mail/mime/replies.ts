@@ -1,4 +1,4 @@
-import { firstChars } from '../../../../common/text/cut-text.ts';
+import { textPortion } from '../../../../common/portion.ts';
 import { isMailAddress, type MailAddress } from './mail-address.ts';
 import type { ParsedMail } from './parse-message.ts';
 
@@ -40,7 +40,7 @@ export function replyThreading({ messageId, references }: Pick<ParsedMail, 'mess
 
 export function quoteReply(reply: string, { date, from, text }: Pick<ParsedMail, 'date' | 'from' | 'text'>): string {
   const [author] = from;
-  const quoted = firstChars(text, maxQuoted)
+  const quoted = textPortion(text, maxQuoted, (left) => `${left} more characters`)
     .split('\n')
     .map((line) => `> ${line}`.trimEnd());
   const intro = `On ${date ?? 'an earlier date'}, ${author?.name ?? author?.address ?? 'someone'} wrote:`;

@@ -124,6 +124,15 @@ test('a long text is read in portions, to its end', async () => {
   expect(read).toBe(words.replaceAll('\xc3\xbc', 'ü'));
 });
 
+test('no place to go on from shows a part of a secret', async () => {
+  const { call } = await mailbox({
+    imap: { 'UID FETCH': fetched('Subject: x\n\nIt is correct horse battery, as before') },
+  });
+  const read = async (offset: number) => String((await call('read', { id: 'INBOX/7/5', offset }))[0]);
+  const parts = await Promise.all(Array.from({ length: 30 }, (_, offset) => read(offset)));
+  expect(parts.filter((part) => /horse|battery/.test(part))).toEqual([]);
+});
+
 test('of a large message the last words are read, and all attachments listed', async () => {
   const start =
     'Content-Type: multipart/mixed; boundary=b\n\n--b\n\nFirst\n--b\nContent-Type: image/png; name=a.png\n\nx';

@@ -28,8 +28,9 @@ export const readMail: MailTool = async (context, args) => {
   const { attachments, truncated, maybeMore } = whole;
   const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
   const offset = Math.max(0, asNumber(args.offset) ?? 0);
-  const text = textFrom(whole.text, offset, maxTextChars);
-  const isLast = whole.text.length - offset <= maxTextChars;
+  const all = context.target.mask(whole.text);
+  const text = textFrom(all, offset, maxTextChars);
+  const isLast = all.length - offset <= maxTextChars;
   const automatic = automaticReason(mail.headers, mail.from[0]?.address, context.target.address);
   const [from, to, cc] = [mail.from, mail.to, mail.cc].map(peopleText);
   const appointments = await invitationLines(mail.calendar, context.target.zone());
