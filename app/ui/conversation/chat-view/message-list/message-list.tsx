@@ -58,7 +58,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const scroller = useRef<HTMLDivElement>(null);
   const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0, drawn: false }).current;
   const opened = useRef<{ start?: number; lastSeq: number; sought: boolean }>({ lastSeq: 0, sought: false }).current;
-  const newBelow = useSignal<number | undefined>(undefined);
+  const newBelow = useSignal<string | undefined>(undefined);
   const moveRowFocus = keyCode.get()?.moveRowFocus;
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
 
@@ -73,6 +73,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   if (opened.start !== start) {
     Object.assign(opened, { start, lastSeq: chatsById.get(conversationId)?.lastSeq ?? 0, sought: false });
     keeper.atNews = start !== undefined;
+    if (keeper.stuck) progress.seenSeq = start ?? 0;
   }
   const sendingId = newest.findLast(isSending)?.id ?? progress.sendingId;
   if (sendingId !== progress.sendingId) {
@@ -100,7 +101,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   useMessageJump(conversationId, { shown, keeper, busy: loading || fetching || isPartial, rerender });
 
   function countNewBelow(): void {
-    if (keeper.stuck) progress.seenSeq = keeper.atNews ? (start ?? 0) : newestSeq(lines);
+    if (keeper.stuck && !keeper.atNews) progress.seenSeq = newestSeq(lines);
     const unseen = rendered.filter((line) => isUnreadLine(line, progress.seenSeq));
     const below = unseen.length > 0 ? keeper.idsBelow() : undefined;
     const lastId = rendered.at(-1)?.id;
@@ -112,7 +113,9 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     const count =
       unseen.filter(({ id }) => below?.has(id)).length +
       beyond.filter((line) => isUnreadLine(line, progress.seenSeq)).length;
-    newBelow.value = keeper.stuck && !farBack ? undefined : count;
+    // Between what is read and the newest page may be many more.
+    const hasMore = farBack && newest[0] && isUnreadLine(newest[0], progress.seenSeq);
+    newBelow.value = keeper.stuck && !farBack ? undefined : `${count || ''}${hasMore ? '+' : ''}`;
   }
 
   function moveOn(): void {
