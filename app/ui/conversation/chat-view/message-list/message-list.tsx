@@ -83,12 +83,13 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   progress.sendingId = sendingId;
   if (messageJump.value?.conversationId === conversationId) opened.sought = true;
   const newsIsEarlier = start !== undefined && (known[0]?.seq ?? 0) > start + 1 && !startShown(conversationId);
-  const seeksNews = newsIsEarlier && !awaitsPage && !farBack && keeper.stuck && !opened.sought && rpc.isOpen;
+  const seeksNews =
+    newsIsEarlier && !awaitsPage && !farBack && (keeper.stuck || keeper.atNews) && !opened.sought && rpc.isOpen;
   const isPartial = awaitsPage || seeksNews || (!progress.drawn && awaitsCards());
   progress.drawn ||= !isPartial && known.length > 0;
   const lines = isPartial ? known.filter(isSending) : known;
   const unread = newsIsEarlier ? undefined : unreadDivider(lines, start);
-  if (unread && keeper.stuck && keeper.atNews)
+  if (unread && keeper.atNews)
     shown.reach(
       lines,
       lines.findIndex(({ id }) => id === unread.firstId),

@@ -12,7 +12,7 @@ export class ScrollKeeper {
   stuck = true;
   /** The rows end before the chat does: their end is not the bottom. */
   endsEarly = false;
-  /** Until the person does something, the end is followed only as long as the begin of the news stays in view. */
+  /** Until the person does something, the view is at the end, or where the news begins when that is further up. */
   atNews = false;
   #scroller?: HTMLElement;
   readonly #hand = new ScrollingHand();
@@ -80,7 +80,7 @@ export class ScrollKeeper {
   restorePosition(): void {
     const anchor = this.#anchors.find(({ row }) => row.isConnected);
     const shift = anchor ? anchor.row.offsetTop - anchor.top : 0;
-    if (this.stuck) this.#follow();
+    if (this.stuck || this.#newsMark()) this.#follow();
     else if (this.#scroller && shift !== 0) this.#scrollTo(this.#scroller.scrollTop + shift);
     this.notePosition();
   }
@@ -130,10 +130,14 @@ export class ScrollKeeper {
   /** News may be longer than the view, and pictures take their room late. */
   #follow(): void {
     this.toBottom();
-    const mark = this.atNews && this.#scroller?.querySelector<HTMLElement>('.unread-divider');
+    const mark = this.#newsMark();
     if (!mark || mark.offsetTop >= this.#lastTop) return;
     this.stuck = false;
     this.#scrollTo(mark.offsetTop - markRoomPx);
+  }
+
+  #newsMark(): HTMLElement | null | undefined {
+    return this.atNews ? this.#scroller?.querySelector<HTMLElement>('.unread-divider') : undefined;
   }
 
   #scrollTo(top: number): void {
