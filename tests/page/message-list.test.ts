@@ -197,6 +197,15 @@ test.each([
   await expect.poll(() => newsTop(page)).toBeCloseTo(12, -1);
   await chat.log.getByText(`line ${news.read}`, { exact: true }).waitFor();
   await page.getByRole('button', { name: /^Go to the newest message, \d+\+? new below$/ }).waitFor();
+  // A screen reader scrolls without any key or pointer.
+  const scrollOn = async () => {
+    await page.locator('.message-scroller').evaluate(async (list) => {
+      list.scrollBy(0, 300);
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    });
+    return newsTop(page);
+  };
+  await expect.poll(scrollOn).toBeLessThan(-250);
   await chat.send('I see');
   await chat.log.getByText('I see').waitFor();
   await expect.poll(() => gapBelow(page)).toBeLessThan(1);

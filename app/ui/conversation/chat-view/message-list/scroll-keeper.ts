@@ -91,6 +91,8 @@ export class ScrollKeeper {
     // Rows that shrink for a moment move the view up, too. The browser's own search moves it without a hand on the page.
     const isMeant = this.#hand.moves || performance.now() - this.#changedAt > settleMs;
     const upward = scrollTop < this.#lastTop - 1 && isMeant;
+    // A screen reader scrolls without any key or pointer.
+    if (isMeant && Math.abs(scrollTop - this.#lastTop) > 1) this.atNews = false;
     this.#lastTop = scrollTop;
     if (this.stuck && this.#size() !== this.#lastSize) this.#follow();
     else if (!this.endsEarly && scrollHeight - scrollTop - clientHeight <= nearBottomPx) this.stuck = true;
