@@ -10,6 +10,28 @@ async function post(runtime: RuntimeProcess, conversationId: string, bodies: str
   for (const body of bodies) await client.call('messages.send', { conversationId, body });
 }
 
+/** The chat holds these lines of its agent, and the person has read the first ones. */
+function fill(runtime: RuntimeProcess, chatId: string, agentId: string, bodies: string[], read: number): void {
+  const columns = 'id, conversation_id, seq, author_id, author_kind, body, created_at';
+  runtime.withData((db) => {
+    for (const [index, body] of bodies.entries()) {
+      const line = [`line_${index}`, chatId, index + 1, agentId, 'agent', body, Date.now()];
+      db.run(`INSERT INTO messages (${columns}) VALUES (?, ?, ?, ?, ?, ?, ?)`, line);
+    }
+    const last = [bodies.length, Date.now(), chatId];
+    db.run('UPDATE conversations SET last_seq = ?, last_message_at = ? WHERE id = ?', last);
+    db.run("UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = 'human'", [read, chatId]);
+  });
+}
+
+/** How far below the top of the list "New messages" stands. */
+function newsTop(page: Page): Promise<number | undefined> {
+  return page.evaluate(() => {
+    const [list, mark] = ['.message-scroller', '.unread-divider'].map((name) => document.querySelector(name));
+    return list && mark ? mark.getBoundingClientRect().top - list.getBoundingClientRect().top : undefined;
+  });
+}
+
 function gapBelow(page: Page): Promise<number> {
   return page.locator('.message-scroller').evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight);
 }
@@ -160,3 +182,79 @@ test('a chat opens where its news begins, and a button leads to its end', async 
   await expect.poll(() => gapBelow(page)).toBeLessThan(1);
   await toEnd.waitFor({ state: 'detached' });
 });
+
+test.each([
+  { far: 'within the first page', lines: 90, read: 50 },
+  { far: 'before the first page', lines: 120, read: 40 },
+  { far: 'pages back', lines: 1000, read: 500 },
+  { far: 'with the chat', lines: 300, read: 0 },
+])('a chat whose news begins $far opens there, and what the person sends leads to its end', async (news) => {
+  const { runtime, chatId, agentId, page, chat } = await openFirstChat({ paused: true });
+  await page.goto('about:blank');
+  const bodies = Array.from({ length: news.lines }, (_, n) => `line ${n}`);
+  fill(runtime, chatId, agentId, bodies, news.read);
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  await expect.poll(() => newsTop(page)).toBeCloseTo(12, -1);
+  await chat.log.getByText(`line ${news.read}`, { exact: true }).waitFor();
+  await page.getByRole('button', { name: /^Go to the newest message, \d+\+? new below$/ }).waitFor();
+  // A screen reader scrolls without any key or pointer.
+  const scrollOn = async () => {
+    await page.locator('.message-scroller').evaluate(async (list) => {
+      list.scrollBy(0, 300);
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    });
+    return newsTop(page);
+  };
+  await expect.poll(scrollOn).toBeLessThan(-250);
+  await chat.send('I see');
+  await chat.log.getByText('I see').waitFor();
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+  await chat.log.getByText(bodies.at(-1)!, { exact: true }).waitFor();
+});
+
+test('news stays in view when its pictures take their room, until the person writes', async () => {
+  const { runtime, chatId, agentId, page, chat } = await openFirstChat({ paused: true, screen: phoneScreen });
+  await page.goto('about:blank');
+  fill(runtime, chatId, agentId, [...Array.from({ length: 40 }, (_, n) => `line ${n}`), 'Look', 'here'], 40);
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+  const grow = (by: number) =>
+    page.locator('article', { hasText: 'here' }).evaluate((row, by) => {
+      row.style.paddingBottom = `${by}px`;
+    }, by);
+  await grow(1500);
+  await expect.poll(() => newsTop(page)).toBeCloseTo(12, -1);
+  expect(await gapBelow(page)).toBeGreaterThan(500);
+
+  await grow(0);
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+  await chat.field.tap();
+  await page.setViewportSize({ width: 390, height: 400 });
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+  await page.setViewportSize(phoneScreen.viewport);
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+});
+
+test.each(['linked', 'cut off'])(
+  'a phone that slept with a chat open, %s, shows where the news begins',
+  async (how) => {
+    const { runtime, chatId, agentId, link, page } = await openFirstChat({ paused: true, screen: phoneScreen });
+    const show = (visible: boolean) =>
+      page.evaluate((hidden) => {
+        Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
+        document.dispatchEvent(new Event('visibilitychange'));
+      }, !visible);
+    await show(false);
+    if (how === 'cut off') await link.cut();
+    await runtime.call('agents.update', { id: agentId, patch: { status: 'idle' } });
+    const body = Array.from({ length: 40 }, (_, n) => `Paragraph ${n}`).join('\n\n');
+    await runtime.call('messages.send', { conversationId: chatId, body });
+    await expect.poll(async () => (await storedBodies(runtime, chatId, 'agent')).join()).toContain('Paragraph 39');
+    if (how === 'linked') await page.locator('article.agent', { hasText: 'Paragraph 39' }).waitFor();
+    link.mend();
+    await show(true);
+    await expect.poll(() => newsTop(page)).toBeCloseTo(12, -1);
+    await expect.poll(async () => (await runtime.call('chats.get', { id: chatId })).unread).toBe(0);
+    expect(await newsTop(page)).toBeCloseTo(12, -1);
+  },
+);

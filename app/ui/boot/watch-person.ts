@@ -17,7 +17,11 @@ export function watchPerson(): void {
 
   addEventListener('focus', noteFocus);
   // Nobody but the person opens a tab or turns to it, while a page may load anew by itself.
-  document.addEventListener('visibilitychange', () => document.hidden || notePerson());
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) return;
+    notePerson();
+    noteFocus();
+  });
   const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   if (!document.hidden && (onPhone() || visit?.type !== 'reload')) notePerson();
 }

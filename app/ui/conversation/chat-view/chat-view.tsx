@@ -1,15 +1,15 @@
 import type { ComponentChildren } from 'preact';
-import { useMemo } from 'preact/hooks';
 import { classes } from '../../controls/classes.ts';
 import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
 import { lazyView } from '../../controls/lazy.tsx';
+import { listen } from '../../controls/listen.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { chatsWithArea } from '../../foundation/chat-area.ts';
 import { chatPanel } from '../../foundation/page-signals.ts';
 import { AskStrip } from '../ask-strip/ask-strip.tsx';
 import { attachFiles } from './composer/attach-files.ts';
 import './chat-view.css';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
 import { toastError } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
@@ -62,8 +62,7 @@ export function ChatView({ conversationId, lead }: ChatViewProps) {
 }
 
 function ChatColumn({ chat, lead }: { chat: Chat; lead: ComponentChildren }) {
-  // What was read may have moved on since the offline snapshot.
-  const start = useMemo(() => unreadStart(chat), [liveDataShown.value]);
+  const start = useUnreadStart(chat);
   const loading = useLinesLoad(chat.id);
   useMarkRead(chat, loading);
   const ended = endOfChat(chat);
@@ -104,6 +103,20 @@ function MissingChat({ conversationId }: { conversationId: string }) {
       );
   }, [conversationId, ready]);
   return <Centered>{unavailable ? <EmptyState>This chat is no longer available.</EmptyState> : <Spinner />}</Centered>;
+}
+
+/** How far the person had read when the chat came into view: opened, or found still open on a phone that slept. */
+function useUnreadStart(chat: Chat): number | undefined {
+  const view = useRef<{ live?: boolean; shownAt: number; start?: number }>({ shownAt: 0 }).current;
+  useEffect(
+    () => listen(document, 'visibilitychange', () => void (view.shownAt = document.hidden ? 0 : Date.now())),
+    [],
+  );
+  const live = liveDataShown.value;
+  const cameUnseen = chat.unread > 0 && (chat.lastMessageAt ?? 0) < view.shownAt;
+  // What was read may have moved on since the offline snapshot.
+  if (view.live !== live || cameUnseen) Object.assign(view, { live, shownAt: 0, start: unreadStart(chat) });
+  return view.start;
 }
 
 /** True until the newest page has been read. A lost link is no failure here: its return reads the page again. */

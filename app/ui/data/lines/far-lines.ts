@@ -15,8 +15,8 @@ export class FarLines {
 
   constructor(private readonly readPage: ReadFarPage) {}
 
-  async readAround(lineId: string): Promise<void> {
-    const before = await this.readPage({ before: lineId });
+  async readAround(place: { before: string } | { beforeSeq: number }): Promise<void> {
+    const before = await this.readPage(place);
     const after = await this.readPage({ afterSeq: before.at(-1)?.seq ?? 0 });
     batch(() => {
       this.complete.value = before.length < pageSize;

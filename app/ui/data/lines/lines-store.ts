@@ -157,11 +157,16 @@ export function loadOlderLines(chatId: string): Promise<number> {
   return chat.far.peek()?.readOlder() ?? chat.loadOlder();
 }
 
-/** Shows the lines around one that the chat has not loaded. */
-export async function showLinesAround(chatId: string, lineId: string): Promise<void> {
+/** Shows the lines around one that the chat has not loaded, if that is still wanted once they are here. */
+export async function showLinesAround(
+  chatId: string,
+  place: { before: string } | { beforeSeq: number },
+  isWanted = () => true,
+): Promise<void> {
   const { FarLines } = await import('./far-lines.ts');
   const far = new FarLines((place) => rpc.call('messages.list', { conversationId: chatId, ...place, limit: pageSize }));
-  await far.readAround(lineId);
+  await far.readAround(place);
+  if (!isWanted()) return;
   const chat = held(chatId);
   chat.far.value = chat.joinOlder(far) ? undefined : far;
 }

@@ -3,6 +3,7 @@ import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isSettled } from '../../../data/lines/line.ts';
 import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { messageJump } from '../../../foundation/page-signals.ts';
 import { SteadyDrafts } from './steady-drafts.ts';
 import { useMessageJump } from './use-message-jump.ts';
 import { useReceipts } from './use-receipts.ts';
@@ -16,6 +17,7 @@ import {
   isFarBack,
   linesOf,
   loadNewerLines,
+  showLinesAround,
   showNewestLines,
   shownLines,
   startShown,
@@ -55,7 +57,8 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const exit = useRef<HTMLSpanElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
   const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0, drawn: false }).current;
-  const newBelow = useSignal<number | undefined>(undefined);
+  const opened = useRef<{ start?: number; lastSeq: number; sought: boolean }>({ lastSeq: 0, sought: false }).current;
+  const newBelow = useSignal<string | undefined>(undefined);
   const moveRowFocus = keyCode.get()?.moveRowFocus;
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
 
@@ -65,23 +68,41 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const asked = requestsIn(conversationId).length > 0;
   const Requests = asked && requestCode.get()?.ChatRequests;
   const awaitsCards = () => awaitsBlocks(known) || (asked && !Requests && rpc.isOpen && !requestCode.failed);
-  const isPartial = (loading && awaitsFirstPage(conversationId)) || (!progress.drawn && awaitsCards());
+  const awaitsPage = loading && awaitsFirstPage(conversationId);
+  const farBack = isFarBack(conversationId);
+  if (opened.start !== start) {
+    Object.assign(opened, { start, lastSeq: chatsById.get(conversationId)?.lastSeq ?? 0, sought: false });
+    keeper.atNews = start !== undefined;
+    if (keeper.stuck) progress.seenSeq = start ?? 0;
+  }
+  const sendingId = newest.findLast(isSending)?.id ?? progress.sendingId;
+  if (sendingId !== progress.sendingId) {
+    keeper.stuck = opened.sought = true;
+    keeper.atNews = false;
+  }
+  progress.sendingId = sendingId;
+  if (messageJump.value?.conversationId === conversationId) opened.sought = true;
+  const newsIsEarlier = start !== undefined && (known[0]?.seq ?? 0) > start + 1 && !startShown(conversationId);
+  const seeksNews =
+    newsIsEarlier && !awaitsPage && !farBack && (keeper.stuck || keeper.atNews) && !opened.sought && rpc.isOpen;
+  const isPartial = awaitsPage || seeksNews || (!progress.drawn && awaitsCards());
   progress.drawn ||= !isPartial && known.length > 0;
   const lines = isPartial ? known.filter(isSending) : known;
-  const farBack = isFarBack(conversationId);
-  const sendingId = newest.findLast(isSending)?.id ?? progress.sendingId;
-  if (sendingId !== progress.sendingId) keeper.stuck = true;
-  progress.sendingId = sendingId;
+  const unread = newsIsEarlier ? undefined : unreadDivider(lines, start);
+  if (unread && keeper.atNews)
+    shown.reach(
+      lines,
+      lines.findIndex(({ id }) => id === unread.firstId),
+    );
   const rendered = shown.of(lines, keeper.stuck);
   keeper.endsEarly = shown.hidesNewest || farBack;
   const receipts = useReceipts(conversationId, rendered);
   const inRoom = chatsById.get(conversationId)?.task === true;
   const atStart = !loading && rendered[0] === lines[0] && (startShown(conversationId) || !lines.some(isSettled));
-  const unread = farBack ? undefined : unreadDivider(lines, start);
   useMessageJump(conversationId, { shown, keeper, busy: loading || fetching || isPartial, rerender });
 
   function countNewBelow(): void {
-    if (keeper.stuck) progress.seenSeq = newestSeq(lines);
+    if (keeper.stuck && !keeper.atNews) progress.seenSeq = newestSeq(lines);
     const unseen = rendered.filter((line) => isUnreadLine(line, progress.seenSeq));
     const below = unseen.length > 0 ? keeper.idsBelow() : undefined;
     const lastId = rendered.at(-1)?.id;
@@ -93,7 +114,9 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     const count =
       unseen.filter(({ id }) => below?.has(id)).length +
       beyond.filter((line) => isUnreadLine(line, progress.seenSeq)).length;
-    newBelow.value = keeper.stuck && !farBack ? undefined : count;
+    // Between what is read and the newest page may be many more.
+    const hasMore = farBack && newest[0] && isUnreadLine(newest[0], progress.seenSeq);
+    newBelow.value = keeper.stuck && !farBack ? undefined : `${count || ''}${hasMore ? '+' : ''}`;
   }
 
   function moveOn(): void {
@@ -114,22 +137,32 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
 
   function goToNewest(): void {
     showNewestLines(conversationId);
+    keeper.atNews = false;
     keeper.toBottom();
     rerender();
   }
 
   useLayoutEffect(() => (scroller.current ? keeper.attach(scroller.current) : undefined), [keeper]);
   useLayoutEffect(() => {
+    // Who watches a chat follows what comes from now on.
+    if (!loading && !farBack && newestSeq(newest) > opened.lastSeq) keeper.atNews = false;
     keeper.restorePosition();
     countNewBelow();
   });
-  // A chat opens where its news begins, or at its end where that lies further back than its first page.
-  useLayoutEffect(() => {
-    if (loading || !unread || (unread.firstId === lines[0]?.id && !atStart)) return;
-    if (!keeper.startAt(scroller.current?.querySelector<HTMLElement>('.unread-divider'))) return;
-    progress.seenSeq = start ?? 0;
-    countNewBelow();
-  }, [loading, progress.drawn, start]);
+  useEffect(() => {
+    if (!seeksNews || loading) return undefined;
+    let wanted = true;
+    showLinesAround(conversationId, { beforeSeq: start + 1 }, () => wanted)
+      .then(
+        () => (keeper.atNews = wanted),
+        () => {},
+      )
+      .finally(() => {
+        opened.sought = true;
+        rerender();
+      });
+    return () => void (wanted = false);
+  }, [seeksNews, loading]);
   // Lines that came in beyond the last row leave nothing to scroll to.
   useEffect(() => {
     if (shown.hidesNewest && keeper.nearEnd) moveOn();

@@ -2,8 +2,8 @@ import type { ReadonlySignal } from '@preact/signals';
 import { Button } from '../../../controls/button.tsx';
 
 interface NewBelowPillProps {
-  /** Nothing at the end of the chat. A signal, so that scrolling renders this and not the list. */
-  count: ReadonlySignal<number | undefined>;
+  /** Nothing at the end of the chat, and empty without new lines. A signal, so that scrolling renders this and not the list. */
+  count: ReadonlySignal<string | undefined>;
   onClick(): void;
 }
 

@@ -1,3 +1,4 @@
+import { listen, together } from '../../../controls/listen.ts';
 import { ScrollingHand } from './scrolling-hand.ts';
 
 const nearBottomPx = 48;
@@ -11,6 +12,8 @@ export class ScrollKeeper {
   stuck = true;
   /** The rows end before the chat does: their end is not the bottom. */
   endsEarly = false;
+  /** Until the person does something, the view is at the end, or where the news begins when that is further up. */
+  atNews = false;
   #scroller?: HTMLElement;
   readonly #hand = new ScrollingHand();
   #lastTop = 0;
@@ -38,10 +41,16 @@ export class ScrollKeeper {
     });
     changes.observe(scroller, { subtree: true, childList: true });
     const stopFollowing = this.#hand.follow(scroller);
+    const stopHearing = together(
+      ...(['pointerdown', 'keydown', 'wheel'] as const).map((act) =>
+        listen(document, act, () => (this.atNews = false), { passive: true, capture: true }),
+      ),
+    );
     return () => {
       observer.disconnect();
       changes.disconnect();
       stopFollowing();
+      stopHearing();
     };
   }
 
@@ -71,7 +80,7 @@ export class ScrollKeeper {
   restorePosition(): void {
     const anchor = this.#anchors.find(({ row }) => row.isConnected);
     const shift = anchor ? anchor.row.offsetTop - anchor.top : 0;
-    if (this.stuck) this.toBottom();
+    if (this.stuck || this.#newsMark()) this.#follow();
     else if (this.#scroller && shift !== 0) this.#scrollTo(this.#scroller.scrollTop + shift);
     this.notePosition();
   }
@@ -82,11 +91,13 @@ export class ScrollKeeper {
     // Rows that shrink for a moment move the view up, too. The browser's own search moves it without a hand on the page.
     const isMeant = this.#hand.moves || performance.now() - this.#changedAt > settleMs;
     const upward = scrollTop < this.#lastTop - 1 && isMeant;
+    // A screen reader scrolls without any key or pointer.
+    if (isMeant && Math.abs(scrollTop - this.#lastTop) > 1) this.atNews = false;
     this.#lastTop = scrollTop;
-    if (this.stuck && this.#size() !== this.#lastSize) this.toBottom();
+    if (this.stuck && this.#size() !== this.#lastSize) this.#follow();
     else if (!this.endsEarly && scrollHeight - scrollTop - clientHeight <= nearBottomPx) this.stuck = true;
     else if (upward) this.stuck = false;
-    else if (this.stuck) this.toBottom();
+    else if (this.stuck) this.#follow();
     if (this.#anchors.length > 0 && !this.stuck) this.restorePosition();
     else this.notePosition();
   }
@@ -97,21 +108,12 @@ export class ScrollKeeper {
     this.#scrollTo(this.#scroller?.scrollHeight ?? 0);
   }
 
-  /** Puts a mark that stands above the view at its top. False when it is in sight, or the person has moved. */
-  startAt(mark: HTMLElement | null | undefined): boolean {
-    if (!mark || !this.#scroller || !this.stuck || mark.offsetTop >= this.#scroller.scrollTop) return false;
-    this.stuck = false;
-    this.#scrollTo(mark.offsetTop - markRoomPx);
-    this.notePosition();
-    return true;
-  }
-
   /** Brings the row of the first of these lines that has one into the middle, or to the top when it is too tall. */
   center(ids: readonly string[]): HTMLElement | undefined {
     const rows = new Map(this.#rows().map((row) => [row.dataset.messageId, row]));
     const row = rows.get(ids.find((id) => rows.has(id)));
     if (!row || !this.#scroller) return undefined;
-    this.stuck = false;
+    this.stuck = this.atNews = false;
     this.#scrollTo(row.offsetTop - Math.max(nearBottomPx, (this.#scroller.clientHeight - row.offsetHeight) / 2));
     this.#anchors = [];
     this.scrolled();
@@ -125,6 +127,19 @@ export class ScrollKeeper {
     const rows = this.#rows();
     const below = rows.slice(rows.findLastIndex((row) => row.offsetTop < bottom) + 1);
     return new Set(below.map((row) => row.dataset.messageId));
+  }
+
+  /** News may be longer than the view, and pictures take their room late. */
+  #follow(): void {
+    this.toBottom();
+    const mark = this.#newsMark();
+    if (!mark || mark.offsetTop >= this.#lastTop) return;
+    this.stuck = false;
+    this.#scrollTo(mark.offsetTop - markRoomPx);
+  }
+
+  #newsMark(): HTMLElement | null | undefined {
+    return this.atNews ? this.#scroller?.querySelector<HTMLElement>('.unread-divider') : undefined;
   }
 
   #scrollTo(top: number): void {

@@ -26,7 +26,7 @@ export function useMessageJump(chatId: string, { shown, keeper, busy, rerender }
 
   async function readAround(lineId: string): Promise<void> {
     search.read = search.reading = true;
-    await showLinesAround(chatId, lineId).catch((error) => {
+    await showLinesAround(chatId, { before: lineId }).catch((error) => {
       toastError(error, 'The message could not be loaded');
       end();
     });
