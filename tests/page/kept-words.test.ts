@@ -92,6 +92,13 @@ test('what was typed over a stored text outlasts the browser, and no other tab s
   const copies = () => second.evaluate(() => Object.keys(localStorage).filter((key) => key.startsWith('ot.kept.')));
   await expect.poll(copies).toHaveLength(1);
   expect(await field(second).inputValue()).toBe('');
+  // For a moment it still looks whether the first one lets go of them.
+  const locks = () =>
+    second.evaluate(async () => {
+      const { held = [], pending = [] } = await navigator.locks.query();
+      return [held, pending].map((list) => list.filter(({ name }) => name?.startsWith('ot.kept.')).length);
+    });
+  await expect.poll(locks).toEqual([2, 0]);
 
   // As by a kill: nobody leaves the field.
   await first.close();
