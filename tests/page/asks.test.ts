@@ -64,6 +64,7 @@ test('a timer is put off and finished, and an answer given elsewhere closes the 
 test('an option that is typed answers the question, until its line is deleted', async () => {
   const { page, chat, runtime, chatId, button, agentWrites } = await openScriptedChat();
   await agentWrites(uiFences(choice));
+  await button('Dock').waitFor();
   await chat.send('Dock');
   await expect.poll(() => page.locator('.ask-receipt').allTextContents()).toEqual(['Dock']);
   const lines = await runtime.call('messages.list', { conversationId: chatId });
