@@ -7,6 +7,7 @@ import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { amounts, fillLists } from '../support/fill-lists.ts';
 import { newProfile, openPage, phoneScreen } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { mouse } from './hands.ts';
 
 test('a phone that comes through a proxy reads a long list of chats, which goes compressed', async () => {
   const runtime = await launchSetUpRuntime();
@@ -39,7 +40,7 @@ test('what a list has no room for at first comes when the person wants it', asyn
     for (let before = 0; before < count; ) {
       await expect.poll(() => all.count()).toBeGreaterThan(before);
       before = await all.count();
-      if (before < count) await button('Show more').click();
+      if (before < count) await mouse.press(button('Show more'));
     }
     expect([await all.count(), await button('Show more').count()]).toEqual([count, 0]);
   };
@@ -60,7 +61,7 @@ test('what a list has no room for at first comes when the person wants it', asyn
   const found = page.getByRole('option', { name: /The zebra/ });
   for (const count of [20, 40]) {
     await expect.poll(() => found.count()).toBe(count);
-    await page.getByRole('option', { name: 'Show more' }).last().click();
+    await mouse.press(page.getByRole('option', { name: 'Show more' }).last());
   }
   await expect.poll(() => found.count()).toBe(amounts.hits);
   await page.keyboard.press('Escape');

@@ -98,7 +98,7 @@ test('what is typed as a task without a link is one in the end, with the time th
   await page.getByRole('button', { name: 'Give', exact: true }).tap();
   const waiting = page.getByText('Added once you are connected: Oven off in 90 minutes');
   await waiting.waitFor();
-  expect(await view.field.inputValue()).toBe('');
+  await expect.poll(() => view.field.inputValue()).toBe('');
   await page.clock.install({ time: typedAt + 3_600_000 });
   await page.reload();
   await waiting.waitFor();
