@@ -3,6 +3,7 @@ import { transcriptionProvider, transcriptions } from '../../runtime/media/heari
 import { openPage } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
+import { mouse } from './hands.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
 import { button } from './models-page.ts';
 
@@ -42,7 +43,8 @@ async function openTaskField() {
     field,
     hears: (text: string) => provider.answer(transcriptions, { json: { text } }),
     async speak(seconds = 4) {
-      say(voice(seconds));
+      // Who falls silent before they stop has that much written down already.
+      say(voice(seconds + 10));
       await button(page, 'Dictate').click();
       await button(page, 'Stop dictation').waitFor();
       await page.waitForTimeout(seconds * 1000);
@@ -71,7 +73,7 @@ test('what was said into a field outlives a reload and a refused transcription',
 
   provider.answer(transcriptions, { status: 400 });
   await speak();
-  await button(page, 'Give').click();
+  await mouse.press(button(page, 'Give'));
   await page.getByText(/^Dictation not transcribed · .*The recording is kept\.$/).waitFor();
   expect(await field.inputValue()).toBe('Today: Feed the cat.');
   await page.reload();
@@ -116,7 +118,7 @@ test('who speaks into one place and then into another has the words of each wher
   await field.waitFor();
   const chat = new ChatPage(page);
   const speakButton = (place: string) => button(page.locator(place), 'Dictate');
-  say(voice(2));
+  say(voice(15));
   await speakButton('.task-input').click();
   await button(page, 'Stop dictation').waitFor();
   await page.waitForTimeout(2000);
