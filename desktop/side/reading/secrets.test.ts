@@ -50,8 +50,10 @@ test('what stands in secret fields leaves the page in no text and in no picture'
 
   const { snapshot, look } = await takeSnapshot(open);
   expect(snapshot.lines.filter((line) => line.includes('[hidden]')).length).toBeGreaterThanOrEqual(9);
-  const requests = logs[1].text({ pattern: 'echo' }, open.view);
-  const [, request = ''] = /id=([\d.]+)\]$/.exec(requests) ?? [];
+  const requests = () => logs[1].text({ pattern: 'echo' }, open.view);
+  // The browser gives an answer's body once it has come whole, and from then on the list tells how long it took.
+  await expect.poll(requests).toMatch(/ ms http.*\[id=[\d.]+\]$/);
+  const [, request = ''] = /id=([\d.]+)\]$/.exec(requests()) ?? [];
   const texts = [
     ...snapshot.lines,
     JSON.stringify(look),

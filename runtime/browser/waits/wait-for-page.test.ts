@@ -40,7 +40,7 @@ test('a wait guesses no password from the address that a page puts it into', asy
   await page.locator('input').pressSequentially('hunter-2-x');
   const wait = (url: string) =>
     waitForPage(manager, agent, { condition: { url }, timeoutMs: 500, signal: new AbortController().signal });
-  expect(page.url()).toContain('hunter-2-x');
+  await expect.poll(() => page.url()).toContain('hunter-2-x');
   expect(await wait('?of=hunt')).toMatchObject({ met: false });
   expect(await wait('?of=')).toMatchObject({ met: true });
 }, 60_000);
