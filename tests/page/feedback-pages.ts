@@ -1,6 +1,6 @@
 import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { BrowserContextOptions } from 'playwright-core';
+import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { publicDocumentStore } from '../../common/feedback/receiver.ts';
 import { distDir } from '../../scripts/folders.ts';
 import { maker } from '../feedback/maker.ts';
@@ -19,13 +19,19 @@ export function pagesFor({ publicKey, project, apiKey }: Record<string, string>)
   return folder;
 }
 
+interface FeedbackPages {
+  screen?: BrowserContextOptions;
+  fake?: boolean;
+  profile?: BrowserContext;
+}
+
 /** A chat in the page of a build that sends feedback, and the maker's own PC, which has that build once it is restarted. */
-export async function openFeedbackPages({ screen, fake }: { screen?: BrowserContextOptions; fake?: boolean } = {}) {
+export async function openFeedbackPages({ screen, fake, profile: given }: FeedbackPages = {}) {
   const { store, teamPc, env } = await maker();
   const ui = pagesFor(JSON.parse(readFileSync(env.OSTREL_FEEDBACK_RECEIVER, 'utf8')));
   const runtime = await launchSetUpRuntime({ env, ui, fake });
   const { chatId } = await firstChat(runtime);
-  const profile = await newProfile(screen);
+  const profile = given ?? (await newProfile(screen));
   const mailbox = { reached: true };
   await profile.route(`${publicDocumentStore}/**`, async (route) => {
     if (!mailbox.reached) return route.abort();

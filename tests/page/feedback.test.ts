@@ -8,6 +8,7 @@ import { ChatPage } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 import { openFeedbackPages } from './feedback-pages.ts';
 import { finger, type Hand, keys, mouse } from './hands.ts';
+import { say, speakingProfile, voice } from './microphone.ts';
 import { button } from './models-page.ts';
 
 const field = (page: Page) => page.getByRole('textbox', { name: 'Your feedback' });
@@ -114,7 +115,8 @@ test('a report leaves while the runtime is gone', async () => {
 });
 
 test('held, the key listens, and the words land in the form; a chat sends feedback too', async () => {
-  const { runtime, letters, profile, page } = await openFeedbackPages({ fake: false });
+  const profile = await speakingProfile();
+  const { runtime, letters, page } = await openFeedbackPages({ fake: false, profile });
   const provider = await transcriptionProvider();
   await runtime.call('accounts.add', { provider: 'compatible', baseUrl: provider.baseUrl, apiKey: provider.key });
   await runtime.call('settings.update', { routing: { allowPaidFallback: true } });
@@ -124,7 +126,7 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
   const wait = new Promise<void>((resolve) => (answer = resolve));
   const texts = [{ json: { text: 'the roof leaks' }, wait }, { json: { text: 'and the door creaks' } }];
   provider.answer(transcriptions, ...texts);
-  await profile.grantPermissions(['microphone']);
+  say(voice(10));
   await button(page, 'Feedback').hover();
   await page.mouse.down();
   await page.getByRole('status', { name: 'Listening' }).waitFor();
@@ -134,11 +136,11 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
       ?.getImageData(0, 4, wave.width, 1)
       .data.some((part) => part > 0);
   await expect.poll(() => page.locator('canvas.voice-wave').evaluate(loud)).toBe(true);
-  // A single beep of the played microphone is too short to be speech.
   await page.waitForTimeout(2000);
   await page.mouse.up();
   await field(page).waitFor();
   // Held again while that is still being heard, it listens as soon as it can.
+  say(voice(10));
   await button(page, 'Feedback').last().hover();
   await page.mouse.down();
   await page.getByRole('status', { name: 'Starting dictation' }).waitFor();
@@ -150,6 +152,7 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
 
   // Words that nobody has read stay here.
   provider.answer(transcriptions, { json: { text: 'and my password is hunter2' } });
+  say(voice(10));
   await button(dock(page), 'Dictate').click();
   await button(dock(page), 'Stop dictation').waitFor();
   await page.waitForTimeout(2000);

@@ -41,8 +41,14 @@ export function sayFile(wav: Uint8Array): void {
   writeFileSync(speakingBrowser().file, wav);
 }
 
-/** Sounds like vowels, in syllables. No model hears words in it; all that looks for a voice finds one. */
-export function voice(seconds: number, hz = 130): Float32Array {
+let pitch = 130;
+
+/**
+ * Sounds like vowels, in syllables. No model hears words in it; all that looks for a voice finds one. Each is another: the
+ * runtime knows a recording by its content, and gives two that are equal the same words.
+ */
+export function voice(seconds: number): Float32Array {
+  const hz = pitch++;
   return Float32Array.from({ length: seconds * sampleRate }, (_, at) => {
     const time = at / sampleRate;
     const syllable = 0.6 + 0.4 * Math.sin(2 * Math.PI * 4 * time);

@@ -117,18 +117,20 @@ test('who speaks into one place and then into another has the words of each wher
   await button(page, 'Side pane').click();
   await field.waitFor();
   const chat = new ChatPage(page);
-  const speakButton = (place: string) => button(page.locator(place), 'Dictate');
-  say(voice(15));
-  await speakButton('.task-input').click();
+  const speakInto = (place: string) => {
+    say(voice(15));
+    return button(page.locator(place), 'Dictate').click();
+  };
+  await speakInto('.task-input');
   await button(page, 'Stop dictation').waitFor();
   await page.waitForTimeout(2000);
   hears('Into the task.');
-  await speakButton('.composer').click();
+  await speakInto('.composer');
   await expect.poll(() => field.inputValue()).toBe('Into the task.');
   await button(page, 'Stop dictation').waitFor();
   await page.waitForTimeout(2000);
   hears('Into the chat.');
-  await speakButton('.task-input').click();
+  await speakInto('.task-input');
   await expect.poll(() => chat.field.inputValue()).toBe('Into the chat.');
   await page.waitForTimeout(2000);
   hears('Again the task.');
