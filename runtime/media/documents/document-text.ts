@@ -7,7 +7,7 @@ import { convertSlides } from './convert-slides.ts';
 import { convertWord } from './convert-word.ts';
 import { OfficePackage } from './office-package.ts';
 import { OfficeText, officeLimits } from './office-text.ts';
-import { pdfLimits, type Resources, readPdfPages } from './pdf-text.ts';
+import { pdfLimits, type Resources, readPdfPages, unreadTexts } from './pdf-text.ts';
 
 const converters = {
   docx: convertWord,
@@ -41,14 +41,14 @@ export function documentPart(
   bytes: Buffer,
   mime: string,
   fromLine = 1,
-  pdfChars = pdfLimits.chars,
+  { chars = pdfLimits.chars, unread = unreadTexts } = {},
 ): Promise<DocumentPart> {
   const office = officeKind(mime);
   const max = office ? officeLimits.bytes : maxPdfBytes;
   if (bytes.length > max) throwBadRequest(`A document of more than ${max / mebibyte} MB is too large to read.`);
   return office
     ? readOfficeText(bytes, office, fromLine)
-    : readPdfPages(paths, bytes, fromLine, { ...pdfLimits, chars: pdfChars });
+    : readPdfPages(paths, bytes, fromLine, { ...pdfLimits, chars }, unread);
 }
 
 /** The beginning of a document, which is all of most. */

@@ -10,6 +10,17 @@ import { maxPictureBytes, readApart } from './read-apart.ts';
 /** `bytes` is the memory that the reader may take besides its copies of the file. */
 export const pdfLimits = { chars: 500_000, ms: 15_000, bytes: 768 * mebibyte };
 
+/** Why a PDF gives no words, for who reads a file. */
+export const unreadTexts = {
+  locked: 'This PDF is locked with a password: I need an unlocked copy.',
+  broken: 'This PDF cannot be read: it is damaged or too complicated.',
+};
+/** The same for one that came with a line. */
+export const unreadAttachment: typeof unreadTexts = {
+  locked: 'Unlock this PDF before attaching it.',
+  broken: 'This PDF could not be read. Attach an unlocked PDF or an image.',
+};
+
 export type Resources = Pick<DataPaths, 'resources'>;
 
 /** The words from a page on. Whatever takes too long or too much room is left to another reading. */
@@ -18,15 +29,15 @@ export async function readPdfPages(
   bytes: Uint8Array,
   fromPage = 1,
   limits = pdfLimits,
+  texts = unreadTexts,
 ): Promise<DocumentPart> {
   const { pages, text, next, failure } = await runPdfReader(paths, bytes, limits, { fromPage });
-  if (typeof text !== 'string') refuseUnread(failure);
+  if (typeof text !== 'string') refuseUnread(failure, texts);
   return { text: text.trimEnd(), next: asNumber(next), total: asNumber(pages) };
 }
 
-export function refuseUnread(failure: unknown): never {
-  if (failure === 'PasswordException') throwBadRequest('This PDF is locked with a password: I need an unlocked copy.');
-  throwBadRequest('This PDF cannot be read: it is damaged or too complicated.');
+export function refuseUnread(failure: unknown, { locked, broken } = unreadTexts): never {
+  throwBadRequest(failure === 'PasswordException' ? locked : broken);
 }
 
 export async function pdfPageCount(paths: Resources, bytes: Uint8Array): Promise<number | undefined> {

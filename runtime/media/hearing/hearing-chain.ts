@@ -22,7 +22,7 @@ import { planWay } from './ways/plan-way.ts';
 import { serviceWay } from './ways/service-way.ts';
 
 const noLocalModelText =
-  "You chose this device's own speech model, and it is not downloaded yet. Download it (Settings › Models) or choose another way.";
+  "You chose this device's own speech model for speech to text, and none is downloaded yet. Download one (Settings › Models › Speech to text) or choose another way.";
 const lockedText = 'speech to text here (routing.stt in settings.json) runs only on an account billed per use';
 const modelGoneText =
   'The chosen speech-to-text model is not available. Connect its account again or choose another one (routing.stt in settings.json).';

@@ -5,6 +5,7 @@ import { fileGraceMs } from '../clean-up/file-reclaimer.ts';
 import { scanMemoryBlobs } from '../clean-up/memory-blobs.ts';
 import { scanWorkspacePages } from '../clean-up/workspace-pages.ts';
 import { documentPart } from '../documents/document-text.ts';
+import { unreadAttachment } from '../documents/pdf-text.ts';
 import { FileStore } from './file-store.ts';
 
 export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, 'outside' | 'knowledge'>): FileStore {
@@ -16,7 +17,7 @@ export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, '
     log,
     blobs: paths.blobs,
     graceMs: fileGraceMs(outside.env),
-    documentText: async (bytes, mime) => (await documentPart(paths, bytes, mime)).text,
+    documentText: async (bytes, mime) => (await documentPart(paths, bytes, mime, 1, { unread: unreadAttachment })).text,
     stored(file) {
       services.sync.elsewhere.forget(file.id);
       services.media.onFileStored(file);

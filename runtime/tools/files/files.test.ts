@@ -168,6 +168,8 @@ test('a PDF and a Word document of the workspace read as text, page by page and 
   expect(await text('read', { path: 'scan.pdf' })).toContain('only pictures of its pages');
   expect(await text('read', { path: 'letter.docx' })).toContain('The rent is 900 €.');
   expect(await text('read', { path: 'locked.pdf' })).toContain('locked with a password');
+  const attached = await services.files.put(sample('locked.pdf'), 'locked.pdf');
+  await expect(services.files.text(attached.id)).rejects.toThrow('Unlock this PDF before attaching it.');
 });
 
 test('a window deep in a long file is masked, and its lines keep their numbers beside a key of many lines', async () => {

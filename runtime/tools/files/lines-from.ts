@@ -92,7 +92,7 @@ export async function documentLines(
   let [start, part]: [number, DocumentPart] = [1, { text: '' }];
   for (start of isPdf ? [fromLine - marginPages, fromLine] : [1, fromLine - marginLines, fromLine]) {
     start = Math.max(1, start);
-    part = await documentPart(services.paths, bytes, file.mime, start, charsAround);
+    part = await documentPart(services.paths, bytes, file.mime, start, { chars: charsAround });
     if (part.next === undefined || part.next > fromLine) break;
   }
   const { text, total, next } = part;
