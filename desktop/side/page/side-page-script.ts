@@ -1,3 +1,4 @@
+import { inputTypes } from '../../../common/browser/input-types.ts';
 import { agentCursors } from '../../../common/in-page/agent-cursors.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
@@ -33,6 +34,7 @@ const parts = {
   elementSelectors,
   focusedElement,
   guardPress,
+  inputTypes,
   readSecretFields,
   readThings,
   reportChanges,

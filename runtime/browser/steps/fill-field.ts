@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { inputTypes } from '../../../common/browser/input-types.ts';
 import {
   notChosenText,
   notHeldText,
@@ -18,7 +19,7 @@ const lookAgainMs = 100;
 type Patience = Pick<ActionPlace, 'timeoutMs' | 'signal'>;
 
 export function factsOf(element: Scripted, timeout: number): Promise<ReturnType<typeof fieldFacts>> {
-  return inField(element, timeout, fieldFacts);
+  return inField(element, timeout, fieldFacts, inputTypes);
 }
 
 /** Puts a text in place of what stands in a field, and sees that it is there. */

@@ -73,9 +73,10 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
   });
 }
 
-/** What a command needs besides, which opens whatever address it names. */
-export function commandNeeds(command: string, context: OfTurn): Need[] {
+/** What any agent's command needs besides "commands", be it run by our shell or by a coding agent. */
+export function needsOfCommand(command: string, context: OfTurn): Need[] {
   if (isForOthers(context) || !knowsMailedLinks(context.services)) return [];
+  // It opens whatever address it names.
   const isKey = linksIn(command).some((url) => isMoreThanSite(url) && isMailed(url, context));
   return isKey ? [{ capability: 'commands', eachTime: true, about: mailedText }] : [];
 }

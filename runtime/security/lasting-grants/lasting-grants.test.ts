@@ -6,8 +6,8 @@ import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { StepFacts } from '../gate/gate-request.ts';
 import { Yes } from '../gate/yes.ts';
-import { allowLogin, isLoginAllowed } from '../requests/allowed-logins.ts';
 import { foreignLogin } from '../secrets/foreign-site.ts';
+import { allowLogin, isLoginAllowed } from './lasting-grants.ts';
 import { takeOlderGrants } from './take-older-grants.ts';
 
 const site = 'new-shop.example';

@@ -89,6 +89,7 @@ export async function askPerson(
   showWait(services, pending, runId);
   switch (outcome) {
     case 'decline':
+    case 'spends':
       noteAnswer('decline');
       turns.note(runId, files, 'decline');
       return { ok: false, text: declinedText(names, request) };
@@ -104,7 +105,11 @@ export async function askPerson(
       return { ok: false, text: outcome === 'taken' ? takenText(request) : overtakenText(request) };
     case 'spent':
       return { ok: false, text: spentText(names, request) };
-    default:
+    case 'once':
+    case 'free':
+    case 'setting':
+    case 'place':
+    case 'opened':
       if (outcome === 'once' && request.isChanged) return { ok: false, text: changedText(names, request.summary) };
       takeLate();
       if (outcome === 'once') {
