@@ -1,4 +1,4 @@
-import { siteOf } from '../../common/browser/agent-view.ts';
+import { hostOfPage } from '../../common/browser/agent-view.ts';
 import { HiddenBySite } from '../../common/browser/hidden-by-site.ts';
 import type { SideAnswer, SideTabLine } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
@@ -229,7 +229,7 @@ function listTabs(request: SideRequest, work: SideWork): SideAnswer {
       const { id, title, by } = tab;
       const { view, page } = lookAt(tab, request, work);
       // Who wrote a page without a site may be known only to the page.
-      const isKnown = !view.isLimited || page.some(siteOf);
+      const isKnown = !view.isLimited || page.some(hostOfPage);
       return {
         id,
         url: view.address(page),

@@ -16,7 +16,7 @@ import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
 import { type CommitCapability, type OutOfSight, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { addressActions, clickActions, entersText, pressKind } from './step-kinds.ts';
-import { placeOf, questionSummary, questionText, stepWish } from './step-question.ts';
+import { placeOfStep, questionSummary, questionText, stepWish } from './step-question.ts';
 
 const shownFacts = [
   'where',
@@ -231,7 +231,7 @@ function fingerprintOf(
     handedOver,
     capability === 'money' && cart && [...cart, ...unseenCart],
   ]);
-  const place = [placeOf(facts), nearbyText, shown];
+  const place = [placeOfStep(facts), nearbyText, shown];
   return `${stepFingerprint('browser.commit', { place, kind, role, name, text })}:${capability}`;
 }
 

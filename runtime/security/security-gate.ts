@@ -32,7 +32,7 @@ import { colleagueVerdict } from './gate/colleague-verdict.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
-import { changedText, closedText } from './gate/gate-texts.ts';
+import { closedText, questionChangedText } from './gate/gate-texts.ts';
 import { whyHidden } from './gate/hidden-files.ts';
 import { isKeptFrom, keptText, noteGiven } from './gate/kept-from.ts';
 import { isReplyDictated, isReplyNamed } from './gate/named-to-owner.ts';
@@ -41,7 +41,7 @@ import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { OwnersOrder } from './gate/owners-order.ts';
 import { addressNeeds, needsOfCommand } from './gate/owners-turn.ts';
-import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
+import { isRewritten, noteOwnerRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { type NamedFacts, Yes } from './gate/yes.ts';
 import { grantOf, isLoginAllowed } from './lasting-grants/lasting-grants.ts';
@@ -205,7 +205,7 @@ export class SecurityGate {
     if (result.ok) {
       forgetWakes(this.services, requests);
       for (const request of requests) {
-        noteRead(this.services, request);
+        noteOwnerRead(this.services, request);
         noteWriting(this.services, request);
         noteGiven(this.services, request);
         this.#noteMade(request);
@@ -463,7 +463,7 @@ export class SecurityGate {
   }
 
   #changed({ summary }: GateRequest): GateResult {
-    return { ok: false, text: changedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
+    return { ok: false, text: questionChangedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
   }
 
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {

@@ -9,7 +9,7 @@ import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
 import { asAgreed } from './as-agreed.ts';
 import { changeField } from './change-field.ts';
-import { placeOf } from './element-place.ts';
+import { placeOfElement } from './element-place.ts';
 import type { Hand } from './hand.ts';
 import { click, movePointer, pressAt } from './move-pointer.ts';
 import { pressKeys, readCombo, typeKeys } from './press-keys.ts';
@@ -80,7 +80,7 @@ type TypedField = Pick<FoundField, 'session' | 'objectId' | 'type'>;
 async function findField(hand: Hand, ref: string) {
   const element = await hand.until(hand.element(ref));
   const facts = element.session.callOn(element.objectId, fieldFacts, inputTypes);
-  const [known, place] = await hand.until(Promise.all([facts, placeOf(hand, element)]));
+  const [known, place] = await hand.until(Promise.all([facts, placeOfElement(hand, element)]));
   return { ...element, ...known, place };
 }
 

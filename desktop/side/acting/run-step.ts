@@ -12,7 +12,7 @@ import { asAgreed, changedError } from './as-agreed.ts';
 import { changeField } from './change-field.ts';
 import { openDialogText } from './dialog-text.ts';
 import { drag } from './drag.ts';
-import { placeOf } from './element-place.ts';
+import { placeOfElement } from './element-place.ts';
 import { enterStored } from './enter-stored.ts';
 import { fill, type } from './enter-text.ts';
 import { Hand, PageAsks } from './hand.ts';
@@ -189,7 +189,7 @@ async function check(hand: Hand, { action, ref = '', expect }: SideStep): Promis
 /** Shows the person what changes next. */
 async function pointAt(hand: Hand, ref: string, action: PointerAction): Promise<PageElement> {
   const element = await hand.until(hand.element(ref));
-  const place = await hand.until(placeOf(hand, element));
+  const place = await hand.until(placeOfElement(hand, element));
   if (place) await movePointer(hand, place, action, ref);
   return element;
 }

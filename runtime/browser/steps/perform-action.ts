@@ -4,7 +4,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
 import { type ActedOn, clickedPlace } from './clicked-place.ts';
-import { chooseIn, factsOf, fillField } from './fill-field.ts';
+import { chooseIn, fillField, readFieldFacts } from './fill-field.ts';
 
 const furthestScroll = 20_000;
 const longestTyped = 2000;
@@ -69,7 +69,7 @@ export async function actOnElement(element: ActedOn, step: BrowserStep, place: A
     case 'fill':
       return fillField(element, value, place);
     case 'type':
-      if (typesWhole(await factsOf(element, timeout), value)) return fillField(element, value, place);
+      if (typesWhole(await readFieldFacts(element, timeout), value)) return fillField(element, value, place);
       return typeText(element, value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
     case 'press':
       return element.press(pressedKeys(key), { timeout });

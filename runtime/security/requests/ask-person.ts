@@ -4,12 +4,12 @@ import { gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateResult } from '../gate/gate-request.ts';
 import {
   allowedNote,
-  changedText,
   declinedBeforeText,
   declinedText,
   earlierOnceNote,
   notAnsweredText,
   overtakenText,
+  questionChangedText,
   spentText,
   stoppedText,
   takenText,
@@ -110,7 +110,8 @@ export async function askPerson(
     case 'setting':
     case 'place':
     case 'opened':
-      if (outcome === 'once' && request.isChanged) return { ok: false, text: changedText(names, request.summary) };
+      if (outcome === 'once' && request.isChanged)
+        return { ok: false, text: questionChangedText(names, request.summary) };
       takeLate();
       if (outcome === 'once') {
         noteAnswer('once');

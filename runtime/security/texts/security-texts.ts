@@ -23,7 +23,7 @@ import {
   type FileText,
   normalized,
   readSecurityFile,
-  textOf,
+  usableText,
   writeSecurityFile,
 } from './text-files.ts';
 
@@ -66,7 +66,7 @@ export class SecurityTexts {
   /** An agent can write its own folder in either mode, so its copy counts only in Trust AI mode. */
   agentText(mode: SecurityMode, topic: SecurityTopic, agentId: string): FileText {
     const file = mode === 'trust' && this.#trusts() && this.agentFile(topic, agentId);
-    return (file && textOf(readSecurityFile(file))) || null;
+    return (file && usableText(readSecurityFile(file))) || null;
   }
 
   saveAgent(topic: SecurityTopic, agentId: string, text: FileText): SecurityTopicEntry {

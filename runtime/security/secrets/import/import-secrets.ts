@@ -15,6 +15,7 @@ import { hideValue, withoutValues } from '../vault/without-values.ts';
 import type { ImportItem, LoginItem, ValueItem } from './formats/import-item.ts';
 import { readImportFile } from './formats/read-import-file.ts';
 import {
+  comparedSite,
   type ImportedGroup,
   type ImportOrigin,
   importedCard,
@@ -23,7 +24,6 @@ import {
   loginLabel,
   losesWords,
   ownDescription,
-  siteOf,
 } from './imported-entry.ts';
 
 interface ImportOptions {
@@ -223,7 +223,7 @@ class StoredValues {
   private constructor(prints: LoginPrints) {
     this.#prints = prints;
     for (const login of prints.logins) {
-      const account = accountKey(siteOf(login.source), login.username, login.label);
+      const account = accountKey(comparedSite(login.source), login.username, login.label);
       this.#byAccount.set(account, [...(this.#byAccount.get(account) ?? []), login]);
     }
   }
@@ -259,7 +259,7 @@ class StoredValues {
   #loginKey(login: LoginItem): [account: string, password: string] {
     const { print } = this.#prints;
     const { url, username, password } = login;
-    return [accountKey(siteOf(url), username && print(username), loginLabel(login)), print(password)];
+    return [accountKey(comparedSite(url), username && print(username), loginLabel(login)), print(password)];
   }
 
   /** A setup key has many spellings and one stored form. */
