@@ -235,7 +235,7 @@ const opens: Record<RequestPlace['kind'], (place: string, opening: Opening, need
     computer: chosen(section.computer),
     computerApps: withPlace(section.computerApps, app),
   }),
-  // Every yes keeps it, for as long as it holds.
+  // Every yes keeps the login (`allowLogin`), this one for good.
   login: () => ({}),
   connector(_, { services }, { step }) {
     if (step?.connector) keepGrant(services, 'app', step.connector);
