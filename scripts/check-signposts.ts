@@ -30,17 +30,17 @@ for (const file of files.filter((name) => /\.(?:tsx?|mjs|grit|css|json|sh)$/.tes
     for (const [, path = ''] of line.matchAll(/`(\w[\w./-]*\.(?:tsx?|grit))`/g))
       if (!places.has(path)) lost.add(`${file}: ${path}`);
 }
-for (const page of files.filter((name) => /^(?:docs\/.*|README)\.md$/.test(name)))
-  for (const [, sign = ''] of read(page).matchAll(/`(\w[^`\n]*)`/g)) {
-    const isPath = /^[\w./-]+\.(?:tsx?|grit)$|^(?:app|common|desktop|fakes|machine|runtime|tests)\/[\w./-]+$/.test(
-      sign,
-    );
-    const name = /^([a-z][\w.]*[a-z\d])(?:\(.*\))?$/i.exec(sign)?.[1] ?? '';
-    const isThere = isPath
-      ? places.has(sign.replace(/\/$/, ''))
-      : name.split('.').every((word) => !word || words.has(word));
-    if (!isThere) lost.add(`${page}: ${sign}`);
-  }
+for (const page of files.filter((name) => /^(?:docs\/.*|README)\.md$/.test(name))) {
+  const text = read(page);
+  for (const [path] of text.matchAll(
+    /(?<![\w./-])(?:app|common|desktop|fakes|machine|meet|resources|runtime|scripts|tests)\/[\w./-]*\w/g,
+  ))
+    if (!existsSync(join(projectDir, path))) lost.add(`${page}: ${path}`);
+  for (const [, path = ''] of text.matchAll(/`(\w[\w./-]*\.(?:tsx?|grit))`/g))
+    if (!places.has(path)) lost.add(`${page}: ${path}`);
+  for (const [, name = ''] of text.matchAll(/`([a-z][\w.]*[a-z\d])(?:\([^`]*\))?`/gi))
+    if (!places.has(name) && !name.split('.').every((word) => words.has(word))) lost.add(`${page}: ${name}`);
+}
 
 if (lost.size > 0) {
   console.error(`These signposts lead nowhere:\n${[...lost].join('\n')}`);
