@@ -1,14 +1,22 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { type ExportSummary, groupFieldTemplates } from '../../../../common/records/secret.ts';
+import {
+  type ExportSummary,
+  type GroupKind,
+  groupFieldTemplates,
+  type SecretKind,
+} from '../../../../common/records/secret.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
 import { siteHost } from '../../../net/sites.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { audioPortSecretId, isPaymentSecret } from '../secret-refusal.ts';
+import type { SecretVault } from '../secret-vault.ts';
+import { otpauthUrl, readTotpStored } from '../totp/totp-key.ts';
+import { effectiveRoute } from '../vault/filing.ts';
+import type { GroupRow, SecretRow } from '../vault/secret-store.ts';
 import { exportTarget, writeExportFile } from './export-file.ts';
 import { ownedSecretEntries } from './owned-entries.ts';
-import { type PlainEntry, readSecretEntry } from './read-secret-entry.ts';
 
 const exportColumns = [
   'name',
@@ -119,4 +127,42 @@ function urlOf(source: string): string {
   const app = /^android app ([\w.]+)$/.exec(source)?.[1];
   if (app) return `android://@${app}`;
   return siteHost(source) ? `https://${source}` : '';
+}
+
+interface PlainField {
+  id: string;
+  field: string;
+  kind: SecretKind;
+  value?: string;
+}
+
+/** An entry with its values in the clear. */
+type PlainEntry = Pick<GroupRow, 'label' | 'description' | 'source' | 'tags'> & { route: string } & (
+    | { group: true; kind: GroupKind; fields: PlainField[] }
+    | { group: false; kind: SecretKind; value?: string }
+  );
+
+/** Nothing for an id that is no group and no secret of its own. It throws when this PC cannot decrypt a value. */
+async function readSecretEntry({ store, options }: SecretVault, id: string): Promise<PlainEntry | undefined> {
+  const plainValue = async ({ cipher, kind }: SecretRow) => {
+    if (!cipher) return undefined;
+    const stored = await options.host.decrypt(cipher);
+    return kind === 'totp' ? otpauthUrl(readTotpStored(stored)) : stored;
+  };
+  const group = store.group(id);
+  if (group) {
+    const fields: PlainField[] = [];
+    for (const row of store.fieldsOf(id)) {
+      fields.push({ id: row.id, field: row.field ?? '', kind: row.kind, value: await plainValue(row) });
+    }
+    return { ...wordsOf(group), group: true, kind: group.kind, fields };
+  }
+  const row = store.secret(id);
+  if (!row || row.groupId) return undefined;
+  return { ...wordsOf(row), group: false, kind: row.kind, value: await plainValue(row) };
+}
+
+function wordsOf(entry: GroupRow | SecretRow) {
+  const { label, description, source, tags } = entry;
+  return { label, description, source, tags, route: effectiveRoute(entry) };
 }
