@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
-import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import type { KnowledgeItem, KnowledgeKind } from '../../../common/records/knowledge.ts';
 import { knowledgeKinds } from '../../../common/records/knowledge.ts';
 import { savedText } from '../../../common/time/time-texts.ts';
@@ -40,6 +40,7 @@ import {
 } from './knowledge-rows.ts';
 import type { ListQuery } from './list-knowledge.ts';
 import { listKnowledge, pinnedNotesFor } from './list-knowledge.ts';
+import { endOf } from './note-end.ts';
 import type { MemoryWrite, MemoryWritten } from './note-store.ts';
 import { NoteStore } from './note-store.ts';
 
@@ -147,13 +148,8 @@ export class KnowledgeService {
     this.#notes.mark(this.memory.fileRel(id), marks);
   }
 
-  /** With an id, corrects that item. A note of the same title and text in the same place is not written again. */
+  /** A note of the same title and text in the same place is not written again. */
   save(input: NewKnowledge): KnowledgeItem {
-    const { id, title, body, validTo, createdBy } = input;
-    if (id) {
-      if (this.exists(id)) return this.correct(id, { title, body, validTo }, createdBy);
-      throw new OstrelError('not_found', 'This item was forgotten or no longer exists.', { details: { id } });
-    }
     const item = buildItem(input, this.services.clock.now(), this.#redact);
     const place = folderFor(scopeFolder(item.scope, item.scopeId), input.toldAtHome === true);
     const folder = place + (item.pinned ? `/${pinnedFolder}` : '');
@@ -171,14 +167,8 @@ export class KnowledgeService {
       { title: change.title ?? old.title, body: change.body ?? old.text },
       this.#redact,
     );
-    const note = {
-      ...old,
-      title,
-      text: body,
-      validTo: change.validTo ?? old.validTo,
-      by,
-      updated: this.services.clock.now(),
-    };
+    const now = this.services.clock.now();
+    const note = { ...old, title, text: body, validTo: endOf(old, 'unless past', now), by, updated: now };
     return { ...this.#notes.put(note, old), supersedes: noteId(path) };
   }
 

@@ -22,14 +22,16 @@ import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
 import { mayReplace } from './may-replace.ts';
+import { endOf, type NoteEnd } from './note-end.ts';
 
 export interface MemoryWrite
-  extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'validTo' | 'by' | 'confidence'>> {
+  extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'by' | 'confidence'>> {
   /** Without a path: the note of this title in this folder, or a new one. */
   folder?: string;
   title: string;
   text: string;
   source: NoteSource;
+  validTo: NoteEnd;
   /** An unknown one keeps the note's kind. */
   kind?: string;
 }
@@ -76,18 +78,18 @@ export class NoteStore {
     if (!old && memory.exists(path))
       throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
 
-    const { description, tags, source, validFrom, validTo, by, confidence } = input;
+    const { description, tags, source, validFrom, by, confidence } = input;
     const given = dropUndefined({
       description: description && oneLine(redact(description)),
       kind: asKnowledgeKind(input.kind),
       tags: tags && stringList(tags).map(redact),
       source: storedSource(redact(source.trim())),
       validFrom,
-      validTo,
       by,
       confidence,
     });
-    const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
+    const now = this.services.clock.now();
+    const note = { ...old, ...given, path, title, text, validTo: endOf(old, input.validTo, now), updated: now };
     if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);

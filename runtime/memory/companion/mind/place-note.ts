@@ -4,6 +4,7 @@ import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { folderFor, folderOf, isHomePath, noteId, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { hasEnded } from '../../knowledge/note-end.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { folderNotes, noteOfTitle } from '../../tools/folder-notes.ts';
 import { datedText, sameButForValue, withFacts, withoutFact, wordsLacking } from '../../words/dated-facts.ts';
@@ -48,7 +49,13 @@ export async function placeNote(services: Services, given: HeardNote, namedId = 
   const target = named && isBySame(named, heard) ? named : (noteOfTitle(open, heard) ?? named);
   const isOutdated = target && saidAt(target) > heard.at;
   if (named && named !== target && !isOutdated && !saidBy(heard.source)) takeOut(services, named, heard.instead);
-  const against = isFixed ? entry : noteOfTitle(there.filter(isFixedNote), heard);
+  const now = services.clock.now();
+  const against = isFixed
+    ? entry
+    : noteOfTitle(
+        there.filter((note) => isFixedNote(note) && !hasEnded(note, now)),
+        heard,
+      );
   if (against && !wordsLacking(against.body, heard.text)) return { end: 'known' };
   return { ...addFacts(services, heard, target), against };
 }
@@ -66,7 +73,9 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
   // What was put right since then stays history.
   const versions = isLate ? knowledge.history(old.id).map(({ body }) => body) : [];
   if (isLate && !wordsLacking(versions.join('\n'), heard.text)) return { end: 'late' };
-  const text = withFacts(isLate ? datedText(old.body, dateOf(saidAt(old))) : (old?.body ?? ''), {
+  // What ended stays history: no new fact brings it back.
+  const body = old && !hasEnded(old, services.clock.now()) ? old.body : '';
+  const text = withFacts(isLate ? datedText(body, dateOf(saidAt(old))) : body, {
     text: heard.text,
     stamp: `${dateOf(heard.at)}, ${heard.place}`,
     instead: isLate ? '' : heard.instead,
@@ -99,14 +108,23 @@ function takeOut({ knowledge }: Services, { id }: KnowledgeItem, fact: string): 
   // An older value of theirs would stand there as their last word.
   if (!note || sameButForValue(note.text, fact).length > 1) return;
   const text = withoutFact(note.text, fact);
-  if (text) knowledge.memoryWrite({ ...note, text, source: note.source ?? storedSource('') });
+  if (text) knowledge.memoryWrite({ ...note, text, source: note.source ?? storedSource(''), validTo: 'as before' });
   else knowledge.expire(id, subconsciousId);
 }
 
 function write({ knowledge }: Services, heard: HeardNote, more: Partial<MemoryWrite>): PlacedNote {
   const { folder, title, text, kind, source, at } = heard;
-  const note = { folder, title, text, kind, source, validFrom: at, by: subconsciousId, ...more };
-  const { outcome, path } = knowledge.memoryWrite(note);
+  const { outcome, path } = knowledge.memoryWrite({
+    folder,
+    title,
+    text,
+    kind,
+    source,
+    validFrom: at,
+    validTo: 'unless past',
+    by: subconsciousId,
+    ...more,
+  });
   return { end: outcome === 'unchanged' ? 'known' : 'kept', path };
 }
 

@@ -75,6 +75,7 @@ export const loopMemoryWrite: CompanionTool = {
         agentId: agent.id,
         conversationId,
       }),
+      validTo: 'unless past',
       by: subconsciousId,
     });
     const { outcome, path: place, replaced } = written;
