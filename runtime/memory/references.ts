@@ -1,7 +1,7 @@
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
-import type { reasonKinds } from '../../common/methods/notes.ts';
+import type { reasonKinds } from '../../common/methods/knowledge.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import { messageMark, ownersMark, plainSource, withMarks } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';

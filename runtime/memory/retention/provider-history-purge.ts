@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import type { HistoryPurge } from '../../../common/methods/notes.ts';
+import type { HistoryPurge } from '../../../common/methods/knowledge.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';

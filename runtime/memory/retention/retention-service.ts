@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { toJson } from '../../../common/columns.ts';
 import { asNumber } from '../../../common/json.ts';
-import type { HistoryPurge } from '../../../common/methods/notes.ts';
+import type { HistoryPurge } from '../../../common/methods/knowledge.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { retentionSettings } from '../../../common/settings/day-settings.ts';
 import { dayMs } from '../../../common/time/durations.ts';

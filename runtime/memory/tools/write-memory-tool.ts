@@ -24,7 +24,8 @@ import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { NoteEnd } from '../knowledge/note-end.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
-import { type NoteSource, saidBy, wordsOfNote } from '../words/said-by.ts';
+import { noteFacts, wordsOfNote } from '../words/note-facts.ts';
+import { type NoteSource, saidBy } from '../words/said-by.ts';
 import { sourceOfText } from '../words/whose-text.ts';
 import { folderNotes, noteOfTitle } from './folder-notes.ts';
 
@@ -134,7 +135,9 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
     : replaced &&
       'What stood there is kept as history. If it was about something else, I write it again under another title.';
-  const before = replaced && cutText(services.secrets.redact(wordsOfNote(replaced)), maxBefore);
+  const before =
+    replaced &&
+    cutText(services.secrets.redact(wordsOfNote(replaced, noteFacts(services, { runId })(replaced))), maxBefore);
   try {
     const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
     return dropUndefined({ ok: true, path: place, outcome, before, note });

@@ -1,5 +1,4 @@
 import { knowledgeMethods } from '../../../common/methods/knowledge.ts';
-import { noteMethods } from '../../../common/methods/notes.ts';
 import { skillMethods } from '../../../common/methods/skills.ts';
 import { notesToShare } from '../../memory/knowledge/share-notes.ts';
 import { registrar } from '../registrar.ts';
@@ -11,7 +10,6 @@ import {
   searchKnowledge,
   shareKnowledge,
 } from './knowledge.ts';
-import { getNotes, getNotesMeta, saveNotes } from './notes.ts';
 import { deleteMode, deleteSkill, getModes, getSkills, openSkill, writeMode, writeSkill } from './skills-and-modes.ts';
 
 export const registerKnowledgeRpc = registrar(
@@ -22,6 +20,8 @@ export const registerKnowledgeRpc = registrar(
     'knowledge.forget': { agent: 'open', secure: true, run: forgetKnowledge },
     'knowledge.toShare': { agent: 'open', run: (_, { services }) => notesToShare(services) },
     'knowledge.share': { agent: 'person', secure: true, lasts: false, run: shareKnowledge },
+    'references.remember': { agent: 'open', run: rememberReference },
+    'privacy.purgeProviderHistory': { agent: 'setup', secure: true, run: purgeProviderHistory },
     'skills.list': { agent: 'open', run: getSkills },
     'skills.open': { agent: 'setup', secure: true, run: openSkill },
     'skills.save': { agent: 'setup', words: ['description', 'body'], run: writeSkill },
@@ -31,11 +31,3 @@ export const registerKnowledgeRpc = registrar(
     'modes.delete': { agent: 'setup', secure: true, run: deleteMode },
   },
 );
-
-export const registerNotesRpc = registrar(noteMethods, {
-  'notes.get': { agent: 'open', script: true, colleague: 'member', run: getNotes },
-  'notes.meta': { agent: 'open', script: true, colleague: 'member', run: getNotesMeta },
-  'notes.save': { agent: 'open', colleague: 'member', words: ['text'], run: saveNotes },
-  'references.remember': { agent: 'open', run: rememberReference },
-  'privacy.purgeProviderHistory': { agent: 'setup', secure: true, run: purgeProviderHistory },
-});

@@ -13,7 +13,7 @@ import { seesPlace } from '../../colleagues/colleague-memory.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
 import { newestFirst } from '../../words/dated-facts.ts';
-import { type NoteSource, ownersWord, ownSource, saidBy, sourceFrom } from '../../words/said-by.ts';
+import { type NoteSource, ownersWord, ownSource, sourceFrom } from '../../words/said-by.ts';
 import { sayersOf } from '../../words/whose-text.ts';
 import { noteSource } from '../author.ts';
 import type { SubconsciousHint } from '../hints.ts';
@@ -88,7 +88,7 @@ function contradiction(services: Services, path: string, against: KnowledgeItem)
   const words = shownText(services, `${note.title}: ${newestFirst(note.body)}`, 300);
   const line = `${words} – ${notePath(against.id)} does not say so, and agents go by that: I put it right there, or ask which holds.`;
   const { key, open } = noteEntry(note);
-  return [{ id: key, line, open, saidBy: saidBy(note.source), version: note.recordedAt }];
+  return [{ id: key, line, open, version: note.recordedAt }];
 }
 
 /** The lines that it is from. What woke a turn without one is nothing of a chat's. */

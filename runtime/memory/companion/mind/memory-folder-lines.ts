@@ -2,8 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
 import type { Services } from '../../../services.ts';
 import { mindReach } from '../../finder/mind-reach.ts';
-import type { FolderView } from '../../folder/browse-folder.ts';
-import { browseMemory } from '../../tools/browse-text.ts';
+import { type BrowsedFolder, browseMemory } from '../../tools/browse-text.ts';
 import { shownText } from '../texts.ts';
 import { folderLabel } from './note-line.ts';
 
@@ -42,7 +41,7 @@ export async function memoryFolderLines(services: Services, agentId: string): Pr
   return lines;
 }
 
-function folderText(services: Services, { description, files }: FolderView): string {
+function folderText(services: Services, { description, files }: BrowsedFolder): string {
   if (description) return shownText(services, description, 140);
   const titles = files.slice(0, maxTitles).map(({ title }) => shownText(services, title, 60));
   return files.length > 0 ? `newest: ${titles.join('; ')}${files.length > maxTitles ? ' …' : ''}` : '';

@@ -2,7 +2,6 @@ import { asObjects, asText } from '../../../../common/json.ts';
 import type { Services } from '../../../services.ts';
 import { noteReader } from '../../finder/note-reader.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
-import { saidBy } from '../../words/said-by.ts';
 import type { SubconsciousHint } from '../hints.ts';
 import { maxHints } from '../hints.ts';
 import { shownText } from '../texts.ts';
@@ -22,7 +21,7 @@ export function pickHints(services: Services, mind: AgentMind, given: unknown) {
     if (note && !mayRead(note)) continue;
     const version = note && (mind.shown.get(Number(item.n)) ?? note.recordedAt);
     if (approvalBacked(line, [note?.title, note?.description, note?.body].join('\n')))
-      hints.push({ id: entry.key, line, open: entry.open, saidBy: saidBy(note?.source), version });
+      hints.push({ id: entry.key, line, open: entry.open, version });
     else dropped++;
   }
   return { hints, dropped };

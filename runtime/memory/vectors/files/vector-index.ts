@@ -5,7 +5,7 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../../machine/files/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { mayRead, type Reader } from '../../finder/note-reader.ts';
-import { type FoundWords, plainWords } from '../../words/said-by.ts';
+import { type FoundWords, plainWords } from '../../words/note-facts.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
 import type { MeaningDoc } from '../meaning-doc.ts';
