@@ -20,12 +20,12 @@ import { versionsExpiredBefore } from '../knowledge/knowledge-rows.ts';
 import { forgetDeletedWords } from './forget-deleted-words.ts';
 import { renewIndexes } from './renew-indexes.ts';
 
-const state = { namespace: 'privacy', key: 'purged' };
+const lastPass = { namespace: 'privacy', key: 'purged' };
 const versionsAtOnce = 100;
 const leapMs = 7 * dayMs;
 const engineName = 'claude';
 
-type Retention = ReturnType<typeof retentionSettings>;
+type RetentionDays = ReturnType<typeof retentionSettings>;
 
 /** Deletes old traces of runs and old versions of knowledge, once the person has said how long to keep them. */
 export class RetentionService {
@@ -71,7 +71,7 @@ export class RetentionService {
     const versions = historyDays > 0 && db.isOpen ? await inTurns(this.#deleteVersions(at - historyDays * dayMs)) : 0;
     await giveBackSpace(db);
     // Last: what a kill cuts off is due again.
-    if (db.isOpen) kv.set(state.namespace, state.key, at, at);
+    if (db.isOpen) kv.set(lastPass.namespace, lastPass.key, at, at);
     if (traces + versions > 0) log.info('retention pass', { traces, versions });
     return { traces, versions, at };
   }
@@ -112,10 +112,10 @@ export class RetentionService {
   maybePass(): void {
     if (this.#isPassing) return;
     const { kv, clock } = this.services;
-    const [last, now] = [asNumber(kv.get(state.namespace, state.key)), clock.now()];
+    const [last, now] = [asNumber(kv.get(lastPass.namespace, lastPass.key)), clock.now()];
     if (!retentionDue(this.#retention(), last, now)) return;
     // After a leap the clock may be wrong, and what is deleted is gone: it is believed once it has gone on for a day.
-    if (last !== undefined && now - last > leapMs) kv.set(state.namespace, state.key, now, now);
+    if (last !== undefined && now - last > leapMs) kv.set(lastPass.namespace, lastPass.key, now, now);
     else this.run();
   }
 
@@ -130,18 +130,13 @@ export class RetentionService {
     return this.#history.purgeClaude(accountId);
   }
 
-  #retention(): Retention {
+  #retention(): RetentionDays {
     return retentionSettings(attempt(() => this.services.settings.get()));
   }
 }
 
-export function startDataLifecycle({ retention }: Services): Pick<RetentionService, 'stop'> {
-  retention.start();
-  return retention;
-}
-
 /** A last pass in the future means that the clock went back. */
-function retentionDue({ traceDays, historyDays }: Retention, last: number | undefined, now: number): boolean {
+function retentionDue({ traceDays, historyDays }: RetentionDays, last: number | undefined, now: number): boolean {
   return traceDays + historyDays > 0 && (last === undefined || now - last >= dayMs || last > now);
 }
 

@@ -8,7 +8,7 @@ import { assigneeOf, giversOf, isClosedStatus, isOpenTask } from '../../../commo
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { handOnNotes } from '../../tasks/schedules/hand-on-notes.ts';
+import { handOnReminders } from '../../tasks/schedules/hand-on-notes.ts';
 import { tellHolder } from '../../tasks/work/announcements/tell-holder.ts';
 import { handOverLater } from '../../tasks/work/giving/archived-owner.ts';
 import { releaseDependents } from '../../tasks/work/structure/release-dependents.ts';
@@ -17,7 +17,7 @@ import { isPersonWaiting } from '../../turns/answer/answer-rule.ts';
 import { idsOf } from '../../turns/dispatch/claim-work.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
-import { detachNotes, detachTasks } from '../chats/stores/chat-dependents.ts';
+import { detachReminders, detachTasks } from '../chats/stores/chat-dependents.ts';
 import { unansweredLines } from '../delivery/redelivery.ts';
 import { isForWhoeverMinds } from '../delivery/routing/place-unaddressed.ts';
 import { returnWorkOf } from '../people/return-work.ts';
@@ -59,7 +59,7 @@ const own = [
 /** The PCs have these in common: the one where something was taken away sees to them, and no other. */
 const shared = [
   /** An agent's reminders and routines. */
-  'notes',
+  'reminders',
   'plannedLines',
   /** Questions and permissions that wait for a person. */
   'asks',
@@ -92,7 +92,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: 'went along',
     wakes: endWakesOfChat,
-    notes: keepNotes,
+    reminders: keepReminders,
     plannedLines: endPlannedLines,
     asks: 'went along',
     tasks: keepTasks,
@@ -103,7 +103,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: passOnLines,
     wakes: endWakes,
-    notes: 'does without',
+    reminders: 'does without',
     plannedLines: endRepeatedLines,
     asks: 'does without',
     tasks: 'goes on',
@@ -114,7 +114,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'goes on',
     wakes: 'goes on',
-    notes: endUnread,
+    reminders: endUnread,
     plannedLines: 'went along',
     asks: 'goes on',
     tasks: 'goes on',
@@ -125,7 +125,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: passOnLines,
     wakes: 'waits',
-    notes: handOnNotes,
+    reminders: handOnReminders,
     plannedLines: 'waits',
     asks: 'waits',
     tasks: handOverLater,
@@ -136,7 +136,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: pauseParts,
     openLines: passOnLines,
     wakes: 'waits',
-    notes: 'waits',
+    reminders: 'waits',
     plannedLines: 'does without',
     asks: 'waits',
     tasks: 'waits',
@@ -147,7 +147,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'went along',
     wakes: 'went along',
-    notes: endUnread,
+    reminders: endUnread,
     plannedLines: 'went along',
     asks: 'went along',
     tasks: returnWorkOf,
@@ -158,7 +158,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'went along',
     wakes: endWakesOfTask,
-    notes: endNotesOfTask,
+    reminders: endRemindersOfTask,
     plannedLines: 'went along',
     asks: 'went along',
     tasks: releaseWork,
@@ -221,11 +221,11 @@ function endQuestion({ tasks }: Services, { id }: Task): void {
 }
 
 /** They come without it. */
-function keepNotes(services: Services, { chatId }: { chatId: string }): void {
+function keepReminders(services: Services, { chatId }: { chatId: string }): void {
   const { db, scheduler, chats } = services;
   const chat = chats.require(chatId);
   const name = isDirectChat(chat) ? '' : chat.title.trim() || chatTitleOf(services, chatId, humanId);
-  const ids = detachNotes(db, chatId, name);
+  const ids = detachReminders(db, chatId, name);
   db.afterCommit(() => {
     for (const id of ids) scheduler.emit(id);
   });
@@ -248,7 +248,7 @@ function endRepeatedLines({ scheduler }: Services, { chatId, agentId }: { chatId
   for (const { id, kind, spec } of own) if (kind === 'message' && !isOnceSpec(spec)) scheduler.remove(id);
 }
 
-function endNotesOfTask({ scheduler }: Services, { task }: { task: Task }): void {
+function endRemindersOfTask({ scheduler }: Services, { task }: { task: Task }): void {
   for (const { id } of scheduler.list({ taskId: task.id })) scheduler.remove(id);
 }
 
