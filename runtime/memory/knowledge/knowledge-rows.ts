@@ -3,6 +3,7 @@ import type { Row } from '../../../common/columns.ts';
 import {
   boolToInt,
   dropUndefined,
+  type EachField,
   intToBool,
   jsonList,
   jsonObject,
@@ -46,7 +47,7 @@ function itemFromRow(row: Row): KnowledgeItem {
     createdBy: String(row.created_by),
     uses: Number(row.uses),
     lastUsedAt: numberOrUndefined(row.last_used_at),
-  });
+  } satisfies EachField<Omit<KnowledgeItem, 'description'>>);
 }
 
 export function knowledgeRow(db: Database, id: string): Row | undefined {

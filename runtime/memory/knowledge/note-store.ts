@@ -1,4 +1,4 @@
-import { dropUndefined, setFields, toJson } from '../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import { asKnowledgeKind, type KnowledgeItem } from '../../../common/records/knowledge.ts';
@@ -12,7 +12,7 @@ import { whoseNote } from '../colleagues/colleague-memory.ts';
 import { withoutNewerLines } from '../colleagues/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
-import type { MemoryNote } from '../folder/note-file.ts';
+import { type MemoryNote, noteText } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { pinnedPath, topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
@@ -77,18 +77,16 @@ export class NoteStore {
     if (!old && memory.exists(path))
       throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
 
-    const { description, tags, source, validFrom, by, confidence } = input;
+    const { folder: _, validTo, description, tags, source, kind, ...more } = input;
     const given = dropUndefined({
+      ...more,
       description: description && oneLine(redact(description)),
-      kind: asKnowledgeKind(input.kind),
+      kind: asKnowledgeKind(kind),
       tags: tags && stringList(tags).map(redact),
       source: storedSource(redact(source.trim())),
-      validFrom,
-      by,
-      confidence,
     });
     const now = this.services.clock.now();
-    const note = { ...old, ...given, path, title, text, validTo: endOf(old, input.validTo, now), updated: now };
+    const note = { ...old, ...given, path, title, text, validTo: endOf(old, validTo, now), updated: now };
     if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
@@ -213,8 +211,15 @@ function sourceOfBoth(services: Services, old: MemoryNote, next: MemoryNote): No
 }
 
 /** Who wrote it and how sure they were is no change of a note. */
-function contentOf({ title, text, kind, tags = [], source, validFrom, validTo, description = '' }: MemoryNote): string {
-  return toJson([title, text, kind, tags, source ?? '', validFrom, validTo, description]);
+function contentOf(note: MemoryNote): string {
+  return noteText({
+    ...note,
+    updated: 0,
+    by: undefined,
+    confidence: undefined,
+    untrusted: undefined,
+    extra: undefined,
+  });
 }
 
 interface Version {
