@@ -18,8 +18,7 @@ import { mergeSettings, pruneOptionalSections } from './merge-settings.ts';
 import { buildDefaults } from './registry/registry.ts';
 import { checkSettingsPatch, validateSettings } from './validate-settings.ts';
 
-const ns = 'settings';
-const key = 'lastGood';
+const lastGood = ['settings', 'lastGood'] as const;
 const reassurance = 'The last good values stay until the file is fixed.';
 
 interface SettingsStoreOptions {
@@ -209,14 +208,14 @@ function whyNotWritten(failure: unknown): string {
  * typo would switch on what the person had switched off, and the app's next change would make that final.
  */
 function lastGoodSettings(kv: KvStore, defaults: Settings): Settings {
-  const stored = kv.get(ns, key);
+  const stored = kv.get(...lastGood);
   // Checked like a file, since another version of the app may have stored it.
   return isPlainObject(stored) ? applySettingsData(stored, defaults, defaults).settings : defaults;
 }
 
 /** Without the security section, which has a record of its own. */
 function rememberLastGood(kv: KvStore, { security: _, ...settings }: Settings, at: number): void {
-  if (!isDeepStrictEqual(kv.get(ns, key), settings)) kv.set(ns, key, settings, at);
+  if (!isDeepStrictEqual(kv.get(...lastGood), settings)) kv.set(...lastGood, settings, at);
 }
 
 /** One line on what is wrong with settings.json: with the file as a whole, or else with its sections. */
