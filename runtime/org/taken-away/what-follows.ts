@@ -8,7 +8,7 @@ import { assigneeOf, giversOf, isClosedStatus, isOpenTask } from '../../../commo
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { handOnReminders } from '../../tasks/schedules/hand-on-notes.ts';
+import { handOnReminders } from '../../tasks/schedules/hand-on-reminders.ts';
 import { tellHolder } from '../../tasks/work/announcements/tell-holder.ts';
 import { handOverLater } from '../../tasks/work/giving/archived-owner.ts';
 import { releaseDependents } from '../../tasks/work/structure/release-dependents.ts';
