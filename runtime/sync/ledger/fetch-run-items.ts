@@ -3,23 +3,24 @@ import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { sentBy } from '../../turns/ledger/context-item.ts';
 import { importRunRecords, type RunRecords, runRecords } from './run-records.ts';
 
 const atOnce = 50;
 const maxAnswerBytes = 2 * 1024 * 1024;
 const fetchMs = 30 * secondMs;
 /** Its original is on the PC that it came from. The ledger gives it out to nobody when its reason says so. */
-const fromElsewhere = `c.pc IS NOT NULL AND c.ref GLOB 'item:*' AND coalesce(c.mark_reason, '') NOT IN ('blocked', 'unverified')`;
+const fromElsewhere = `c.${sentBy} IS NOT NULL AND c.ref GLOB 'item:*' AND coalesce(c.mark_reason, '') NOT IN ('blocked', 'unverified')`;
 
 interface Wanted {
   runItemId: string;
-  /** The PC that the row came from. */
-  pc: string;
+  /** The PC that sent the row. */
+  sender: string;
 }
 
 /** The run items that rows of the agent point at and that are not here: of the named items, or of all that are not hidden. */
 export function missingRunItems({ db }: Pick<Services, 'db'>, agentId: string, among?: ThreadItems): Wanted[] {
-  const sql = `SELECT substr(c.ref, 6) AS runItemId, c.pc FROM context_items c
+  const sql = `SELECT substr(c.ref, 6) AS runItemId, c.${sentBy} AS sender FROM context_items c
     WHERE c.agent_id = :agentId AND ${fromElsewhere} AND NOT EXISTS (SELECT 1 FROM run_items i WHERE i.id = substr(c.ref, 6))
       AND iif(:thread IS NULL, c.state <> 'hidden',
         c.conversation_id = :thread AND c.item_id IN (SELECT value FROM json_each(:itemIds)))`;
@@ -35,7 +36,7 @@ export interface ThreadItems {
 /** Asks the PC that each came from, then the person's others. Gives the run items that came. */
 export async function fetchRunItems(services: Services, agentId: string, wanted: readonly Wanted[]): Promise<void> {
   const { pcs, devices, db, log } = services;
-  const first = new Set(wanted.map(({ pc }) => pc));
+  const first = new Set(wanted.map(({ sender }) => sender));
   const online = pcs.own().filter(({ id }) => devices.isOnline(id));
   const isMissing = (id: string) => db.get('SELECT 1 FROM run_items WHERE id = ?', [id]) === undefined;
   for (const { id: pcId } of online.sort((a, b) => Number(first.has(b.id)) - Number(first.has(a.id)))) {

@@ -128,6 +128,19 @@ test('what leaves the record on one PC leaves the journal of the other, which ha
   expect(journal()).not.toContain('300');
 });
 
+test('an older app that marks an item leaves as they are the columns that it does not know', async () => {
+  const { home, away, send, mara } = await twoPcs();
+  home.past('Read the offer', 'It costs 300.');
+  home.services.ledger.mark(mara, 'main', [{ itemId: 't2', state: 'hidden', by: 'fold', reason: 'Done' }]);
+  send(home, away);
+  const key = `${mara}/main/t2`;
+  const { mark_reason: _, ...row } =
+    home.services.db.get('SELECT * FROM context_items WHERE item_id = ?', ['t2']) ?? {};
+  const arrival = { from: { id: 'other', device: 2, user: 1 }, at: 1, first: false };
+  new ContextRecordKind(away.services).write(key, { row: { ...row, state: 'keep' } }, arrival);
+  expect(away.store.get('t2')).toMatchObject({ state: 'keep', markReason: 'Done' });
+});
+
 test('two items that got one id on two PCs both stay', async () => {
   const { home, away, send, text, mara } = await twoPcs();
   const say = ({ services }: Thread, text: string) => {

@@ -1,6 +1,7 @@
 import type { Services } from '../../services.ts';
+import { sentBy } from '../../turns/ledger/context-item.ts';
 
-const joinedSql = `SELECT 1 FROM context_items WHERE agent_id = :agentId AND conversation_id = :thread AND pc IS NOT NULL
+const joinedSql = `SELECT 1 FROM context_items WHERE agent_id = :agentId AND conversation_id = :thread AND ${sentBy} IS NOT NULL
   AND kind IN ('tool', 'assistant') AND rowid > (SELECT min(rowid) FROM context_items WHERE agent_id = :agentId AND run_id = :runId) LIMIT 1`;
 
 /**
