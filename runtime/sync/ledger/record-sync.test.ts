@@ -64,6 +64,20 @@ test('an agent has the same context on another PC, also of what it has folded si
   expect(text(away)).not.toContain('300');
 });
 
+test('each column of an item is alike on another PC, but for what each PC has for itself', async () => {
+  const { home, away, send } = await twoPcs();
+  home.past('Read the offer', 'It costs 300.');
+  home.services.db.run(`UPDATE context_items SET condensed = 'An offer', pinned_until = 9, marked_by = 'fold', marked_at = 5,
+    mark_reason = 'Done', pruned_at = 7`);
+  send(home, away);
+  const rows = ({ services: { db } }: Thread) =>
+    db.all('SELECT * FROM context_items ORDER BY "order"').map(({ pc: _, changed: __, ...row }) => row);
+  expect(rows(away)).toEqual(rows(home));
+  // One that is empty everywhere would show nothing: fill it above.
+  const isEmpty = (name: string) => rows(home).every((row) => row[name] === null);
+  expect(Object.keys(rows(home)[0] ?? {}).filter(isEmpty)).toEqual([]);
+});
+
 test('a turn that was told something at home is known for one on another PC', async () => {
   const { home, away, send } = await twoPcs();
   const { runId } = home.past('I have gout.', 'No offal.');
