@@ -6,7 +6,7 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
-import { AnsweredCalls, callerOf } from './answered-calls.ts';
+import { AnsweredCalls, callerId } from './answered-calls.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';
@@ -213,7 +213,7 @@ class HeldRequests {
   hold(scope: CallerScope, request: JsonObject): (() => void) | undefined {
     // On this computer, whoever has the owner's token needs no request to fill its memory.
     if (scope.kind === 'owner') return () => {};
-    const caller = callerOf(scope);
+    const caller = callerId(scope);
     const [held, bytes] = [this.#held.get(caller) ?? 0, bytesIn(request)];
     if (held + bytes > mostHeld) return undefined;
     this.#held.set(caller, held + bytes);

@@ -9,7 +9,7 @@ import type { Services } from '../../../services.ts';
 import { isTopic } from '../../rpc/events/topics.ts';
 import { BaseConnection } from '../../rpc/rpc-connection.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
-import { type ConnectionLimits, hasRoom } from '../connection-limits.ts';
+import { type ConnectionLimits, hasRoomForConnection } from '../connection-limits.ts';
 import { encodeOnce } from '../encode-once.ts';
 import { maxUnsentBytes } from '../limits.ts';
 import { withLineFacts } from '../line-facts.ts';
@@ -47,7 +47,7 @@ export class EventStreams {
     const scope = admit(request, facts);
     const topics = readTopics(facts.url);
     const open = [...this.#streams].map((stream) => stream.scope);
-    if (!hasRoom(scope, open, places))
+    if (!hasRoomForConnection(scope, open, places))
       throw new HttpError(503, 'unavailable', 'Too many event streams. Close one and try again.');
     const stream = new EventStream(this.services, response, facts, scope, topics);
     countAsKnown(request.socket);

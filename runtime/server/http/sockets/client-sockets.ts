@@ -17,11 +17,11 @@ import { hasOldKey } from '../../../security/start-address.ts';
 import type { Services } from '../../../services.ts';
 import type { ProvenKey } from '../../../storage/devices/token-rows.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
-import { type ConnectionLimits, hasRoom } from '../connection-limits.ts';
+import { type ConnectionLimits, hasRoomForConnection } from '../connection-limits.ts';
 import { withLineFacts } from '../line-facts.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { TokenChecks } from '../token-checks.ts';
-import { callerOf, checkHello, type Refusal, type Welcome } from './hello.ts';
+import { checkHello, type Refusal, scopeOfToken, type Welcome } from './hello.ts';
 import { meetPage, type PageLine, pageLineKey } from './page-line.ts';
 import { SocketConnection } from './socket-connection.ts';
 
@@ -78,7 +78,7 @@ export class ClientSockets {
     const attach = (outcome: Welcome | Refusal, line?: PageLine) => {
       clearTimeout(helloTimer);
       if ('code' in outcome) socket.close(outcome.code, outcome.reason);
-      else if (hasRoom(outcome.scope, this.#proven(), places)) this.#attach(socket, outcome, line);
+      else if (hasRoomForConnection(outcome.scope, this.#proven(), places)) this.#attach(socket, outcome, line);
       else socket.close(1013, 'too many connections');
     };
     this.#hear(socket, (data, isBinary) => {
@@ -208,7 +208,7 @@ function answerPageHello(
   facts: RequestFacts,
   { services, tokens }: Parts,
 ): Refusal | { welcome: PageWelcome; scope?: CallerScope } {
-  const caller = callerOf(asText(token) || key, true, facts, tokens);
+  const caller = scopeOfToken(asText(token) || key, true, facts, tokens);
   if ('code' in caller) return caller;
   if (!token) {
     // Whoever took another port of this computer can pass the frames of a page on, and must not read or change any.

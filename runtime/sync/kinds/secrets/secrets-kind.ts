@@ -12,8 +12,16 @@ import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
 import type { GroupRow, SecretRow } from '../../../security/secrets/vault/secret-store.ts';
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
-import { ChangeTimes, type Prints } from '../change-times.ts';
-import { addsTo, type Dated, type DatedValues, isLater, isUnset, laterOf } from '../dated-values.ts';
+import {
+  addsTo,
+  ChangeTimes,
+  type Dated,
+  type DatedValues,
+  isLater,
+  isUnset,
+  laterOf,
+  type Prints,
+} from '../dated-values.ts';
 import { openSealed } from '../open-sealed.ts';
 import { keepConnectionsOf } from '../settings/own-connections.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';

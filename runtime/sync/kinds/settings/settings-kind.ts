@@ -3,14 +3,15 @@ import { canonicalJson } from '../../../../common/canonical-json.ts';
 import { asObject, type JsonObject, ownValue } from '../../../../common/json.ts';
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
-import { ChangeTimes, type Prints } from '../change-times.ts';
 import {
   addsTo,
+  ChangeTimes,
   type Dated,
   type DatedValues,
   isLater,
   isUnset,
   laterOf,
+  type Prints,
   withoutOldRemovals,
 } from '../dated-values.ts';
 import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
