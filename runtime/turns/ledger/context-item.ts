@@ -16,7 +16,7 @@ export const kindLetters = {
 export type ItemKind = keyof typeof kindLetters;
 export type ItemState = 'keep' | 'condensed' | 'hidden';
 
-const itemIdForm = /^[mtsrafc][1-9]\d{0,11}$/;
+const itemIdForm = new RegExp(`^[${Object.values(kindLetters).join('')}][1-9]\\d{0,11}$`);
 
 /** Whether another PC may say that of a row. */
 type IsFit = (value: unknown) => boolean;

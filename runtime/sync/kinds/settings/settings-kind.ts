@@ -17,20 +17,12 @@ import {
 import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
 import { gathered, settingOf, spread } from './growing-lists.ts';
 import { ownConnectionsBeside } from './own-connections.ts';
-import { isOfNewerApp, patchFor, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
+import { isLoosening, isOfNewerApp, patchFor, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
 
 const maxHeldUnits = 100;
 const maxHeldLength = 65_536;
 /** In place of a name, for a unit that this version of the app does not know. */
 const whole = '';
-
-/** Shared settings that keep money and words in, with what each is once it no longer does. */
-const loose: Record<string, unknown> = {
-  'routing.allowPaidFallback': true,
-  'voice.realtime': 'auto',
-  'library.publish': true,
-  'feedback.includeDiagnostics': true,
-};
 
 const heldNamespace = 'sync.settings';
 
@@ -123,8 +115,7 @@ export class SettingsKind implements RecordKind {
     const isStrict = this.#isStrict();
     const changes = Object.entries(wanted).filter(([name, { value }]) => !isSame(values[name] ?? null, value));
     const open = changes.filter(
-      ([name, { value }]) =>
-        unit.holds(settingOf(name)) && !(isStrict && isLoosening(`${unit.section}.${name}`, value)),
+      ([name, { value }]) => unit.holds(settingOf(name)) && !(isStrict && isLoosening(unit.section, name, value)),
     );
     this.#taking = true;
     try {
@@ -165,11 +156,6 @@ export class SettingsKind implements RecordKind {
     const { mode, setup } = this.services.security.current();
     return mode === 'secure' && setup !== 'yes';
   }
-}
-
-function isLoosening(setting: string, value: unknown): boolean {
-  // The library is open unless it was closed.
-  return setting in loose && (value === loose[setting] || (setting === 'library.publish' && value === null));
 }
 
 /** When each shared setting changed here, and what this PC holds of others without following it. */
