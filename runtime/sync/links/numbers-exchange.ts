@@ -80,7 +80,7 @@ export class NumbersExchange {
 
   async answer(caller: string, params: unknown): Promise<unknown> {
     const { numbers, log } = this.services;
-    const me = placeInCompany(this.services, caller, readLists(params));
+    const me = placeInOurLists(this.services, caller, readLists(params));
     if (me) {
       log.info('a PC from before is placed in the company', { deviceId: caller, ...me });
       return { ...this.#shownTo(caller, numbers.lists()), me };
@@ -238,7 +238,7 @@ function awaitsPlace({ numbers, pcs }: PlacementNeeds): boolean {
 }
 
 /** The place in our lists of a PC whose own lists have its person as their owner. */
-function placeInCompany(services: PlacementNeeds, callerId: string, theirs: PeerLists): OwnNumbers | undefined {
+function placeInOurLists(services: PlacementNeeds, callerId: string, theirs: PeerLists): OwnNumbers | undefined {
   const { numbers, pcs } = services;
   const key = pcs.store.get(callerId)?.publicKey;
   const listed = theirs.devices.find((device) => key && device.key === key);
