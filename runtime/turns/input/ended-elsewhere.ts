@@ -2,19 +2,20 @@
 import type { Message } from '../../../common/records/message.ts';
 import { threadOf } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
+import { sentBy } from '../ledger/context-item.ts';
 import type { Turn } from '../run/turn.ts';
 
 // Joined crosswise, the tables are read in this order: a few rows first, and of the lines only those that follow them.
 const stoppedSql = `
   WITH newest AS MATERIALIZED (
-    SELECT rowid AS place, run_id, pc, ref, created_at FROM context_items
+    SELECT rowid AS place, run_id, ${sentBy} AS sender, ref, created_at FROM context_items
     WHERE agent_id = :agentId AND conversation_id = :thread ORDER BY "order" DESC LIMIT 200
   ), known AS (
     SELECT min(place) AS place FROM newest CROSS JOIN runs r ON r.id = run_id
     WHERE r.status = 'done' AND r.device_id IS NULL GROUP BY run_id
   ), last AS (
     SELECT run_id, max(created_at) FROM newest
-    WHERE pc IS NOT NULL AND place > (SELECT coalesce(max(place), 0) FROM known) GROUP BY pc
+    WHERE sender IS NOT NULL AND place > (SELECT coalesce(max(place), 0) FROM known) GROUP BY sender
   )
   SELECT DISTINCT m.conversation_id AS id FROM last CROSS JOIN newest n ON n.run_id = last.run_id
     CROSS JOIN messages r ON r.id = substr(n.ref, 5)
