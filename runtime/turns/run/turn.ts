@@ -27,9 +27,7 @@ import { activityStep } from '../journal/activity-step.ts';
 import { appStoppedText } from '../journal/run-service.ts';
 import { repairNotesOf } from '../repair-notes.ts';
 import type { RoutePlan } from '../route/route-plan.ts';
-import type { TurnRoute } from '../route/turn-route.ts';
-import { runRouteFields } from '../route/turn-route.ts';
-import { OpenToolCalls } from './open-tool-calls.ts';
+import { runRouteFields, type TurnRoute } from '../route/turn-route.ts';
 import { Steering } from './steering.ts';
 
 /** The error of a run that a person has stopped by itself. */
@@ -46,12 +44,13 @@ const stopTexts = {
   joined: 'Begun anew with what was done on another PC.',
 };
 
-/** The work goes on later. */
-export type Cut = keyof typeof stopTexts;
-export type StopKind = Cut | 'human';
-
 /** How long an important line waits for a tool call to end before the call is cut off. */
 const safePointMs = 3 * secondMs;
+
+/** The work goes on later. */
+export type Cut = keyof typeof stopTexts;
+
+export type StopKind = Cut | 'human';
 
 /** One live turn: what it is about, and the handles by which others reach it. Making it starts its run in the journal. */
 export class Turn {
@@ -200,12 +199,50 @@ export class Turn {
   }
 }
 
-function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {
-  return { id, groupId, idx, title, of, parentRunId };
+/** The tool calls and background jobs that a turn waits for. */
+class OpenToolCalls {
+  /** Hears of every call that opens or closes. */
+  onChange?: () => void;
+  readonly #ids = new Set<string>();
+  readonly #waiting: (() => void)[] = [];
+
+  get any(): boolean {
+    return this.#ids.size > 0;
+  }
+
+  open(id: string): void {
+    this.#ids.add(id);
+    this.onChange?.();
+  }
+
+  close(id: string): void {
+    this.#ids.delete(id);
+    this.onChange?.();
+    if (!this.any) for (const step of this.#waiting.splice(0)) step();
+  }
+
+  closeAll(): void {
+    for (const id of this.#ids) this.close(id);
+  }
+
+  /** When the calls that are open end, or else the next one does. */
+  whenNextEnded(step: () => void): void {
+    this.#waiting.push(step);
+  }
+
+  /** At the next moment at which none is open, before the engine can start another. */
+  whenEnded(step: () => void): void {
+    if (this.any) this.#waiting.push(step);
+    else step();
+  }
 }
 
 function shownRoute({ engine, modelId, model, modelName, effort }: TurnRoute, { choice }: RoutePlan) {
   const temperature = choice?.temperature;
   const temperatureSent = temperature === undefined ? undefined : takesTemperature(engine, model, effort);
   return { engine, model: modelId, modelName, effort, temperature, temperatureSent };
+}
+
+function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {
+  return { id, groupId, idx, title, of, parentRunId };
 }
