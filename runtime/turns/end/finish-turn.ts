@@ -24,16 +24,16 @@ import { giveUpWork, noteNextTry, takeUpFailedWork } from '../../tasks/work/fail
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
 import { awaitingChat, isSilent, leftUnanswered, wasOnlyThanked } from '../answer/answer-rule.ts';
-import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
+import { postNoAnswer, postStopOfTurn, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { wordsOfTurn } from '../input/words-of.ts';
-import { appStoppedText } from '../journal/run-service.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
+import { type Cut, whyEnded } from '../journal/why-ended.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
 import type { Attempt } from '../run/run-attempt.ts';
-import type { Cut, Turn } from '../run/turn.ts';
+import type { Turn } from '../run/turn.ts';
 import { wayBackKey } from '../ways-back.ts';
 import { writeLastTurnFiles } from './last-turn-files.ts';
 import { giveLinesBack, settleLines } from './settle-lines.ts';
@@ -85,9 +85,9 @@ export async function finishTurn(services: Services, turn: Turn, ended: Attempt)
   } catch (thrown) {
     services.log.error('the end of a turn was not stored', { runId: turn.runId, error: errorText(thrown) });
     closeUnstored(services, turn, errorData(thrown));
-    const { stopKind, stopText: error } = turn;
-    ending =
-      stopKind === 'human' ? { outcome: 'stopped', comesBack: false, error } : { outcome: 'failed', comesBack: true };
+    ending = turn.stopped
+      ? { outcome: 'stopped', comesBack: false, error: turn.whyEnded }
+      : { outcome: 'failed', comesBack: true };
   }
   turn.steering.end(finished);
   tellWatchers(services, turn, ending, answer.idle);
@@ -100,19 +100,18 @@ export async function finishTurn(services: Services, turn: Turn, ended: Attempt)
  * the read mark and the finished wakes, or none of them.
  */
 function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedText): Ending {
-  const { stopKind } = turn;
   let ending: Ending;
   if (result.stop === 'done') {
     settleDone(services, turn, result, answer);
     const gather = () => services.splits.markGathered(turn.runId, turn.splitResults?.splitIds ?? []);
     guarded(services.log, 'split results not gathered', gather, { runId: turn.runId });
     ending = { outcome: 'done', comesBack: false };
-  } else if (stopKind === 'human') {
+  } else if (turn.stopped) {
     settleStopped(services, turn);
-    ending = { outcome: 'stopped', comesBack: false, error: turn.stopText };
-  } else if (stopKind) {
-    settleInterrupted(services, turn, stopKind);
-    ending = { outcome: 'interrupted', comesBack: true, error: turn.stopText };
+    ending = { outcome: 'stopped', comesBack: false, error: turn.whyEnded };
+  } else if (turn.cut) {
+    settleInterrupted(services, turn, turn.cut);
+    ending = { outcome: 'interrupted', comesBack: true, error: turn.whyEnded };
   } else {
     const given = stalledAgain(services, turn, result.error) ?? result.error ?? unexplained;
     const error = { ...given, message: scrubbedPreview(services.secrets, given.message, 1000) };
@@ -141,25 +140,25 @@ function settleDone(services: Services, turn: Turn, result: EngineResult, answer
 
 /** The person's stop: the work is over. */
 function settleStopped(services: Services, turn: Turn): void {
-  postNoAnswer(services, turn, 'stopped');
-  settleLines(services, turn, 'human');
+  postStopOfTurn(services, turn);
+  settleLines(services, turn, 'stopped');
 }
 
 /** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
-function settleInterrupted(services: Services, turn: Turn, stopKind: Cut): void {
+function settleInterrupted(services: Services, turn: Turn, cut: Cut): void {
   const { handOver, work } = turn;
-  const awaited = stopKind === 'sleep' ? services.sync.moves.putOff(turn) : undefined;
+  const awaited = cut === 'sleep' ? services.sync.moves.putOff(turn) : undefined;
   if (awaited) postNoAnswer(services, turn, 'failed', { error: sleptText(awaited) });
   else turn.draft.withdraw();
-  const cause = stopKind === 'shutdown' ? 'restart' : 'cut';
+  const cause = cut === 'shutdown' ? 'restart' : 'cut';
   const wait = awaited ? unseenMs : afterSleepMs;
-  const soon = stopKind === 'sleep' ? services.clock.now() + wait : undefined;
+  const soon = cut === 'sleep' ? services.clock.now() + wait : undefined;
   const dueAt = awaited && awaitingChat(services, turn) ? untilTold : soon;
   const note = turn.steering.reading && noteFor(services, turn, cause);
-  giveLinesBack(services, turn, stopKind, { why: returnAfter(services, turn, stopKind), dueAt, note });
+  giveLinesBack(services, turn, cut, { why: returnAfter(services, turn, cut), dueAt, note });
   if (handOver === undefined) return;
   const { agent, reason, conversationId, taskId, origin } = work;
-  const coalesceKey = wayBackKey(stopKind === 'move' ? 'moved' : 'continue', conversationId, taskId);
+  const coalesceKey = wayBackKey(cut === 'move' ? 'moved' : 'continue', conversationId, taskId);
   const about = { agentId: agent.id, conversationId, taskId, origin, wokenBy: wordsOfTurn(services, turn.runId) };
   services.wakes.wake({ ...about, reason, note: handOver, coalesceKey });
 }
@@ -168,8 +167,8 @@ function noteFor(services: Services, { work: { taskId } }: Turn, cause: RunError
   return retryNote({ cause, detail, on: taskId && services.tasks.get(taskId)?.title });
 }
 
-function returnAfter({ runs }: Services, { runId }: Turn, stopKind: Cut): WakeReturn {
-  const why = returnsAfterCut[stopKind];
+function returnAfter({ runs }: Services, { runId }: Turn, cut: Cut): WakeReturn {
+  const why = returnsAfterCut[cut];
   return why === 'untouched' && runs.items(runId, { kinds: ['tool_call'], brief: true }).length > 0 ? 'begun' : why;
 }
 
@@ -234,7 +233,7 @@ function settleFailed(services: Services, turn: Turn, error: ErrorData, blame: B
 
 /** The claims that the end of the app cut off tried nothing. */
 function triesOf({ work, earlier }: Turn): number {
-  const cuts = earlier.filter(({ error }) => error === appStoppedText).length;
+  const cuts = earlier.filter((run) => whyEnded(run) === 'shutdown').length;
   return Math.max(1, ...work.wakes.map(({ attempts }) => attempts - cuts));
 }
 
@@ -284,9 +283,9 @@ function closeUnstored(services: Services, turn: Turn, error: ErrorData): void {
   if (!services.db.isOpen) return;
   try {
     services.db.tx(() => {
-      if (turn.stopKind === 'human') {
+      if (turn.stopped) {
         settleStopped(services, turn);
-        services.runs.end(turn.runId, { status: 'interrupted', error: turn.stopText });
+        services.runs.end(turn.runId, { status: 'interrupted', error: turn.whyEnded });
         return;
       }
       tryAgainLater(services, turn, error);
@@ -337,17 +336,17 @@ function tellWatchers(
 /** Tells split work how a turn ended: that of a part, or one that may have parts. Without a result it crashed. */
 export function reportToSplits(services: Services, turn: Turn, result: Attempt | undefined): void {
   const { splits, runs, log } = services;
-  const { runId, stopKind, work } = turn;
+  const { runId, stopped, work } = turn;
   const report = () => {
     if (work.split) return splits.onSplitRunEnd(work.split.splitId, partRunEnd(services, turn, result));
     const isDone = runs.get(runId)?.status === 'done';
-    const how = isDone ? 'done' : stopKind === 'human' ? 'stopped' : 'failed';
+    const how = isDone ? 'done' : stopped ? 'stopped' : 'failed';
     splits.afterParentTurn(runId, how, awaitingChat(services, turn) !== undefined);
   };
   guarded(log, 'split bookkeeping after the turn failed', report, { runId });
 }
 
-function partRunEnd(services: Services, { runId, stopKind }: Turn, result: Attempt | undefined): PartRunEnd {
+function partRunEnd(services: Services, { runId, cut, stopped }: Turn, result: Attempt | undefined): PartRunEnd {
   const run = services.runs.get(runId);
   const failed = { runId, status: 'failed' } as const;
   if (!run || !result) return { ...failed, error: 'The turn failed unexpectedly.' };
@@ -356,12 +355,12 @@ function partRunEnd(services: Services, { runId, stopKind }: Turn, result: Attem
     const error = 'It ended without last words or a note to its origin – nothing came back.';
     return { ...failed, retryable: true, error };
   }
-  if (stopKind === 'human') return { runId, status: 'stopped' };
-  if (stopKind === 'shutdown') return { ...failed, retryable: true, requeue: true, error: cutByShutdown };
+  if (stopped) return { runId, status: 'stopped' };
+  if (cut === 'shutdown') return { ...failed, retryable: true, requeue: true, error: cutByShutdown };
   // Whatever is not known to have had no effect is not simply done again.
   const isKnown = services.runs.unknownCalls(runId).length === 0;
   const { setup, noUse } = result.error?.details ?? {};
   const retryable = isKnown && !setup && !noUse;
-  if (stopKind) return { ...failed, retryable, error: 'The split was cut off.' };
+  if (cut) return { ...failed, retryable, error: 'The split was cut off.' };
   return { ...failed, retryable, wait: result.held && result.accountsFailed, error: run.error };
 }

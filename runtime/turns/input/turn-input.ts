@@ -22,7 +22,6 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { colleagueView, noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
-import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { hasAnsweredSince, unansweredSeqs } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import { noteOfNow } from '../check-ins/check-in-note.ts';
@@ -30,7 +29,8 @@ import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { openLoops } from '../check-ins/open-loops.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { dueReminders, isReminder } from '../dispatch/reminders-first.ts';
-import { stoppedText, type Turn } from '../run/turn.ts';
+import { wasStopped } from '../journal/why-ended.ts';
+import type { Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { changedLinesText, rememberedLines } from './changed-lines.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
@@ -233,10 +233,6 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
     return cut.length > 0 && !isAskedAgain(work) ? `Before that, a person stopped my turn here. ${isOver}` : '';
   const place = taskId ? `about the task ${taskId}` : `in ${conversationId}`;
   return taskId || conversationId ? `A person stopped my last turn, ${place}. ${isOver}` : '';
-}
-
-function wasStopped({ error = '' }: Run): boolean {
-  return [stoppedText, workStopped].includes(error);
 }
 
 /** The record of a turn that was cut off may show its closing words, which went no further. */

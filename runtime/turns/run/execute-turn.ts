@@ -5,7 +5,7 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { maxShown } from '../../security/gate/unseen-words.ts';
 import type { Services } from '../../services.ts';
 import { finishTurn } from '../end/finish-turn.ts';
-import { appStoppedText } from '../journal/run-service.ts';
+import { whyEnded } from '../journal/why-ended.ts';
 import type { RamGate } from '../ram-gate/ram-gate.ts';
 import { longWaitText, type RamWaitReport } from '../ram-gate/ram-report.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
@@ -70,7 +70,7 @@ export async function executeTurn(
 function isCutAgainAndAgain({ work, earlier }: Turn): boolean {
   const latest = earlier.slice(0, maxCrashes);
   return (
-    work.wakes.some(({ attempts }) => attempts > maxCrashes) && latest.every(({ error }) => error === appStoppedText)
+    work.wakes.some(({ attempts }) => attempts > maxCrashes) && latest.every((run) => whyEnded(run) === 'shutdown')
   );
 }
 

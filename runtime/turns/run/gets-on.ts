@@ -55,6 +55,6 @@ export function goOnAfterSteps(services: Services, turn: Turn, result: Attempt):
   }
   turn.note({ outOfSteps: true }, outOfSteps);
   turn.handOver = 'My last turn had as many steps as one may have. I go on where I stopped.';
-  turn.stop('steps');
+  turn.cutOff('steps');
   return { ...result, stop: 'interrupted' };
 }

@@ -6,7 +6,6 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineRequest, InputItem } from '../../engines/contract/engine-request.ts';
 import { takesTemperature } from '../../engines/takes-temperature.ts';
 import type { SubconsciousTrace } from '../../memory/companion/trace.ts';
@@ -24,33 +23,14 @@ import { answeredIn, noteAnswered } from '../input/answered-line.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
 import { activityStep } from '../journal/activity-step.ts';
-import { appStoppedText } from '../journal/run-service.ts';
+import { type Cut, cutTexts, type Stop, stopTexts } from '../journal/why-ended.ts';
 import { repairNotesOf } from '../repair-notes.ts';
 import type { RoutePlan } from '../route/route-plan.ts';
 import { runRouteFields, type TurnRoute } from '../route/turn-route.ts';
 import { Steering } from './steering.ts';
 
-/** The error of a run that a person has stopped by itself. */
-export const stoppedText = engineErrors.cancelled().message;
-
-const stopTexts = {
-  urgent: 'Interrupted by an important message.',
-  shutdown: appStoppedText,
-  reminder: 'Interrupted by a reminder.',
-  continue: 'Continued in a new turn.',
-  steps: 'Goes on in a new turn: this one had as many steps as a turn may have.',
-  move: 'I moved to another PC.',
-  sleep: 'Cut off while the PC slept.',
-  joined: 'Begun anew with what was done on another PC.',
-};
-
 /** How long an important line waits for a tool call to end before the call is cut off. */
 const safePointMs = 3 * secondMs;
-
-/** The work goes on later. */
-export type Cut = keyof typeof stopTexts;
-
-export type StopKind = Cut | 'human';
 
 /** One live turn: what it is about, and the handles by which others reach it. Making it starts its run in the journal. */
 export class Turn {
@@ -64,8 +44,12 @@ export class Turn {
   readonly isAwaited: boolean;
   readonly draft: AnswerDraft;
   activity: LiveActivity;
-  stopKind?: StopKind;
-  stopText?: string;
+  /** Its work goes on later. */
+  cut?: Cut;
+  /** Its work is over. */
+  stopped?: Stop;
+  /** In the words that its run keeps. */
+  whyEnded?: string;
   /** The note for the turn that takes its work over. */
   handOver?: string;
   /** What the latest attempt was given to read, and of that what was said or noted for this turn. */
@@ -135,30 +119,32 @@ export class Turn {
     return this.#abort.signal;
   }
 
-  /** Cuts it off, and its work goes on later. */
-  stop(stopKind: Cut, text = stopTexts[stopKind]): void {
-    if (!this.stopKind) [this.stopKind, this.stopText] = [stopKind, text];
-    this.#end(stopKind, text);
+  /** Its work goes on later. */
+  cutOff(cut: Cut, why = cutTexts[cut]): void {
+    if (!this.cut && !this.stopped) [this.cut, this.whyEnded] = [cut, why];
+    this.#end(cut, why);
   }
 
-  /** The person's stop holds even over an earlier interruption: the work is not taken up again. */
-  stopForGood({ why }: WrittenStop): void {
-    [this.stopKind, this.stopText] = ['human', why];
+  /** This holds even over an earlier interruption: the work is not taken up again. */
+  stopForGood(stop: WrittenStop): void {
+    const why = stopTexts[stop.kind];
+    [this.cut, this.stopped, this.whyEnded] = [undefined, stop, why];
     this.#end('human', why);
   }
 
-  #end(stopKind: StopKind, text: string): void {
-    this.#abort.abort(new OstrelError('cancelled', text, { details: { stopKind } }));
+  /** Engines and tools, on other PCs too, know by `stopKind` whether the work goes on. */
+  #end(stopKind: Cut | 'human', why: string): void {
+    this.#abort.abort(new OstrelError('cancelled', why, { details: { stopKind } }));
   }
 
   /** Lets the calls that are open end first. */
-  stopAtNextStep(stopKind: Cut): Promise<void> {
-    return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.stop(stopKind))));
+  cutAtNextStep(cut: Cut): Promise<void> {
+    return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.cutOff(cut))));
   }
 
   /** Ends after a tool call, never in the middle of an answer: one that is being written is soon there. */
   makeWay(): void {
-    if (!this.#makesWay) this.calls.whenNextEnded(() => this.stop('reminder'));
+    if (!this.#makesWay) this.calls.whenNextEnded(() => this.cutOff('reminder'));
     this.#makesWay = true;
   }
 
@@ -171,7 +157,7 @@ export class Turn {
       await new Promise<void>((resolve) => this.calls.whenEnded(resolve));
     };
     if ((await waitAtMost(safePointMs, take())) && taken) return false;
-    this.stop('urgent');
+    this.cutOff('urgent');
     return true;
   }
 

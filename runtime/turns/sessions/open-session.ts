@@ -85,7 +85,7 @@ export async function openSession(
     },
     close(ended, toolCalls) {
       // Only the person's stop leaves in the chat what was being written.
-      record.close(ended, { keepsWords: turn.stopKind === 'human' });
+      record.close(ended, { keepsWords: turn.stopped !== undefined });
       const { result, again } = session.close(ended, toolCalls);
       if (ended.stop === 'interrupted') leaveToOthers(context);
       return { result, again: learnFromOverflow(context, ended) || again };
