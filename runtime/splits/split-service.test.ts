@@ -65,7 +65,7 @@ test('a wait ends early for an important line, and after a failed turn the resul
   const call = waitFor(group);
   const [hotels, trains] = [await next(), await next()];
   await hotels.end('The Ritz');
-  void services.turns.urgent(ben, room);
+  void services.turns.offer(ben, room, 'important');
   expect(await call).toMatchObject({
     ended: 'early',
     text: expect.stringMatching(/My parts that still work come back/),

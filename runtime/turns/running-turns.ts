@@ -1,3 +1,4 @@
+import { lineLevels, type MessageLevel } from '../../common/chats/line-levels.ts';
 import { systemId } from '../../common/ids.ts';
 import type { LiveActivity } from '../../common/records/activity.ts';
 import type { Message } from '../../common/records/message.ts';
@@ -135,19 +136,29 @@ export class RunningTurns {
     await Promise.all(turns.map(({ runId }) => this.cancelRun(runId, stop)));
   }
 
-  /** Steers the chat's new lines into the running turn and says whether it took them all. Never wakes. */
-  async steer(agentId: string, chatId: string): Promise<boolean> {
+  /**
+   * Lines have come into a chat, and whoever brings an agent any says so here, by how loud they are. `lineLevels` has it whether
+   * a turn that runs reads them, is cut off for them, or goes on without. `isOverheard`: they don't make the chat the next one.
+   */
+  async offer(agentId: string, chatId: string, level: MessageLevel, { isOverheard = false } = {}): Promise<void> {
+    const { reaches } = lineLevels[level];
+    if (reaches === 'idle') return;
     const turn = this.mainTurn(agentId);
-    if (!turn) return false;
+    if (isOverheard) {
+      await turn?.steering.takeLines(chatId);
+      return;
+    }
+    if (reaches === 'at once') {
+      this.#pickNext(agentId, chatId);
+      if (turn) this.#endSplitWait(turn);
+      const wasCut = await turn?.takeUrgently(chatId);
+      if (wasCut && turn?.work.wakes.some(isReminder)) this.nextChat.set(agentId, { chatId, beforeReminders: true });
+      return;
+    }
+    if (!turn) return;
     if (turn.work.conversationId !== chatId && !this.nextChat.has(agentId)) this.nextChat.set(agentId, { chatId });
     const taken = await turn.steering.takeLines(chatId);
     if (!taken && holdsUpOwner(this.services, turn, chatId)) turn.makeWay();
-    return taken;
-  }
-
-  /** Steers only: the chat is not picked next. */
-  hear(agentId: string, chatId: string): void {
-    void this.mainTurn(agentId)?.steering.takeLines(chatId);
   }
 
   /** A line was edited or deleted: the turns that know it hear of that, and the others read it as it is now. */
@@ -166,15 +177,6 @@ export class RunningTurns {
       steering.quoteAnew(chatId);
       steering.takeBack(chatId);
     }
-  }
-
-  /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */
-  async urgent(agentId: string, chatId: string): Promise<void> {
-    this.#pickNext(agentId, chatId);
-    const turn = this.mainTurn(agentId);
-    if (turn) this.#endSplitWait(turn);
-    const wasCut = await turn?.takeUrgently(chatId);
-    if (wasCut && turn?.work.wakes.some(isReminder)) this.nextChat.set(agentId, { chatId, beforeReminders: true });
   }
 
   /** For a due reminder: the turn that runs goes on after it. Only a command or step that is under way is waited for. */

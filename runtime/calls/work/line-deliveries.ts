@@ -78,7 +78,7 @@ export class LineDeliveries {
     else endOrders(this.services, agentId, [{ coalesceKey }]);
     seen.relayed(next);
     if (isTaken || !turn || mode !== 'now') return;
-    const urge = () => turns.urgent(agentId, call.state.conversationId);
+    const urge = () => turns.offer(agentId, call.state.conversationId, 'important');
     await guardedAsync(log, 'urgent call line not delivered', urge, { agentId });
   }
 

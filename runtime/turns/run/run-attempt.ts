@@ -137,8 +137,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   turn.blocks.attach((text, quotes) => turn.steering.quote(text, quotes));
   const endWatch = sleep.begin();
   const running = run().catch((error) => failureOf(services, turn, error));
-  // Lines may have come since the attempt read its chat.
-  if (work.conversationId) void turn.steering.takeLines(work.conversationId);
+  void turn.steering.takeMissedLines();
   let result = await Promise.race([running, watchdog.released]);
   const mayHaveSlept = endWatch();
   over = true;

@@ -75,9 +75,10 @@ test.each([...Object.entries(cases), ...ofEachLevel])(
     const tell = (what: string) => (agentId: string) => told.push([agentId, what]) > 0;
     const company = await testCompany({
       turns: {
-        steer: async (agentId) => tell('steer')(agentId),
-        hear: tell('hear'),
-        urgent: async (agentId) => void tell('urgent')(agentId),
+        async offer(agentId, _, level, { isOverheard } = {}) {
+          const { reaches } = lineLevels[level];
+          if (reaches !== 'idle') tell(isOverheard ? 'hear' : reaches === 'at once' ? 'urgent' : 'steer')(agentId);
+        },
       },
       dispatcher: { quietArrived: (agentIds) => agentIds.map(tell('quiet')) },
     });
