@@ -1,7 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { isUrgentNotice, type Notice, type SentNotice } from '../../../common/notices.ts';
+import { isUrgentNotice } from '../../../common/notice-kinds.ts';
+import type { Notice, SentNotice } from '../../../common/notices.ts';
 import type { Services } from '../../services.ts';
 import { isCeo } from '../company/company-rights.ts';
 import { readerAt } from '../web-app/device-reader.ts';

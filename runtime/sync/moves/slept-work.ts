@@ -46,7 +46,7 @@ export class SleptWork {
   }
 
   /** Whether the turn goes on with what the end of the last runtime had cut off, and nobody has written since. */
-  isCutWork({ earlier: [last], work: { conversationId, split } }: Turn): boolean {
+  isCutWork({ unfinishedBefore: [last], work: { conversationId, split } }: Turn): boolean {
     if (split || !last || last.deviceId || whyEnded(last) !== 'shutdown') return false;
     const lines = conversationId ? this.services.chats.messages(conversationId, { limit: 20 }) : [];
     return !lines.some(({ authorKind, createdAt }) => authorKind === 'human' && createdAt > this.#startedAt);

@@ -198,8 +198,8 @@ interface Said {
  */
 function saidBefore(services: Services, turn: Turn): Said[] {
   const { runs, chats } = services;
-  const { work, earlier } = turn;
-  if (!isResumed(work) || earlier.length === 0) return [];
+  const { work, unfinishedBefore } = turn;
+  if (!isResumed(work) || unfinishedBefore.length === 0) return [];
   const lines = work.conversationId ? chats.messages(work.conversationId, { limit: 50 }) : [];
   // What the person stopped has left its words there.
   const isHeard = (id: string) =>
@@ -209,7 +209,7 @@ function saidBefore(services: Services, turn: Turn): Said[] {
     const { rest } = parseChatBlocks(text, { final: true });
     return lines.some(({ runId, state, body }) => runId === id && state === 'final' && body.includes(rest));
   };
-  return earlier
+  return unfinishedBefore
     .toReversed()
     .filter(({ id, status }) => status !== 'done' && !isHeard(id))
     .flatMap(({ id }) => runs.items(id, { kinds: ['note'] }))

@@ -156,11 +156,11 @@ function resumedChat({ chats }: Services, { work }: Turn): string | undefined {
 }
 
 /** Only a turn that takes the failed work up again speaks for it: else the failure stays, to be retried from. */
-function removeEarlierFailures(services: Services, { work, earlier }: Turn): void {
+function removeEarlierFailures(services: Services, { work, unfinishedBefore }: Turn): void {
   const { conversationId } = work;
-  if (!conversationId || earlier.length === 0 || !(isResumed(work) || isAskedAgain(work))) return;
+  if (!conversationId || unfinishedBefore.length === 0 || !(isResumed(work) || isAskedAgain(work))) return;
   for (const { id, state, body, runId } of services.chats.messages(conversationId)) {
-    if (state === 'failed' && !body && earlier.some((run) => run.id === runId))
+    if (state === 'failed' && !body && unfinishedBefore.some((run) => run.id === runId))
       services.chats.removeMessage(id, systemId);
   }
 }

@@ -22,7 +22,7 @@ import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
 import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
 import { giveUpWork, noteNextTry, takeUpFailedWork } from '../../tasks/work/failed-work.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
+import { whoHearsOfTrouble } from '../../visibility/who-hears-of-trouble.ts';
 import { awaitingChat, isSilent, leftUnanswered, wasOnlyThanked } from '../answer/answer-rule.ts';
 import { postNoAnswer, postStopOfTurn, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';
@@ -179,7 +179,7 @@ function returnAfter({ runs }: Services, { runId }: Turn, cut: Cut): WakeReturn 
 function stalledAgain({ runs }: Services, turn: Turn, error: ErrorData | undefined): ErrorData | undefined {
   if (error?.details?.quietMs === undefined) return undefined;
   const hasStalled = (runId: string) => runs.items(runId, { kinds: ['note'] }).some(({ data }) => data.stalled);
-  if (!turn.earlier.some(({ id }) => hasStalled(id))) return undefined;
+  if (!turn.unfinishedBefore.some(({ id }) => hasStalled(id))) return undefined;
   const message = `${error.message} That was the second time, and each try costs as much. Should it try again, or would another model do better?`;
   return { ...error, message, details: { ...error.details, noUse: true } };
 }
@@ -224,16 +224,16 @@ function settleFailed(services: Services, turn: Turn, error: ErrorData, blame: B
     conversationId,
     taskId,
   } as const;
-  const people = whoHearsOfWork(services, colleaguesBehind(services, turn.runId), turn.work);
+  const people = whoHearsOfTrouble(services, colleaguesBehind(services, turn.runId), turn.work);
   const why = `${failure.why} ${agent.name} gave up after ${countOf(triesOf(turn), 'try', 'tries')}.`;
   if (taskId) giveUpWork(services, taskId, { ...failure, why }, people[0] ?? humanId);
-  for (const person of people) services.db.afterCommit(() => services.notifications.notify({ person }, notice));
+  for (const person of people) services.notifications.notify({ person }, notice);
   return false;
 }
 
 /** The claims that the end of the app cut off tried nothing. */
-function triesOf({ work, earlier }: Turn): number {
-  const cuts = earlier.filter((run) => whyEnded(run) === 'shutdown').length;
+function triesOf({ work, unfinishedBefore }: Turn): number {
+  const cuts = unfinishedBefore.filter((run) => whyEnded(run) === 'shutdown').length;
   return Math.max(1, ...work.wakes.map(({ attempts }) => attempts - cuts));
 }
 
@@ -247,7 +247,7 @@ function tryAgainLater(
   error: ErrorData,
   { accountsFailed = false, held = false }: Blame = {},
 ): number {
-  const nth = accountsFailed ? turn.earlier.length + 1 : triesOf(turn);
+  const nth = accountsFailed ? turn.unfinishedBefore.length + 1 : triesOf(turn);
   const delay = held ? 0 : backoffDelay(nth, backoffTable.work, error.retryAfterMs);
   const cause = runErrorKind(error);
   const note = noteFor(services, turn, cause, cause === 'error' ? error.message : undefined);

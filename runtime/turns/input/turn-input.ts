@@ -114,17 +114,17 @@ async function readChat(services: Services, turn: Turn) {
  * Asked to try again what it had given up, an agent reads once more what came after its last answer, but for what a turn that
  * came through has dealt with in another way.
  */
-function firstUnread(services: Services, { work, earlier, thread }: Turn, chatId: string): number {
+function firstUnread(services: Services, { work, unfinishedBefore, thread }: Turn, chatId: string): number {
   const { agent } = work;
   const readSeq = readSeqOf(services, agent.id, chatId);
-  if (earlier.length === 0 || !isAskedAgain(work)) return readSeq;
+  if (unfinishedBefore.length === 0 || !isAskedAgain(work)) return readSeq;
   const lines = services.chats.messages(chatId, { beforeSeq: readSeq + 1 });
   const isAnswer = ({ authorId, kind, state }: Message) =>
     authorId === agent.id && kind === 'text' && state === 'final';
   const record = services.ledger.store(agent.id, thread);
   const wasDealtWith = ({ id }: Message) => {
     const given = record.withRef(`msg:${id}`);
-    return given.length > 0 && given.every(({ runId }) => !earlier.some((run) => run.id === runId));
+    return given.length > 0 && given.every(({ runId }) => !unfinishedBefore.some((run) => run.id === runId));
   };
   const open = lines
     .slice(lines.findLastIndex(isAnswer) + 1)
@@ -221,8 +221,8 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
   // One that was cut off on another PC may have begun without a word of the stop.
   const isCutElsewhere = ({ deviceId, status }: Run) => deviceId !== undefined && status !== 'done';
   // What an attempt was told that did not come through is told again.
-  const stopAt = turn.earlier.findIndex(wasStopped);
-  const cut = turn.earlier.slice(0, stopAt < 0 ? undefined : stopAt).map(({ id }) => id);
+  const stopAt = turn.unfinishedBefore.findIndex(wasStopped);
+  const cut = turn.unfinishedBefore.slice(0, stopAt < 0 ? undefined : stopAt).map(({ id }) => id);
   if (work.split) return '';
   const last = services.runs
     .listTopLevel(work.agent.id, runsLookedAt)
@@ -237,9 +237,9 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
 
 /** The record of a turn that was cut off may show its closing words, which went no further. */
 function lostAnswerText(services: Services, turn: Turn): string {
-  const { work, earlier } = turn;
-  if (earlier.length === 0) return '';
-  if (earlier[0] && wasStopped(earlier[0]) && !isResumed(work) && !isAskedAgain(work))
+  const { work, unfinishedBefore } = turn;
+  if (unfinishedBefore.length === 0) return '';
+  if (unfinishedBefore[0] && wasStopped(unfinishedBefore[0]) && !isResumed(work) && !isAskedAgain(work))
     return `A person stopped my last turn here. ${isOver}`;
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   const open = unansweredSeqs(services, turn).map((seq) => `#${seq}`);
@@ -251,9 +251,9 @@ function lostAnswerText(services: Services, turn: Turn): string {
 }
 
 /** Whether a turn on another PC has answered since what the last one here left open. */
-function hasAnsweredElsewhere(services: Services, { work, earlier, thread }: Turn): boolean {
+function hasAnsweredElsewhere(services: Services, { work, unfinishedBefore, thread }: Turn): boolean {
   const { agent, conversationId } = work;
-  const since = earlier[0]?.startedAt ?? 0;
+  const since = unfinishedBefore[0]?.startedAt ?? 0;
   const isAnswer = ({ authorId, state, runId, createdAt, meta }: Message) =>
     authorId === agent.id &&
     state === 'final' &&

@@ -67,8 +67,8 @@ export async function executeTurn(
 }
 
 /** The claims do not count what a shutdown in good order cut off, which the runs cannot tell from a crash. */
-function isCutAgainAndAgain({ work, earlier }: Turn): boolean {
-  const latest = earlier.slice(0, maxCrashes);
+function isCutAgainAndAgain({ work, unfinishedBefore }: Turn): boolean {
+  const latest = unfinishedBefore.slice(0, maxCrashes);
   return (
     work.wakes.some(({ attempts }) => attempts > maxCrashes) && latest.every((run) => whyEnded(run) === 'shutdown')
   );

@@ -35,7 +35,8 @@ const safePointMs = 3 * secondMs;
 /** One live turn: what it is about, and the handles by which others reach it. Making it starts its run in the journal. */
 export class Turn {
   readonly runId: string;
-  readonly earlier: Run[];
+  /** Its agent's turns about the same since one there came through, newest first: those that a person stopped days ago, too. */
+  readonly unfinishedBefore: Run[];
   readonly repairNotes: string[];
   readonly steering: Steering;
   readonly calls = new OpenToolCalls();
@@ -78,7 +79,7 @@ export class Turn {
     const about = { agentId: agent.id, conversationId, origin };
     this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
     const people = colleaguesOfTurn(services, work);
-    this.earlier = earlierAttempts(services, work, people);
+    this.unfinishedBefore = earlierAttempts(services, work, people);
     const run = services.runs.start({
       ...about,
       ...runRouteFields(route),
@@ -106,7 +107,7 @@ export class Turn {
       runId: run.id,
       readSoFar: () => this.steering.readSoFar(),
       wakeOnHold: !split,
-      earlierRunIds: isResumed(work) ? this.earlier.map(({ id }) => id) : [],
+      earlierRunIds: isResumed(work) ? this.unfinishedBefore.map(({ id }) => id) : [],
     });
   }
 
