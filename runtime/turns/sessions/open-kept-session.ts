@@ -15,19 +15,25 @@ import type { AttemptSession } from './open-session.ts';
 import { modeChangeNote, promptKeyOf, stableChanges, textsByName, volatileChanges } from './prompt-changes.ts';
 import { rebuildSession } from './rebuild-session.ts';
 import { goOnNote, unrecordedInput } from './repeated-input.ts';
-import { markTurn, revertSession } from './revert-session.ts';
 import {
   clearVolatileSent,
   readMissed,
   readSessionStart,
+  readTurnMarks,
   readVolatileSent,
   reofferTools,
   type SessionStart,
   saveMissed,
   saveSessionStart,
+  saveTurnMarks,
   saveVolatileSent,
+  type TurnMark,
   type VolatileSent,
 } from './session-records.ts';
+
+// A fold of recent items need not cost the whole session: what came before them stays in the provider's cache.
+
+const maxMarks = 30;
 
 /** For an engine that keeps the conversation itself. The ledger is read only to start a new session from. */
 export async function openKeptSession(context: AttemptContext): Promise<AttemptSession> {
@@ -170,6 +176,26 @@ async function whyRenewed(context: AttemptContext, stored: EngineSession, room: 
   return items.some(isPending) ? 'fold' : undefined;
 }
 
+/** Takes the session back to before the first turn that a fold has changed, and puts the rest in as it now stands. */
+async function revertSession(context: AttemptContext, stored: EngineSession): Promise<EngineSession | undefined> {
+  const { services, turn, store, key } = context;
+  const { kv, clock, db } = services;
+  const marks = readTurnMarks(kv, key, stored.ref);
+  const changed = store.inPlay().find(isPending)?.order ?? 0;
+  const mark = marks.findLast(({ from }) => from <= changed);
+  if (!mark || stored.model !== turn.route.modelId) return undefined;
+
+  saveTurnMarks(kv, key, stored.ref, marks.slice(0, marks.indexOf(mark)), clock.now());
+  const stable = readVolatileSent(kv, key, stored.ref)?.stable;
+  saveVolatileSent(kv, key, stored.ref, { sections: mark.sections, stable }, clock.now());
+  saveMissed(kv, key, stored.ref, undefined, clock.now());
+  const reverted = await rebuildSession(context, stored.generation + 1, { ...mark, ref: stored.ref });
+  if (!reverted) return undefined;
+  const session = { ...stored, ...reverted, contextTokens: undefined, updatedAt: clock.now() };
+  new EngineSessionStore(db).save(session);
+  return session;
+}
+
 interface SessionPrompt {
   system: SystemPrompt;
   offer: ToolOffer;
@@ -213,6 +239,21 @@ function sessionPrompt(context: AttemptContext, session: EngineSession | undefin
     told,
     tellsOfStable: Boolean(stable.text),
   };
+}
+
+/** Notes a turn that has ended. `mustStay`: it brought what the ledger cannot bring again, so no revert may pass it. */
+function markTurn(
+  { services: { kv, clock }, engine, key }: AttemptContext,
+  ref: string,
+  { turn, from, sections = {}, mustStay }: Partial<TurnMark> & { mustStay: boolean },
+): void {
+  if (!engine.caps.revert) return;
+  const marks = readTurnMarks(kv, key, ref);
+  if (mustStay) saveTurnMarks(kv, key, ref, [], clock.now());
+  // The input of an unanswered turn is recorded anew in its old place, and the session holds it from the first time.
+  else if (turn && from && from > (marks.at(-1)?.from ?? 0)) {
+    saveTurnMarks(kv, key, ref, [...marks, { turn, from, sections }].slice(-maxMarks), clock.now());
+  }
 }
 
 /** The engine reports the sum of the whole session. A sum that fell has started over. */

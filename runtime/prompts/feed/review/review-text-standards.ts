@@ -4,17 +4,19 @@ import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject, trimmed } from '../../../../common/json.ts';
 import { type AgentRole, agentRole } from '../../../../common/org/agent-role.ts';
 import { splitHowIWork } from '../../../../common/org/instruction-sections.ts';
+import { topManager } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { stripStandardComment } from '../../../org/agents/compose-instructions.ts';
+import { ownAgents } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
 import { cleanPromptText } from '../../texts/clean-prompt-text.ts';
 import type { StandardText } from '../text-feed-store.ts';
-import { offerToLead, reviewingLead } from './offer-to-lead.ts';
 import { type ReviewedText, reviewedTexts, teamStandardPath } from './reviewed-texts.ts';
 import { readOwnCopy, saveReferenceCopy, standardChangeLines } from './text-copies.ts';
 
@@ -71,6 +73,13 @@ function port(services: Services, name: string): void {
   // Last: a crash before this line repeats the step, and the wake joins the one that waits.
   rmSync(file);
   rootWatcher.wrote(file);
+}
+
+/** Who decides on the company's texts; nobody while that agent works on another PC, whose runtime asks it. */
+function reviewingLead(services: Services): Agent | undefined {
+  const agents = ownAgents(services);
+  const lead = topManager(agents) ?? agents.find(({ managerId }) => !managerId) ?? agents[0];
+  return lead && !services.pcs.agentElsewhere(lead.id) ? lead : undefined;
 }
 
 function review(services: Services, reviewed: ReviewedText): void {
@@ -177,4 +186,29 @@ function reviewCompanyCopy(
   const hash = sha256Hex(text);
   if (base === text || offered === hash) return { text, offered };
   return offerToLead(services, reviewed, base, text) ? { text, offered: hash } : { text, offered, pendingFrom: base };
+}
+
+/** Asks the lead what to take of a new standard for a text that the team changed. Says whether anybody was asked. */
+function offerToLead(services: Services, reviewed: ReviewedText, base: string, current: string): boolean {
+  const { paths, settings, wakes } = services;
+  const { path, label, copy, security } = reviewed;
+  const lead = reviewingLead(services);
+  if (!lead) return false;
+  const isThePersons = security && [security.mode, securitySettings(settings.get()).mode].includes('secure');
+  wakes.wake({
+    agentId: lead.id,
+    wokenBy: ownersWords,
+    reason: 'review',
+    coalesceKey: `prompt-update:${path}:${sha256Hex(current)}`,
+    origin: { source: `system-prompt:${label}`, label: `System prompt update: ${label}` },
+    note: [
+      `Tamsel has a new standard for a text my team changed: ${path}. Our own version at ${join(paths.data, copy)} has been kept unchanged.`,
+      ...standardChangeLines(services, label, base, current),
+      isThePersons
+        ? "This is a Secure-mode agreement and the person's to change: I tell them in one line what changed and whether I would take it, and they decide in Settings › Security."
+        : 'I decide for the team: take the new standard (I remove our copy, so the standard stands again), take the useful changed lines into our copy while keeping the agreements in it, or keep it. I make the useful change directly and briefly record my decision.',
+      'tools.find / tools.call find any tools I need.',
+    ].join('\n'),
+  });
+  return true;
 }

@@ -14,7 +14,6 @@ import { listPhones, type ReachablePhone } from '../../../devices/phones/list-ph
 import type { Services } from '../../../services.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
 import type { Reader } from '../../../visibility/readers.ts';
-import { firstOf } from './first-of.ts';
 
 const gib = 2 ** 30;
 const maxNamed = 6;
@@ -68,6 +67,11 @@ function signInLine(accounts: Account[], canSignIn: boolean): string {
     .map(({ label, email, provider, id }) => `${cleanName(label, email)} (${provider}${canSignIn ? `, ${id}` : ''})`);
   const how = canSignIn ? ' – accounts.sign_in starts the official sign-in' : '';
   return names.length > 0 ? `Accounts needing sign-in: ${firstOf(names, 3)}${how}.` : '';
+}
+
+/** "a, b +3 more" */
+function firstOf(items: readonly string[], max: number): string {
+  return items.slice(0, max).join(', ') + (items.length > max ? ` +${items.length - max} more` : '');
 }
 
 /** The apps that can be called now, and of whose tools the agent's mode leaves it some. Their names are accounts of the owner's. */
