@@ -37,23 +37,6 @@ import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffectsText } from './earlier-attempts.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 
-// Joined crosswise, the tables are read in this order: a few rows first, and of the lines only those that follow them.
-const stoppedSql = `
-  WITH newest AS MATERIALIZED (
-    SELECT rowid AS place, run_id, pc, ref, created_at FROM context_items
-    WHERE agent_id = :agentId AND conversation_id = :thread ORDER BY "order" DESC LIMIT 200
-  ), known AS (
-    SELECT min(place) AS place FROM newest CROSS JOIN runs r ON r.id = run_id
-    WHERE r.status = 'done' AND r.device_id IS NULL GROUP BY run_id
-  ), last AS (
-    SELECT run_id, max(created_at) FROM newest
-    WHERE pc IS NOT NULL AND place > (SELECT coalesce(max(place), 0) FROM known) GROUP BY pc
-  )
-  SELECT DISTINCT m.conversation_id AS id FROM last CROSS JOIN newest n ON n.run_id = last.run_id
-    CROSS JOIN messages r ON r.id = substr(n.ref, 5)
-    CROSS JOIN messages m ON m.conversation_id = r.conversation_id AND m.seq > r.seq
-  WHERE n.ref GLOB 'msg:*' AND m.run_id = last.run_id AND m.state = 'stopped'`;
-
 const linesLookedAt = 30;
 const comesFirst = 'This comes first: I see to it, and say what there is to say, before I go on with anything else.';
 
@@ -200,6 +183,23 @@ function stoppedOnOtherPcs(services: Services, turn: Turn): string[] {
 }
 
 // Turns on other PCs are not in the journal here. What became of them is told by their lines, and by the agent's record.
+
+// Joined crosswise, the tables are read in this order: a few rows first, and of the lines only those that follow them.
+const stoppedSql = `
+  WITH newest AS MATERIALIZED (
+    SELECT rowid AS place, run_id, pc, ref, created_at FROM context_items
+    WHERE agent_id = :agentId AND conversation_id = :thread ORDER BY "order" DESC LIMIT 200
+  ), known AS (
+    SELECT min(place) AS place FROM newest CROSS JOIN runs r ON r.id = run_id
+    WHERE r.status = 'done' AND r.device_id IS NULL GROUP BY run_id
+  ), last AS (
+    SELECT run_id, max(created_at) FROM newest
+    WHERE pc IS NOT NULL AND place > (SELECT coalesce(max(place), 0) FROM known) GROUP BY pc
+  )
+  SELECT DISTINCT m.conversation_id AS id FROM last CROSS JOIN newest n ON n.run_id = last.run_id
+    CROSS JOIN messages r ON r.id = substr(n.ref, 5)
+    CROSS JOIN messages m ON m.conversation_id = r.conversation_id AND m.seq > r.seq
+  WHERE n.ref GLOB 'msg:*' AND m.run_id = last.run_id AND m.state = 'stopped'`;
 
 /**
  * The chats in which a person stopped the agent's last turn on another PC. Rows stand in the order in which they came here: once a
