@@ -16,7 +16,7 @@ import { hasUnread } from '../turns/input/chat-delta.ts';
 import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
 import { isOfTurn } from '../turns/input/speakers.ts';
 import { wordsOfChat } from '../turns/input/words-of.ts';
-import { stopTexts, whyEnded } from '../turns/journal/why-ended.ts';
+import { stops, whyEnded } from '../turns/journal/why-ended.ts';
 import { wasBegun } from '../turns/ways-back.ts';
 import { colleaguesBehind, isForSame } from '../visibility/colleague-turn.ts';
 
@@ -33,7 +33,7 @@ export function endStoppedRuns(services: EndStoppedWorkNeeds, stoppedRunIds: rea
   db.tx(() => {
     for (const run of stopped) {
       // All work is stopped, and this one had not heard of it.
-      if (whyEnded(run) === 'shutdown') runs.update(run.id, { error: stopTexts.turn });
+      if (whyEnded(run) === 'shutdown') runs.update(run.id, { error: stops.turn.text });
       const claimed = wakes.list(run.agentId).filter((wake) => wake.claimedAt && isAlike(run, wake));
       end(services, run, claimed);
     }
@@ -153,7 +153,7 @@ function endBroken(services: EndStoppedWorkNeeds, woke: readonly Wake[], broken:
   const { runs, chats } = services;
   const { id: brokenId, conversationId } = broken;
   // So the agent hears of the stop in its next turn.
-  if (brokenId) runs.update(brokenId, { status: 'interrupted', error: stopTexts.turn });
+  if (brokenId) runs.update(brokenId, { status: 'interrupted', error: stops.turn.text });
   end(services, broken, woke);
   // It said that the work is tried again.
   for (const { id, state, body, runId } of brokenId && conversationId ? chats.messages(conversationId) : [])

@@ -22,7 +22,7 @@ export function writeStop(
 ): WrittenStop {
   const { db, runs, log } = services;
   const isNew = runs.get(runId)?.error === undefined;
-  if (isNew) log.info('a turn is stopped', { runId, kind: stop.kind, by: stop.by });
+  if (isNew) log.info('a turn is stopped', { runId, ...stop });
   const end = () => guarded(log, 'what a stopped turn had begun was not stopped', endOthers, { runId });
   const write = () =>
     db.tx(() => {

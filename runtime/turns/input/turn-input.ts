@@ -29,7 +29,7 @@ import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { openLoops } from '../check-ins/open-loops.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { dueReminders, isReminder } from '../dispatch/reminders-first.ts';
-import { wasStopped } from '../journal/why-ended.ts';
+import { wasStoppedByPerson } from '../journal/why-ended.ts';
 import type { Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { changedLinesText, rememberedLines } from './changed-lines.ts';
@@ -221,13 +221,13 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
   // One that was cut off on another PC may have begun without a word of the stop.
   const isCutElsewhere = ({ deviceId, status }: Run) => deviceId !== undefined && status !== 'done';
   // What an attempt was told that did not come through is told again.
-  const stopAt = turn.unfinishedBefore.findIndex(wasStopped);
+  const stopAt = turn.unfinishedBefore.findIndex(wasStoppedByPerson);
   const cut = turn.unfinishedBefore.slice(0, stopAt < 0 ? undefined : stopAt).map(({ id }) => id);
   if (work.split) return '';
   const last = services.runs
     .listTopLevel(work.agent.id, runsLookedAt)
     .find((run) => isInRecord(run) && !cut.includes(run.id) && !isCutElsewhere(run));
-  if (!last || !wasStopped(last)) return '';
+  if (!last || !wasStoppedByPerson(last)) return '';
   const { taskId, conversationId } = last;
   if (taskId === work.taskId && conversationId === work.conversationId)
     return cut.length > 0 && !isAskedAgain(work) ? `Before that, a person stopped my turn here. ${isOver}` : '';
@@ -239,7 +239,7 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
 function lostAnswerText(services: Services, turn: Turn): string {
   const { work, unfinishedBefore } = turn;
   if (unfinishedBefore.length === 0) return '';
-  if (unfinishedBefore[0] && wasStopped(unfinishedBefore[0]) && !isResumed(work) && !isAskedAgain(work))
+  if (unfinishedBefore[0] && wasStoppedByPerson(unfinishedBefore[0]) && !isResumed(work) && !isAskedAgain(work))
     return `A person stopped my last turn here. ${isOver}`;
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   const open = unansweredSeqs(services, turn).map((seq) => `#${seq}`);

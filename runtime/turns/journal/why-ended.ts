@@ -14,16 +14,16 @@ export const cutTexts = {
 };
 export type Cut = keyof typeof cutTexts;
 
-/** A turn was stopped for good. */
-export const stopTexts = {
+/** A turn was stopped for good. `isPersons`: its agent hears that a person wanted the work to end. */
+export const stops = {
   /** By the Stop button, or because its chat, task or agent is gone. */
-  turn: engineErrors.cancelled().message,
+  turn: { text: engineErrors.cancelled().message, isPersons: true },
   /** With everything else that agents do. */
-  allWork: 'All agent work was stopped by the person.',
-  part: 'The split was stopped.',
-  taskWaits: 'What this task comes after is not done after all.',
-  accountGone: 'The company no longer shares this plan with this PC.',
-  pcRemoved: 'This PC was removed from the company.',
+  allWork: { text: 'All agent work was stopped by the person.', isPersons: true },
+  part: { text: 'The split was stopped.', isPersons: false },
+  taskWaits: { text: 'What this task comes after is not done after all.', isPersons: false },
+  accountGone: { text: 'The company no longer shares this plan with this PC.', isPersons: false },
+  pcRemoved: { text: 'This PC was removed from the company.', isPersons: false },
 };
 
 /** The end of a turn for good. */
@@ -31,18 +31,23 @@ export interface Stop {
   /** The person or agent who wants it; `systemId` where the app does, or another PC that doesn't say for whom. */
   by: string;
   at: number;
-  kind: keyof typeof stopTexts;
+  kind: keyof typeof stops;
 }
 
 /** A run keeps why it ended as its error, in these words. Those of other PCs and older versions have the same. */
 export function whyEnded({ error }: Pick<Run, 'error'>): Cut | Stop['kind'] | undefined {
-  return byText.get(error);
+  return cutOf(error) ?? stopOf(error);
 }
 
-const kinds = [cutTexts, stopTexts].flatMap((texts) => Object.entries(texts) as [Cut | Stop['kind'], string][]);
-const byText = new Map<string | undefined, Cut | Stop['kind']>(kinds.map(([kind, text]) => [text, kind]));
+export function wasStoppedByPerson({ error }: Pick<Run, 'error'>): boolean {
+  const kind = stopOf(error);
+  return kind !== undefined && stops[kind].isPersons;
+}
 
-/** Whether a person wanted that the work ends. */
-export function wasStopped(run: Pick<Run, 'error'>): boolean {
-  return ['turn', 'allWork'].includes(whyEnded(run) ?? '');
+function cutOf(error: string | undefined): Cut | undefined {
+  return (Object.keys(cutTexts) as Cut[]).find((cut) => cutTexts[cut] === error);
+}
+
+function stopOf(error: string | undefined): Stop['kind'] | undefined {
+  return (Object.keys(stops) as Stop['kind'][]).find((kind) => stops[kind].text === error);
 }
