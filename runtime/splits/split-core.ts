@@ -7,7 +7,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import type { RunService } from '../turns/journal/run-service.ts';
 import { closeThread } from '../turns/sessions/close-thread.ts';
-import { forgetNotes } from './parts/part-notes.ts';
+import { forgetPartNotes } from './parts/part-notes.ts';
 import { SplitStore } from './split-store.ts';
 import { SplitWaits } from './split-waits.ts';
 import type { SplitWorktrees } from './split-worktrees.ts';
@@ -56,7 +56,7 @@ export class SplitCore {
   release({ agentId, id: splitId }: Pick<SplitPart, 'agentId' | 'id'>): void {
     const close = () => {
       closeThread(this.services, agentId, splitThread(splitId));
-      forgetNotes(this.services.kv, splitId);
+      forgetPartNotes(this.services.kv, splitId);
     };
     guarded(this.services.log, 'split sessions not released', close, { splitId });
   }
