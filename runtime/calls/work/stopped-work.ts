@@ -44,5 +44,5 @@ export function wordsOfWork({ wokenBy }: CallStoppedWork): WhoseWords {
 export async function stopTurn(services: Services, turn: LiveActivity, by: string): Promise<void> {
   const chatId = chatOfTurn(turn);
   if (chatId) await stopChatWork(services, chatId, turn.agentId, by, true);
-  else await services.turns.cancelRun(turn.runId);
+  else await services.turns.cancelRun(turn.runId, { by, at: services.clock.now(), kind: 'turn' });
 }

@@ -4,7 +4,7 @@ import { isActivePerson } from '../storage/people-store.ts';
 import { leaderOfWork } from './partner.ts';
 
 /** Who is told of trouble with an agent's work: the colleagues whom it is for, or else whoever leads the company and wants it. */
-export function whoHearsOfWork(
+export function whoHearsOfTrouble(
   services: Pick<Services, 'db' | 'chats' | 'tasks'>,
   people: readonly string[],
   work: { conversationId?: string; taskId?: string },
