@@ -1,6 +1,7 @@
-import { addDays, clockMinutes, laterBy, localDate, localInstant, localParts } from '../time/local-time.ts';
-import { inTimeWindow } from '../time/time-window.ts';
+import { dayMs } from '../time/durations.ts';
+import { addDays, clockMinutes, laterBy, localDate, localInstant } from '../time/local-time.ts';
 import { nextCronTime } from './cron.ts';
+import { leftOut, validateScheduleSpec } from './schedule-fields.ts';
 import { anchorRepeat, isOnceSpec, lastInstant, type ScheduleSpec } from './schedule-spec.ts';
 
 /** Ends the search of a rule whose window and days never let a time through. */
@@ -14,7 +15,7 @@ export function nextFire(given: ScheduleSpec, after: number): number | undefined
   for (let tried = 0; tried < maxCandidates; tried++) {
     const candidate = nextCandidate(spec, point);
     if (candidate === undefined || candidate > (spec.until ?? lastInstant)) return undefined;
-    const blocked = blockedBy(spec, candidate);
+    const blocked = leftOut(spec, candidate);
     if (!blocked) return candidate;
     point = blocked === 'day' ? Math.max(candidate, endOfDay(candidate, spec.tz)) : candidate;
   }
@@ -36,6 +37,13 @@ export function fireTimes(spec: ScheduleSpec, from: number, to: number, most = 1
 export function firstFire(spec: ScheduleSpec, now: number): number | undefined {
   if (!isOnceSpec(spec) || spec.at > now) return nextFire(spec, now);
   return spec.at > (spec.until ?? lastInstant) ? undefined : Math.ceil(spec.at);
+}
+
+/** When a to-do comes again: done early it moves past its own time, done late past now. */
+export function nextTodoRepeat(spec: ScheduleSpec, at: number | undefined, now: number): number {
+  // The rule comes out of a widget, where nobody has checked it.
+  const next = validateScheduleSpec(spec) ? undefined : nextFire(spec, Math.max(at ?? now, now));
+  return next ?? now + dayMs;
 }
 
 /** The last millisecond of the local day. */
@@ -69,12 +77,4 @@ function nextClockTime(times: string[], zone: string | undefined, after: number)
     if (later.length > 0) return Math.min(...later);
   }
   return undefined;
-}
-
-function blockedBy({ except, days, window, tz }: ScheduleSpec, at: number): 'day' | 'time' | undefined {
-  if (except || days) {
-    const { date, weekday } = localParts(at, tz);
-    if (except?.includes(date) || (days && !days.includes(weekday))) return 'day';
-  }
-  return window && !inTimeWindow(at, tz, window) ? 'time' : undefined;
 }

@@ -4,9 +4,8 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { describeSchedule, isoInZone } from '../../../common/schedules/describe-schedule.ts';
-import { scheduleFromInput, weekdayWords } from '../../../common/schedules/schedule-from-input.ts';
-import { catchUpModes, isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
-import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
+import { repeatField, scheduleFromInput } from '../../../common/schedules/schedule-from-input.ts';
+import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../../common/text/wording.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -22,24 +21,6 @@ import { findTask, turnTask } from './find-task.ts';
 import { planLook, tooOftenToLook } from './looks-in-a-row.ts';
 import { timeDescription } from './task-fields.ts';
 import { whoseRoutine, whoseSingleNote } from './whose-routine.ts';
-
-const repeatField = is
-  .record({
-    every: is.text().maybe().about('Interval: "30m", "2h", "1d", "2w".'),
-    times: is
-      .list(is.text(), maxClockTimes)
-      .schema({ minItems: 1 })
-      .maybe()
-      .about('Clock times each day, e.g. ["09:00", "18:00"].'),
-    days: is.list(is.oneOf(weekdayWords), 7).schema({ minItems: 1 }).maybe(),
-    window: is.record({ from: is.text(), to: is.text() }).maybe().about('Only between from and to.'),
-    cron: is.text().maybe().about('5-field cron, local time.'),
-    start: is.text().maybe().about('First run not before; default now.'),
-    until: is.text().maybe().about('Last day or time.'),
-    count: is.integer(1, 10_000).maybe().about('Runs in total.'),
-    ifMissed: is.oneOf(catchUpModes).maybe().about('After the PC was off: once (default), all or skip.'),
-  })
-  .about('One of every, times or cron; days, window, start, until, count narrow it.');
 
 const fields = {
   text: filledText(4000).maybe().about('The note, in my words.'),

@@ -3,7 +3,7 @@ import { throwNotFound } from '../../../common/errors.ts';
 import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
+import type { RepeatPreset } from '../../../common/tasks/todo-repeat.ts';
 import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
 import { checkNoRequestTodo } from '../../security/requests/request-todo.ts';

@@ -4,7 +4,7 @@ import { runTimeLabel } from '../../controls/time-texts.ts';
 import type { Tone } from '../../controls/tone.ts';
 import type { ScheduleFieldsProps } from './schedule-fields.tsx';
 import { OnceFields, RepeatFields } from './schedule-fields.tsx';
-import { scheduleFromForm } from './schedule-from-form.ts';
+import { scheduleFromForm } from './schedule-form.ts';
 import { schedulePhrase } from './schedule-phrase.ts';
 import type { SchedulePreview } from './use-schedule-preview.ts';
 import './schedule-bar.css';

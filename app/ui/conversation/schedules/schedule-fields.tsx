@@ -1,6 +1,5 @@
 import { useId } from 'preact/hooks';
-import { fullWeekdayNames, mondayFirstDays } from '../../../../common/schedules/repeat-words.ts';
-import { ordinal } from '../../../../common/text/ordinal.ts';
+import { fullWeekdayNames, mondayFirstDays, monthDays } from '../../../../common/schedules/repeat-words.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { Chip } from '../../controls/chip.tsx';
@@ -8,7 +7,8 @@ import { TextInput } from '../../controls/fields/text-field.tsx';
 import { TimeInput } from '../../controls/fields/time-input.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import type { ScheduleForm } from './schedule-form.ts';
-import { monthDays, schedulePresets, scheduleUnitNames } from './schedule-form.ts';
+import { schedulePresets } from './schedule-form.ts';
+import { scheduleUnitNames } from './schedule-phrase.ts';
 
 export interface ScheduleFieldsProps {
   form: ScheduleForm;
@@ -16,7 +16,7 @@ export interface ScheduleFieldsProps {
 }
 
 const units = scheduleUnitNames.map((unit) => ({ value: unit, label: unit }));
-const daysOfMonth = monthDays.map((day) => ({ value: day, label: day === 'L' ? 'last day' : ordinal(Number(day)) }));
+const daysOfMonth = monthDays.map(({ value, name }) => ({ value, label: name }));
 
 export function OnceFields({ form, onChange }: ScheduleFieldsProps) {
   const now = Date.now();

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../common/records/task.ts';
-import type { RepeatPreset } from '../../../../common/tasks/repeat-presets.ts';
-import { repeatPresets, simplePreset } from '../../../../common/tasks/repeat-presets.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import type { RepeatPreset } from '../../../../common/tasks/todo-repeat.ts';
+import { repeatPresets, simplePreset, todoRepeats } from '../../../../common/tasks/todo-repeat.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { press } from '../../conversation/outbox/press.ts';
 import { offer, type RecordMenu } from '../../data/may-change.ts';
@@ -16,7 +16,6 @@ import { givePeople } from './give-targets.ts';
 import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
 import { decliningId, isFixedInForm, manualDoneAnswer, todoActionsFor } from './todo-rules.ts';
 
-const repeatPresetLabels = { daily: 'Daily', weekdays: 'Weekdays', weekly: 'Weekly' };
 const showAsChoices = {
   confirm: 'Confirm',
   checklist: 'Checklist',
@@ -100,7 +99,7 @@ function repeatItems(task: Task) {
   return [
     ...repeatPresets.map((preset) =>
       offer(task, 'todos.changeWidget', {
-        label: repeatPresetLabels[preset],
+        label: todoRepeats[preset].name,
         checked: preset === current,
         onSelect: () => preset !== current && makeRepeat(preset),
       }),
