@@ -23,22 +23,31 @@ interface SpecField<Value> {
 
 const nothing = () => undefined;
 const same = <Value>(value: Value) => value;
-const plain = { leavesOut: nothing, moved: same, inForm: true };
 const isInstant = (value: unknown) => isBetween(value, 0, lastInstant);
 
 const specFields: { [Field in keyof ScheduleSpec]-?: SpecField<NonNullable<ScheduleSpec[Field]>> } = {
   everyMs: {
-    ...plain,
     fits: (ms, minEveryMs) => isBetween(ms, minEveryMs, Number.MAX_VALUE),
     problem: `"everyMs" must be at least ${minuteMs} ms.`,
+    leavesOut: nothing,
+    moved: same,
+    inForm: true,
   },
-  cron: { ...plain, fits: isCronExpression, problem: 'Invalid cron expression.' },
+  cron: { fits: isCronExpression, problem: 'Invalid cron expression.', leavesOut: nothing, moved: same, inForm: true },
   times: {
-    ...plain,
     fits: isClockTimeList,
     problem: `"times" must list 1 to ${maxClockTimes} different HH:MM times.`,
+    leavesOut: nothing,
+    moved: same,
+    inForm: true,
   },
-  tz: { ...plain, fits: (zone) => typeof zone === 'string' && isValidZone(zone), problem: 'Unknown time zone.' },
+  tz: {
+    fits: (zone) => typeof zone === 'string' && isValidZone(zone),
+    problem: 'Unknown time zone.',
+    leavesOut: nothing,
+    moved: same,
+    inForm: true,
+  },
   window: {
     fits: (window) => isPlainObject(window) && isClockTime(window.from) && isClockTime(window.to),
     problem: 'Window times must be HH:MM.',
@@ -75,11 +84,19 @@ const specFields: { [Field in keyof ScheduleSpec]-?: SpecField<NonNullable<Sched
     moved: (until, move) => move(until),
     inForm: true,
   },
-  maxRuns: { ...plain, fits: Number.isInteger, problem: '"maxRuns" must be a whole number.', inForm: false },
+  maxRuns: {
+    fits: Number.isInteger,
+    problem: '"maxRuns" must be a whole number.',
+    leavesOut: nothing,
+    moved: same,
+    inForm: false,
+  },
   catchUp: {
-    ...plain,
     fits: (mode) => catchUpModes.some((known) => known === mode),
     problem: '"catchUp" must be "once", "all" or "skip".',
+    leavesOut: nothing,
+    moved: same,
+    inForm: true,
   },
 };
 

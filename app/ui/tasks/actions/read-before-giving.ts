@@ -1,4 +1,5 @@
 import { isHumanId } from '../../../../common/ids.ts';
+import type { Wording } from '../../../../common/methods/task-fields.ts';
 import { isMailSource } from '../../../../common/origin.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
@@ -41,6 +42,11 @@ function outsideWisher({ ledger, waitingOn }: Task): string | undefined {
 }
 
 function wordsOf({ title, notes, doneWhen, ledger }: Task): string {
+  const words: Record<Wording, string | undefined> = {
+    title,
+    notes,
+    doneWhen: doneWhen && `Done when: ${doneWhen}`,
+  };
   const steps = checklistOf(ledger).map(({ text }) => `– ${text}`);
-  return visibleText(presentTexts([title, notes, doneWhen && `Done when: ${doneWhen}`, steps.join('\n')]).join('\n\n'));
+  return visibleText(presentTexts([...Object.values(words), steps.join('\n')]).join('\n\n'));
 }

@@ -1,4 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
+import type { Changeable } from '../../../../common/methods/task-fields.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
@@ -7,13 +8,30 @@ import { chatsById } from '../../data/chats/chat-store.ts';
 import { offer, type RecordItem } from '../../data/may-change.ts';
 import { seesAsColleague } from '../../data/owned.ts';
 import { goTo } from '../../foundation/routes/router.ts';
-import { renameTask, undoTask } from './change-task.ts';
-import { offerChange } from './todo-rules.ts';
+import { renameTask, undoTask, updateTask } from './change-task.ts';
+import { offerChange, todoActionsFor } from './todo-rules.ts';
 
 // The items that the menus of to-dos and of other tasks have in common.
 
-export function renameItem(task: Task): RecordItem | false {
-  return offerChange(task, 'tasks.update title', { label: 'Rename…', onSelect: () => renameTask(task) });
+/** Where people change what they may: by an item of the menu, or elsewhere. */
+const changes: Record<Changeable, 'in its details' | 'in its chat' | ((task: Task) => RecordItem | false)> = {
+  priority: (task) =>
+    task.kind !== 'quest' &&
+    todoActionsFor(task).mark &&
+    offer(task, 'tasks.update priority', {
+      label: 'Important',
+      checked: task.priority > 0,
+      onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
+    }),
+  title: (task) => offerChange(task, 'tasks.update title', { label: 'Rename…', onSelect: () => renameTask(task) }),
+  at: 'in its details',
+  minutes: 'in its details',
+  notes: 'in its chat',
+  doneWhen: 'in its chat',
+};
+
+export function changeItems(task: Task): (RecordItem | false)[] {
+  return Object.values(changes).map((item) => typeof item !== 'string' && item(task));
 }
 
 /** Colleagues take back only what they did. */

@@ -5,7 +5,7 @@ import { offer, type RecordMenu } from '../../data/may-change.ts';
 import { isPersonTask } from '../task-rules.ts';
 import { closeTask, deleteTask, updateTask } from './change-task.ts';
 import { giveTargets } from './give-targets.ts';
-import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
+import { changeItems, openInChatItem, undoItem } from './shared-items.ts';
 import { todoMenu } from './todo-menu.ts';
 import { hasDoneAction, offerChange } from './todo-rules.ts';
 
@@ -17,7 +17,7 @@ function taskActionsMenu(task: Task): RecordMenu {
   const open = isOpenTask(task);
   const reopen = (failureTitle: string) => () => updateTask(task, { status: 'open' }, failureTitle);
   return [
-    sectionOf([openInChatItem(task), renameItem(task), undoItem(task)]),
+    sectionOf([openInChatItem(task), ...changeItems(task), undoItem(task)]),
     ...giveTargets(task),
     sectionOf([
       isPaused(task) && offerChange(task, 'tasks.update', { label: 'Resume', onSelect: reopen('Could not resume') }),

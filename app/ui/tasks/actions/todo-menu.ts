@@ -13,7 +13,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { openTask } from '../open-task.ts';
 import { finishTodo, removeTodo, sendToTeam, takeTask, updateTask } from './change-task.ts';
 import { givePeople } from './give-targets.ts';
-import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
+import { changeItems, openInChatItem, undoItem } from './shared-items.ts';
 import { decliningId, isFixedInForm, manualDoneAnswer, todoActionsFor } from './todo-rules.ts';
 
 const showAsChoices = {
@@ -52,13 +52,7 @@ export function todoMenu(task: Task): RecordMenu {
           checked: task.private === true,
           onSelect: () => updateTask(task, { private: !task.private }, 'Could not change it'),
         }),
-      can.mark &&
-        offer(task, 'tasks.update priority', {
-          label: 'Important',
-          checked: task.priority > 0,
-          onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
-        }),
-      renameItem(task),
+      ...changeItems(task),
       undoItem(task),
       openInChatItem(task),
     ]),

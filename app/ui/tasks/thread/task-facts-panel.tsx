@@ -28,7 +28,7 @@ import { weekStart } from '../calendar/dates.ts';
 import { openTask } from '../open-task.ts';
 import { taskProgress } from '../task-progress.ts';
 import { isPersonTask } from '../task-rules.ts';
-import { noteText, onlyMeTip } from '../task-texts.ts';
+import { marksOf, noteText, onlyMeTip } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
 import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
@@ -58,7 +58,11 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       <FactsActions task={task} />
       <div class="line wrap">
         <TimeChip task={task} />
-        {task.priority > 0 && <Tag tone="warn">! Important</Tag>}
+        {marksOf(task).map(({ mark, text }) => (
+          <Tag key={text} tone="warn">
+            {mark} {text}
+          </Tag>
+        ))}
         {task.private && <Tag title={onlyMeTip}>Only me</Tag>}
         {repeat && <Tag>repeats {scheduleSpecText(repeat)}</Tag>}
       </div>

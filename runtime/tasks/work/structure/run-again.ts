@@ -1,4 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
+import type { Changeable } from '../../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
@@ -16,12 +17,15 @@ export async function runAgain(services: Services, taskId: string, by: string, t
     refuseOn(taskId, 'conflict', 'Only a finished task runs again; this one is still open.');
   const items = checklistOf(old.ledger);
   const { notes, kind, doneWhen, priority, files } = old;
-  const input = {
+  const input: NewTask & Record<Changeable, unknown> = {
     title: title?.trim() || old.title,
     notes,
     kind,
     doneWhen,
     priority,
+    // Its time has passed.
+    at: undefined,
+    minutes: undefined,
     files,
     createdBy: by,
     repeats: { again: old.id, ...repeatedWords(services, old, by) },
