@@ -30,8 +30,6 @@ import { checkTodoWidget } from '../schedules/timer-todos.ts';
 import { possibleDuplicate } from '../similar/possible-duplicate.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
 import { teamWord } from '../work/giving/work-target.ts';
-import type { AddArgs } from './add-fields.ts';
-import { addFields } from './add-fields.ts';
 import { findTask, questTarget } from './find-task.ts';
 import { checklistFrom, handOverPoints } from './hand-over-points.ts';
 import { openTodosBeside, personTimeCheck, withTheirWords } from './person-time-check.ts';
@@ -39,7 +37,8 @@ import { askedPerson, readAsk } from './read-ask.ts';
 import { checkDoneWhen, readOwner } from './read-owner.ts';
 import { readTime, refuseDayLength, refuseQuestTime } from './read-time.ts';
 import { readWait } from './read-wait.ts';
-import { priorityNumber } from './task-fields.ts';
+import type { AddArgs } from './task-arguments.ts';
+import { addFields, plainFields } from './task-arguments.ts';
 import { reachOfNew } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
 
@@ -145,7 +144,7 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     at: time?.at,
     minutes,
     createdBy: agent.id,
-    priority: priorityNumber(args.priority),
+    ...plainFields(args),
   };
   return { input, owner, followUp: wait?.followUp, timeFrom };
 }

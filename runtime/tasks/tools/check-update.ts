@@ -22,8 +22,8 @@ import { personTimeCheck } from './person-time-check.ts';
 import { checkDoneWhen, readOwner } from './read-owner.ts';
 import { readTime, refuseDayLength, refuseQuestTime } from './read-time.ts';
 import { readWait } from './read-wait.ts';
-import { priorityNumber } from './task-fields.ts';
-import type { UpdateArgs } from './update-fields.ts';
+import type { UpdateArgs } from './task-arguments.ts';
+import { plainFields } from './task-arguments.ts';
 
 const maxNotes = 20_000;
 
@@ -68,7 +68,7 @@ export function checkUpdate(context: ToolContext, task: TaskView, args: UpdateAr
     doneWhen: doneWhen === undefined ? undefined : doneWhen.trim() || null,
     at: time === null ? null : time?.at,
     minutes: time?.dayOnly ? null : minutes,
-    priority: priorityNumber(args.priority),
+    ...plainFields(args),
     parentId: questId === task.parentId ? undefined : (questId ?? null),
     dependsOn: changedList(task.dependsOn ?? [], idsOf(args.after), idsOf(args.notAfter)),
     status: wait ? 'waiting' : args.status === 'open' ? 'open' : undefined,

@@ -6,7 +6,7 @@ import { checklistOf, maxSteps } from '../../../common/tasks/steps.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { holderOf } from '../work/giving/work-target.ts';
 import { readOwner } from './read-owner.ts';
-import type { PlanPoint } from './task-fields.ts';
+import type { PlanPoint } from './task-arguments.ts';
 
 export function checklistFrom(plan: readonly PlanPoint[]): StepInput[] {
   return plan.flatMap(({ text, done }) => (text ? dropUndefined({ text, done }) : []));

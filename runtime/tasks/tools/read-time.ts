@@ -4,7 +4,7 @@ import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
-import { timeDescription } from './task-fields.ts';
+import { timeDescription } from './task-arguments.ts';
 
 interface TaskTime {
   at: number;

@@ -19,7 +19,7 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
 import { planLook, tooOftenToLook } from './looks-in-a-row.ts';
-import { timeDescription } from './task-fields.ts';
+import { timeDescription } from './task-arguments.ts';
 import { whoseRoutine, whoseSingleNote } from './whose-routine.ts';
 
 const fields = {

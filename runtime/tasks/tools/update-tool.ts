@@ -14,9 +14,9 @@ import { closeTask } from './close-task.ts';
 import { currentTask, findTask } from './find-task.ts';
 import { handOverPoints } from './hand-over-points.ts';
 import { withTheirWords } from './person-time-check.ts';
+import { updateFields } from './task-arguments.ts';
 import { reachOfUpdate } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
-import { updateFields } from './update-fields.ts';
 
 export const updateTaskTool = defineTool({
   name: 'tasks.update',

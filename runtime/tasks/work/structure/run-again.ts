@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import type { Changeable } from '../../../../common/methods/task-fields.ts';
+import { changeable } from '../../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
@@ -16,17 +16,14 @@ export async function runAgain(services: Services, taskId: string, by: string, t
   if (!isClosedStatus(old.status))
     refuseOn(taskId, 'conflict', 'Only a finished task runs again; this one is still open.');
   const items = checklistOf(old.ledger);
-  const { notes, kind, doneWhen, priority, files } = old;
-  const input: NewTask & Record<Changeable, unknown> = {
-    title: title?.trim() || old.title,
-    notes,
-    kind,
-    doneWhen,
-    priority,
+  const input = {
+    ...Object.fromEntries(Object.values(changeable).map((name) => [name, old[name]])),
     // Its time has passed.
     at: undefined,
     minutes: undefined,
-    files,
+    title: title?.trim() || old.title,
+    kind: old.kind,
+    files: old.files,
     createdBy: by,
     repeats: { again: old.id, ...repeatedWords(services, old, by) },
     ...privacyOf(services, old),
