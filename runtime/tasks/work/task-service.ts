@@ -1,6 +1,6 @@
 import type { IndexedBlock } from '../../../common/blocks/message/message-blocks.ts';
 import { throwNotFound } from '../../../common/errors.ts';
-import { isHumanId, systemId } from '../../../common/ids.ts';
+import { humanId, isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { RepeatPreset } from '../../../common/tasks/todo-repeat.ts';
@@ -9,6 +9,8 @@ import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
 import { checkNoRequestTodo } from '../../security/requests/request-todo.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
+import { chatTitleOf, chatTitlesOf } from '../../visibility/chat-title-of.ts';
+import { companysAmong } from '../../visibility/company-chats.ts';
 import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
 import { answerByReply } from '../asks/answer-by-reply.ts';
 import type { TodoRef } from '../asks/block-todo.ts';
@@ -36,7 +38,6 @@ import { mutateTask, type TaskEdit } from './mutate-task.ts';
 import { handOverItem } from './structure/checklist-items.ts';
 import { runAgain } from './structure/run-again.ts';
 import { TakenTurnGrace } from './taken/stop-task-turns.ts';
-import { taskView, taskViews } from './task-views.ts';
 
 /**
  * The one door through which work is made and changed. It keeps no task in memory. Called inside a transaction,
@@ -213,4 +214,36 @@ export class TaskService {
     if (!isHumanId(by) && by !== systemId) checkNoRequestTodo(this.services, id);
     return this.require(id);
   }
+}
+
+/** One query for all their to-dos, one for their chats, and one for whose they are. */
+function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {
+  const children = services.tasks.repo.childrenOf(tasks.map(({ id }) => id));
+  const chatIds = new Set(tasks.flatMap(({ conversationId }) => conversationId ?? []));
+  const titles = chatTitlesOf(services, [...chatIds], humanId);
+  const placed = placing(services, [...tasks, ...[...children.values()].flat()]);
+  return tasks.map((task) => {
+    const title = task.conversationId && titles.get(task.conversationId);
+    return viewOf(services, placed(task), children.get(task.id)?.map(placed), title);
+  });
+}
+
+function taskView(services: Services, task: Task): TaskView {
+  const { id, conversationId } = task;
+  const title = conversationId && chatTitleOf(services, conversationId, humanId);
+  const children = services.tasks.repo.children(id);
+  const placed = placing(services, [task, ...children]);
+  return viewOf(services, placed(task), children.map(placed), title);
+}
+
+/** Says of each of them whether it is the company's, on a member's PC. */
+function placing(services: Services, tasks: readonly Task[]): (task: Task) => Task {
+  const ids = tasks.map(({ id }) => id);
+  const companys = companysAmong(services, 'tasks', ids);
+  return (task) => (companys.has(task.id) ? { ...task, ofCompany: true } : task);
+}
+
+function viewOf(services: Services, task: Task, steps: Task[] = [], conversationTitle = ''): TaskView {
+  const progress = { done: steps.filter(({ status }) => status === 'done').length, total: steps.length };
+  return { ...task, steps, progress, conversationTitle, running: services.tasks.isRunning(task.id) };
 }

@@ -1,4 +1,4 @@
-import { useRef } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { clamp } from '../../../../common/clamp.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
@@ -8,12 +8,11 @@ import { Icon } from '../../controls/icon.tsx';
 import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { today } from '../board/page-clock.ts';
 import { useDayMarks } from './calendar-entries.ts';
-import type { Scope } from './date-state.ts';
-import { chooseDate, chosenDate, dateStates } from './date-state.ts';
-import { datesFrom, longDate, monthName, weekStart } from './dates.ts';
+import { chooseDate, chosenDate, dateStates, jumpToDate, type Scope } from './date-state.ts';
+import { datesFrom, longDate, monthAndYear, monthGrid, monthName, monthStart, weekStart } from './dates.ts';
 import { DayButton } from './day-button.tsx';
-import { MonthPicker } from './month-picker.tsx';
 import './day-strip.css';
 
 const spans = [
@@ -72,6 +71,52 @@ export function DayStrip({ scope, wide }: { scope: Scope; wide: boolean }) {
           }}
         />
       </Popover>
+    </div>
+  );
+}
+
+function MonthPicker({ scope, onClose }: { scope: Scope; onClose(): void }) {
+  const chosen = chosenDate(scope);
+  const [month, setMonth] = useState(monthStart(chosen));
+  useDayMarks(weekStart(month), 42);
+
+  function choose(date: string): void {
+    jumpToDate(scope, date);
+    onClose();
+  }
+
+  return (
+    <div class="month-picker">
+      <div class="line">
+        <h3 class="grow" aria-live="polite">
+          {monthAndYear(month)}
+        </h3>
+        <IconButton
+          icon="caret-left"
+          size="small"
+          label="Previous month"
+          onClick={() => setMonth(monthStart(month, -1))}
+        />
+        <IconButton icon="caret-right" size="small" label="Next month" onClick={() => setMonth(monthStart(month, 1))} />
+        <IconButton icon="x" size="small" label="Close" onClick={onClose} />
+      </div>
+      <div class="days">
+        {['Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa', 'Su'].map((day) => (
+          <small key={day}>{day}</small>
+        ))}
+        {monthGrid(month).map((date) => (
+          <DayButton
+            key={date}
+            date={date}
+            chosen={date === chosen}
+            outside={monthStart(date) !== month}
+            onChoose={choose}
+          />
+        ))}
+      </div>
+      <Button variant="ghost" onClick={() => choose(today.value)}>
+        Today
+      </Button>
     </div>
   );
 }
