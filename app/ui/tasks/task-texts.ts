@@ -30,7 +30,7 @@ const taskMarks: Record<
   priority: ({ priority }) => (priority > 0 ? { mark: '!', text: 'Important' } : undefined),
 };
 
-export function marksOf(task: Task): TaskMark[] {
+export function marksOfTask(task: Task): TaskMark[] {
   return Object.values(taskMarks).flatMap((markOf) => markOf(task) ?? []);
 }
 
@@ -98,7 +98,7 @@ export function waitingText({ status, waitingOn }: Task): string | undefined {
   return on === 'task' ? 'Waiting on another task' : `Waiting: ${cutText(why, 80)}`;
 }
 
-export function noteText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
+export function reminderText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
   const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;
   return `${authorName(ownerId)} · next note${time}: ${payload.note || title}`;
 }

@@ -2,7 +2,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { handOnNotes } from '../../tasks/schedules/hand-on-notes.ts';
+import { handOnReminders } from '../../tasks/schedules/hand-on-reminders.ts';
 import { tellHolder } from '../../tasks/work/announcements/tell-holder.ts';
 import { handOverLater } from '../../tasks/work/giving/archived-owner.ts';
 import { returnWorkOf } from '../people/return-work.ts';
@@ -113,7 +113,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: passOnLines,
     wakes: 'waits',
-    notes: handOnNotes,
+    notes: handOnReminders,
     plannedLines: 'waits',
     asks: 'waits',
     tasks: handOverLater,

@@ -9,7 +9,7 @@ import { areAnswered, leaveUnread, unreadLines } from '../../org/agent-texts/unr
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
-import { isNewsOfMail, leaveMail } from '../../tasks/wakes/heard-mail.ts';
+import { isNewsOfMail, leaveMail } from '../../tasks/wakes/mail-wakes.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/end/seen-to.ts';
 import { signed } from '../../turns/input/words-of.ts';

@@ -27,12 +27,11 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { seenPart } from '../../visibility/seen-part.ts';
 import { type OpenWork, similarOpenWork } from '../similar/similar-open-work.ts';
-import { openRoots } from '../store/open-roots.ts';
-import { looseTodos, ownQuestIds } from '../store/own-work.ts';
 import type { TaskFilter } from '../store/task-filter.ts';
+import { looseTodos, openRoots, ownQuestIds } from '../store/work-queries.ts';
 import { holderOf, teamWord } from '../work/giving/work-target.ts';
 import { findTask } from './find-task.ts';
-import { readOwner } from './read-owner.ts';
+import { readOwner } from './read-arguments.ts';
 
 const threadLength = 30;
 const endedDays = 14;

@@ -20,8 +20,7 @@ import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
-import { planLook, tooOftenToLook } from './looks-in-a-row.ts';
-import { shortestGap } from './shortest-gap.ts';
+import { planLook, shortestGap, tooOftenToLook } from './looks-in-a-row.ts';
 import { timeDescription } from './task-arguments.ts';
 
 const fields = {
@@ -55,8 +54,8 @@ export const remindTool = defineTool({
   describe: ({ list, cancel, text = '' }) =>
     reversibleEffect(list ? 'List my notes' : cancel ? `Cancel note ${cancel}` : `Note: ${brief(text, 60)}`, cancel),
   run(args, context) {
-    if (args.list) return listNotes(context, args.all);
-    return args.cancel?.trim() ? cancelNote(context, args.cancel.trim()) : addNote(context, args);
+    if (args.list) return listReminders(context, args.all);
+    return args.cancel?.trim() ? cancelReminder(context, args.cancel.trim()) : addReminder(context, args);
   },
 });
 
@@ -66,7 +65,7 @@ const tooManyText = `No note was set: I have ${maxOwn} repeating notes already t
 /** A day may have an hour less. */
 const shortDayMs = dayMs - hourMs;
 
-function listNotes(context: ToolContext, all = false): string {
+function listReminders(context: ToolContext, all = false): string {
   const { services, reader } = context;
   const notes = reader.schedules(services.scheduler.list({ active: !all })).filter((note) => mayTouch(context, note));
   return (
@@ -74,7 +73,7 @@ function listNotes(context: ToolContext, all = false): string {
   );
 }
 
-function cancelNote(context: ToolContext, id: string) {
+function cancelReminder(context: ToolContext, id: string) {
   const { scheduler } = context.services;
   const note = scheduler.get(id) ?? throwBadRequest('No such note.');
   if (!mayTouch(context, note)) throwBadRequest('This one belongs to someone I do not manage; it stays.');
@@ -82,37 +81,37 @@ function cancelNote(context: ToolContext, id: string) {
   return { ok: true, cancelled: id };
 }
 
-function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<typeof fields>) {
+function addReminder(context: ToolContext, { text = '', at, repeat, about }: ReadOf<typeof fields>) {
   const { services } = context;
   const note = text.trim() || throwBadRequest('A note says in text what I want to read then.');
   const once = at?.trim() || undefined;
   if (!once === !repeat) throwBadRequest('A note has one time: at, or repeat with every, times or cron.');
   const spec = scheduleFromInput({ at: once, repeat }, services.clock.now(), personZone(services));
   if (typeof spec === 'string') throwBadRequest(spec);
-  const taskId = noteTaskId(context, about?.trim());
-  if (isOnceSpec(spec)) return addSingleNote(context, note, spec, taskId);
+  const taskId = reminderTaskId(context, about?.trim());
+  if (isOnceSpec(spec)) return addSingleReminder(context, note, spec, taskId);
   const tooOften = tooOftenToLook(context, spec);
   if (tooOften) throwBadRequest(tooOften);
-  return createNote(context, { note, spec, taskId, more: whoseRoutine(context, spec) });
+  return createReminder(context, { note, spec, taskId, more: whoseRoutine(context, spec) });
 }
 
-function addSingleNote(context: ToolContext, note: string, spec: ScheduleSpec & { at: number }, taskId?: string) {
+function addSingleReminder(context: ToolContext, note: string, spec: ScheduleSpec & { at: number }, taskId?: string) {
   const look = planLook(context, note, spec.at);
   if (typeof look === 'string') throwBadRequest(look);
   const { at, looks, instead, later } = look;
   if (instead) context.services.scheduler.remove(instead);
-  const more = { ...(looks && { looks }), ...whoseSingleNote(context) };
-  return { ...createNote(context, { note, spec: { ...spec, at }, taskId, more }), ...(later && { later }) };
+  const more = { ...(looks && { looks }), ...whoseSingleReminder(context) };
+  return { ...createReminder(context, { note, spec: { ...spec, at }, taskId, more }), ...(later && { later }) };
 }
 
-interface NewNote {
+interface NewReminder {
   note: string;
   spec: ScheduleSpec;
   taskId?: string;
   more: Partial<SchedulePayload>;
 }
 
-function createNote(context: ToolContext, { note, spec, taskId, more }: NewNote) {
+function createReminder(context: ToolContext, { note, spec, taskId, more }: NewReminder) {
   const { services, agent } = context;
   const {
     id,
@@ -146,7 +145,7 @@ function asksEachTime(services: ToolContext['services']): string | undefined {
 }
 
 /** When it is unclear whether the turn's task is meant, the agent is made to say. */
-function noteTaskId(context: ToolContext, about: string | undefined): string | undefined {
+function reminderTaskId(context: ToolContext, about: string | undefined): string | undefined {
   if (about === 'none' || (!about && !context.taskId)) return undefined;
   return findTask(context, about || turnTask(context)?.id).id;
 }
@@ -189,7 +188,7 @@ function whoseRoutine(context: ToolContext, spec: ScheduleSpec): Whose {
 }
 
 /** The same for a note that comes once: whatever it leads to goes by it. */
-function whoseSingleNote(context: ToolContext): Whose {
+function whoseSingleReminder(context: ToolContext): Whose {
   return isOwnDoing(context) && !orderBehind(context) ? { unasked: true } : {};
 }
 

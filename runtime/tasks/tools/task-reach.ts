@@ -4,7 +4,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Reach } from '../../visibility/whom-it-reaches.ts';
 import { holderOf } from '../work/giving/work-target.ts';
 import { currentTask, findTask, questTarget } from './find-task.ts';
-import { readOwner } from './read-owner.ts';
+import { readOwner } from './read-arguments.ts';
 import type { AddArgs, UpdateArgs } from './task-arguments.ts';
 
 /** Whoever holds what is written, or reads in the room of its quest. */

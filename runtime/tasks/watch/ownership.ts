@@ -28,7 +28,7 @@ import {
   returnedOwners,
 } from '../store/watched-work.ts';
 import { giveBackToRestored, handOverFromArchived } from '../work/giving/archived-owner.ts';
-import { placeTeamTask } from '../work/router/place-team-task.ts';
+import { placeTeamTask } from '../work/router/route-work.ts';
 import { titleAndId } from '../work/texts.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 import { afterTaskTurn, retryTask, type TaskTurnEnd } from './after-turn.ts';

@@ -1,19 +1,35 @@
+import { humanId } from '../../../../common/ids.ts';
+import type { Changeable } from '../../../../common/methods/task-fields.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { canUndo } from '../../../../common/tasks/changes.ts';
 import { isOpenTask, isPaused } from '../../../../common/tasks/task-state.ts';
 import { type RepeatPreset, repeatPresets, simplePreset, todoRepeats } from '../../../../common/tasks/todo-repeat.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { press } from '../../conversation/outbox/press.ts';
-import { offer, type RecordMenu } from '../../data/may-change.ts';
+import { showMessage } from '../../conversation/show-message.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { offer, type RecordItem, type RecordMenu } from '../../data/may-change.ts';
 import { seesAsColleague } from '../../data/owned.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { snoozePresets } from '../../data/tasks/snooze.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { goTo } from '../../foundation/routes/router.ts';
 import { openTask } from '../open-task.ts';
 import { isPersonTask } from '../task-rules.ts';
-import { closeTask, deleteTask, finishTodo, removeTodo, sendToTeam, takeTask, updateTask } from './change-task.ts';
+import {
+  closeTask,
+  deleteTask,
+  finishTodo,
+  removeTodo,
+  renameTask,
+  sendToTeam,
+  takeTask,
+  undoTask,
+  updateTask,
+} from './change-task.ts';
 import { givePeople, giveTargets } from './give-targets.ts';
-import { changeItems, openInChatItem, undoItem } from './shared-items.ts';
 import {
   decliningId,
   hasDoneAction,
@@ -34,6 +50,25 @@ const showAsChoices = {
   review: 'Review',
 };
 const maxPartOfOptions = 8;
+
+// The items that the menus of to-dos and of other tasks have in common.
+
+/** Where people change what they may: by an item of the menu, or elsewhere. */
+const changes: Record<Changeable, 'in its details' | 'in its chat' | ((task: Task) => RecordItem | false)> = {
+  priority: (task) =>
+    task.kind !== 'quest' &&
+    todoActionsFor(task).mark &&
+    offer(task, 'tasks.update priority', {
+      label: 'Important',
+      checked: task.priority > 0,
+      onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
+    }),
+  title: (task) => offerChange(task, 'tasks.update title', { label: 'Rename…', onSelect: () => renameTask(task) }),
+  at: 'in its details',
+  minutes: 'in its details',
+  notes: 'in its chat',
+  doneWhen: 'in its chat',
+};
 
 export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);
@@ -156,4 +191,26 @@ function partOfOptions(task: Task) {
     .slice(0, maxPartOfOptions);
   const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;
   return [...quests.map(({ id, title }) => moveTo(id, title)), task.parentId !== undefined && moveTo(null, out)];
+}
+
+function changeItems(task: Task): (RecordItem | false)[] {
+  return Object.values(changes).map((item) => typeof item !== 'string' && item(task));
+}
+
+/** Colleagues take back only what they did. */
+function undoItem(task: Task): RecordItem | false {
+  return (
+    canUndo(task, Date.now(), seesAsColleague(task) ? humanId : undefined) &&
+    offerChange(task, 'tasks.undo', {
+      label: isRequest(task) ? 'Take the permission back' : 'Undo last change',
+      description: isRequest(task) ? 'Agents ask again. What was done by it stays.' : undefined,
+      onSelect: () => undoTask(task),
+    })
+  );
+}
+
+function openInChatItem(task: Task): RecordItem | false {
+  const { conversationId = '', messageId } = task;
+  const open = () => (messageId ? showMessage(conversationId, messageId) : goTo.chat(conversationId));
+  return chatsById.has(conversationId) && offer(task, 'reads', { label: 'Open in chat', onSelect: open });
 }

@@ -28,7 +28,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { takeTask } from '../actions/change-task.ts';
 import { decliningId } from '../actions/todo-rules.ts';
-import { nextNote } from '../board/next-note.ts';
+import { nextReminder } from '../board/next-reminder.ts';
 import { pageNow, today } from '../board/page-clock.ts';
 import { partsOf } from '../board/task-parts.ts';
 import { rangeOf } from '../calendar/calendar-entries.ts';
@@ -37,7 +37,7 @@ import { TaskGlyph } from '../chip/task-chip.tsx';
 import { openTask } from '../open-task.ts';
 import { taskProgress } from '../task-progress.ts';
 import { isAskedIn, isPersonTask, taskOwner } from '../task-rules.ts';
-import { doneText, marksOf, noteText, onlyMeTip, taskTimeText, taskWho } from '../task-texts.ts';
+import { doneText, marksOfTask, onlyMeTip, reminderText, taskTimeText, taskWho } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
 import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
@@ -55,7 +55,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
   if (!task) return null;
   const [now, parts] = [pageNow(), partsOf(task.id)];
   const asQuest = task.kind === 'quest' || parts.length > 0;
-  const note = nextNote([task, ...parts]);
+  const note = nextReminder([task, ...parts]);
   const holdUp = holdUpText(task, now, pageTimeZone.value);
   const repeat = task.widget?.type === 'timer' && (task.widget.repeat as string | ScheduleSpec | undefined);
   // An open to-do is answered on its card at the start of the room.
@@ -66,7 +66,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       <FactsActions task={task} />
       <div class="line wrap">
         <TimeChip task={task} />
-        {marksOf(task).map(({ mark, text }) => (
+        {marksOfTask(task).map(({ mark, text }) => (
           <Tag key={text} tone="warn">
             {mark} {text}
           </Tag>
@@ -98,7 +98,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       {note && (
         <small class="line">
           <Icon name="bell" size={14} />
-          {noteText(note, now, pageTimeZone.value)}
+          {reminderText(note, now, pageTimeZone.value)}
         </small>
       )}
       <small>

@@ -7,7 +7,6 @@ import type { Evidence } from '../../../../common/records/task.ts';
 import { byteSizeText, mebibyte } from '../../../../common/sizes.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { asOnDisk } from '../../../../machine/files/as-on-disk.ts';
-import { type EvidenceTarget, evidenceTargets, type Finding } from './evidence-targets.ts';
 
 const timeoutMs = 8000;
 const headers = { 'user-agent': 'Mozilla/5.0 (Tamsel evidence check)', accept: '*/*' };
@@ -17,6 +16,7 @@ const codeHosts =
 
 const lineSuffix = /(:\d+(:\d+)?|#L\d+(-L?\d+)?)$/;
 const windowsRoot = /^([a-z]:[\\/]|\\\\)/i;
+const maxTargets = 8;
 
 export interface EvidenceCheck extends EvidenceTarget, Pick<Finding, 'ok'> {
   line: string;
@@ -118,4 +118,29 @@ function localPath(target: string, windows: boolean): string | undefined {
 
 function sizeText(bytes: number): string {
   return bytes >= 1024 && bytes < mebibyte ? `${(bytes / 1024).toFixed(1)} KB` : byteSizeText(bytes);
+}
+
+interface EvidenceTarget {
+  kind: 'file' | 'link';
+  target: string;
+}
+
+/** `ok` is absent for what could not be looked at: that counts neither way. */
+interface Finding {
+  ok?: boolean;
+  says: string;
+}
+
+/** What the runtime can look at for itself among the cited evidence, each once. */
+function evidenceTargets(items: readonly Evidence[]): EvidenceTarget[] {
+  const byText = new Map(items.flatMap((item) => targetOf(item) ?? []).map((found) => [found.target, found]));
+  return [...byText.values()].slice(0, maxTargets);
+}
+
+function targetOf({ kind, ref = '', label }: Evidence): EvidenceTarget | undefined {
+  const candidates = [ref.trim(), label.trim()];
+  const link = candidates.find((text) => /^https?:\/\/\S+$/i.test(text));
+  if (link) return { kind: 'link', target: link };
+  const path = kind === 'file' || kind === 'screenshot' ? candidates.find((text) => /[/\\]/.test(text)) : undefined;
+  return path ? { kind: 'file', target: path } : undefined;
 }

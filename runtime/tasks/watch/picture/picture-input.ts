@@ -21,7 +21,7 @@ import {
   tasksChangedIn,
   visibleTeam,
 } from './picture-store.ts';
-import { excerpt, personName, pictureName, pictureTime } from './picture-words.ts';
+import { excerpt, ownerName, pictureName, pictureTime } from './picture-words.ts';
 
 const headingRoom = 130;
 const maxChats = Math.floor(limits.lines / limits.chatLeast);
@@ -72,7 +72,7 @@ export function gatherPictureInput(
     ({ name, role }) => `- ${name}${role.trim() && ` – ${excerpt(services, role, 70)}`}`,
   );
   const sections = [
-    `Now: ${pictureTime(now, personZone(services))}. The person: ${personName(services)}.`,
+    `Now: ${pictureTime(now, personZone(services))}. The person: ${ownerName(services)}.`,
     ['## Team', ...takeWhileFits(team, pictureLimits.team)].join('\n'),
     `## My previous picture\n${previous ?? '(none yet)'}`,
     `## Task changes since then\n${changes.join('\n') || '(none)'}`,

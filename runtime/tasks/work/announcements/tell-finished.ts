@@ -1,5 +1,6 @@
 import { setFields } from '../../../../common/columns.ts';
 import { isHumanId, systemId } from '../../../../common/ids.ts';
+import { listPortion } from '../../../../common/portion.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import {
   agentOwnerOf,
@@ -26,11 +27,11 @@ import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { questClosedPrefix, quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import { restingNews } from './news-of-end.ts';
-import { resultLines, verificationWords } from './result-lines.ts';
 import { resultText } from './result-text.ts';
 import { tellHolder } from './tell-holder.ts';
 
 const maxListed = 6;
+const maxEvidence = 8;
 
 /** Everything that follows from the end of a task. */
 export function tellFinished(services: Services, task: Task, by: string): void {
@@ -165,4 +166,31 @@ function reopenWaitingQuest(services: Services, todo: Task, by: string): void {
 function allDoneLine(quest: Task): string {
   const condition = quest.doneWhen ? ` – it is done when ${cutText(quest.doneWhen, 300).replace(/\.+$/, '')}` : '';
   return `Every to-do of ${quotedTitle(quest, 120)} is done${condition}.`;
+}
+
+/** A finished task's outcome for an agent; `asked` when that agent had asked for it. */
+function resultLines(services: Services, task: Task, asked: boolean): string[] {
+  const { doneWhen, result, status } = task;
+  const lines: string[] = [];
+  if (doneWhen) lines.push(`${asked ? 'I had asked' : 'Done when'}: ${cutText(doneWhen, 200)}`);
+  if (result?.summary)
+    lines.push(`${status === 'dropped' ? 'Why' : 'Result'}: ${paragraph(resultText(services, task, 1200))}`);
+  const { items, rest } = listPortion(
+    result?.evidence ?? [],
+    maxEvidence,
+    (left) => `- … ${left} more: tasks.list {"id":"${task.id}"} shows all`,
+  );
+  const evidence = items.map(({ label, ref }) => `- ${cutText(label, 160)}${ref ? `: ${cutText(ref, 300)}` : ''}`);
+  return evidence.length > 0 ? [...lines, 'Evidence:', ...evidence, ...(rest ? [rest] : [])] : lines;
+}
+
+/** Notes about several tasks stand one below the other, a blank line apart. */
+function paragraph(text: string): string {
+  return text.replace(/\n\s*\n/g, '\n');
+}
+
+function verificationWords({ result }: Task): string {
+  if (result?.verification === 'verified') return 'verified';
+  if (result?.verification === 'reported_by_human') return 'reported by the person';
+  return result?.verificationNote ? `claimed; ${cutText(result.verificationNote, 120)}` : 'claimed, not checked yet';
 }

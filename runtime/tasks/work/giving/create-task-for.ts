@@ -2,7 +2,7 @@ import type { TaskView } from '../../../../common/records/task.ts';
 import { assignerOf } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
-import type { CreateOptions, NewTask } from '../changes/new-task.ts';
+import type { CreateOptions, NewTask } from '../changes/create-task.ts';
 import { placeTask } from './owner-change.ts';
 import { parseWorkTarget, storeTaskRoute, type TaskRoute } from './work-target.ts';
 

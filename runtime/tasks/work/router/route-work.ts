@@ -1,10 +1,11 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
-import type { Task } from '../../../../common/records/task.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { assignerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -14,11 +15,13 @@ import { homeWork, type WorkTest } from '../../../models/home/home-chats.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { knownMemberName, memberDisplayName } from '../../../visibility/member-names.ts';
 import { type OpenWork, similarOpenWork } from '../../similar/similar-open-work.ts';
 import { readCompanyPicture } from '../../watch/company-picture-file.ts';
 import { mayGive } from '../giving/give-rights.ts';
-import type { WorkTarget } from '../giving/work-target.ts';
+import { giveTask } from '../giving/give-task.ts';
+import { parseWorkTarget, type WorkTarget } from '../giving/work-target.ts';
 import type { RouterReasons } from './routed-why.ts';
 import { nameWithRole, type RouterTarget, routerTargets, targetDescriber } from './router-targets.ts';
 
@@ -32,7 +35,7 @@ const pictureHeadingChars = 40;
 const pictureFreshMs = 48 * hourMs;
 
 /** Who gets work that nobody has. Without a model that can say, a fixed rule does: there is always an answer. */
-export async function routeWork(services: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
+async function routeWork(services: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
   const agents = ownAgents(services);
   const spaceId = taskSpaceOf(services, task);
   const [lead, personal] = [routerFallbackAgent(agents, spaceId), routerFallbackAgent(agents)].map((agent) =>
@@ -185,4 +188,25 @@ function pictureSection({ paths, clock }: Services, room: number): string {
   const picture = readCompanyPicture(paths.data);
   if (!picture || clock.now() - picture.at > pictureFreshMs || room <= minPictureChars) return '';
   return `\n\n## The company now\n${cutText(picture.text, Math.min(maxPictureChars, room))}`;
+}
+
+/** Gives an ownerless task an owner. Whoever places or closes it while the router thinks wins. */
+export async function placeTeamTask(services: Services, taskId: string): Promise<TaskView | undefined> {
+  const task = ownerless(services, taskId);
+  if (!task) return undefined;
+  const giverId = assignerOf(task);
+  const pick = await routeWork(services, task, giverId, task.ledger.team);
+  if (!ownerless(services, taskId)) return undefined;
+  try {
+    return giveTask(services, taskId, pick, giverId);
+  } catch (error) {
+    services.log.warn('placing a task failed – its giver keeps it', { taskId, error: errorText(error) });
+    const keeper = isHumanId(giverId) || isLiveAgentId(services, giverId) ? giverId : humanId;
+    return giveTask(services, taskId, parseWorkTarget(keeper, giverId), giverId);
+  }
+}
+
+function ownerless({ tasks }: Services, taskId: string): Task | undefined {
+  const task = tasks.repo.get(taskId);
+  return task?.assigneeKind === 'team' && !isClosedStatus(task.status) ? task : undefined;
 }

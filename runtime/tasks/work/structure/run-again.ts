@@ -5,7 +5,7 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import type { NewTask } from '../changes/new-task.ts';
+import type { NewTask } from '../changes/create-task.ts';
 import { repeatedWords } from '../giving/repeated-words.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 import { openQuestOf, questOf } from './quest-rules.ts';

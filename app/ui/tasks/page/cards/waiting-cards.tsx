@@ -11,7 +11,7 @@ import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Icon } from '../../../controls/icon.tsx';
-import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { runOrNotify, showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { press } from '../../../conversation/outbox/press.ts';
 import { waitingPresses } from '../../../conversation/outbox/stored-press.ts';
 import { pressId } from '../../../conversation/outbox/waiting-presses.ts';
@@ -19,6 +19,7 @@ import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { errorDetails, failedWith } from '../../../foundation/link/rpc-error.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import { waitingCards } from '../../board/task-board.ts';
 import { openTask } from '../../open-task.ts';
@@ -26,7 +27,6 @@ import { RequestAnswers } from '../../requests/request-answers.tsx';
 import { timePhrase } from '../../task-texts.ts';
 import { useFirstFocus } from '../../use-first-focus.ts';
 import { AskCard } from './ask-card.tsx';
-import { answerFailure, cardId, type HeldCard, mergeHeldCards, replyDraftKey, viewKey } from './held-cards.ts';
 
 const foldedCount = 3;
 
@@ -245,4 +245,55 @@ function putOffCard({ taskIds }: WaitingCard): Promise<void> {
     putTasks(await rpc.call('tasks.laterCard', { ids: taskIds }));
     showToast({ title: 'Later: tomorrow 09:00' }, 3000);
   }, 'Could not put it off');
+}
+
+/** A card that was answered here keeps its place for as long as the list is shown. */
+interface HeldCard {
+  card: WaitingCard;
+  index: number;
+  receipt?: string;
+  notice?: string;
+  /** Nothing waits on its answer any more. */
+  gone?: boolean;
+  sending?: boolean;
+}
+
+/** The same question may be asked again, and is another card then. */
+function cardId({ key, since }: WaitingCard): string {
+  return `${key}@${since}`;
+}
+
+/** A question that still waits keeps its view, and the reply typed into it, when the tasks behind it change. */
+function viewKey({ card, receipt, gone }: Omit<HeldCard, 'index'>): string {
+  return receipt || gone ? cardId(card) : card.key;
+}
+
+/** What is typed as a reply outlives the view. */
+function replyDraftKey(cardKey: string): string {
+  return `card.${cardKey}`;
+}
+
+function mergeHeldCards(live: readonly WaitingCard[], held: readonly HeldCard[]): Omit<HeldCard, 'index'>[] {
+  const liveCards = new Map(live.map((card) => [cardId(card), card]));
+  const heldIds = new Set(held.map(({ card, sending }) => (sending ? card.key : cardId(card))));
+  const shown: Omit<HeldCard, 'index'>[] = live
+    .filter((card) => !heldIds.has(cardId(card)) && !heldIds.has(card.key))
+    .map((card) => ({ card }));
+  for (const entry of held.toSorted((a, b) => a.index - b.index)) {
+    const card = entry.receipt || entry.gone || entry.sending ? entry.card : liveCards.get(cardId(entry.card));
+    if (card) shown.splice(entry.index, 0, { ...entry, card });
+  }
+  return shown;
+}
+
+/** What is held after a refused answer; nothing after an ordinary failure, which is told. */
+function answerFailure(error: unknown, { card, index }: HeldCard): HeldCard | undefined {
+  if (!failedWith(error, 'conflict')) {
+    toastError(error, 'Could not send the answer');
+    return;
+  }
+  const current = errorDetails(error).card as WaitingCard | undefined;
+  return current
+    ? { card: current, index, notice: 'This question changed. Here is the current one.' }
+    : { card, index, gone: true, notice: 'Nothing waits on this answer any more.' };
 }

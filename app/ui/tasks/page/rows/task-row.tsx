@@ -24,7 +24,7 @@ import { questOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
 import { isAskTodo } from '../../task-rules.ts';
-import { doneText, marksOf, onlyMeTip, taskTimeText } from '../../task-texts.ts';
+import { doneText, marksOfTask, onlyMeTip, taskTimeText } from '../../task-texts.ts';
 import { TodoWidget } from '../../todo/todo-widget.tsx';
 import { widgetIcon } from '../../widget-icon.ts';
 import { AskCard } from '../cards/ask-card.tsx';
@@ -92,7 +92,7 @@ function TodoRow({ task, answered }: RowProps) {
         <span class="title">
           <NewsDot task={task} />
           {open &&
-            marksOf(task).map(({ mark, text }) => (
+            marksOfTask(task).map(({ mark, text }) => (
               <b key={text} class="toned tone-error" role="img" aria-label={text} title={text}>
                 {mark}{' '}
               </b>

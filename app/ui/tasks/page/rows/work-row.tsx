@@ -17,7 +17,7 @@ import { compactLayout } from '../../../foundation/layout.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { MoreButton } from '../../actions/more-button.tsx';
 import { taskMenu } from '../../actions/task-menu.ts';
-import { nextNote } from '../../board/next-note.ts';
+import { nextReminder } from '../../board/next-reminder.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import { isRunning } from '../../board/task-board.ts';
 import { partsOf, recordsOf } from '../../board/task-parts.ts';
@@ -25,7 +25,7 @@ import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
 import { checklistProgress, taskProgress } from '../../task-progress.ts';
 import { isAskTodo, isPersonTask, taskOwner, teamOwner } from '../../task-rules.ts';
-import { ageText, doneText, needsYouText, noteText, stuckText, taskWho } from '../../task-texts.ts';
+import { ageText, doneText, needsYouText, reminderText, stuckText, taskWho } from '../../task-texts.ts';
 import { holdUpText } from '../../work-state.ts';
 import { isSelected, NewsDot } from './row-marks.tsx';
 import './task-row.css';
@@ -41,7 +41,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
   const focus = focusPart(task, parts);
   const status = workStatusText(task, focus, now, zone);
   const ask = isOpenTask(task) ? pendingAsk(focus) : undefined;
-  const note = nextNote([task, ...parts]);
+  const note = nextReminder([task, ...parts]);
   const stuck = stuckText(focus, now);
   const result = task.status === 'done' ? resultText(task) : '';
   const figures = presentTexts([
@@ -84,7 +84,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
         {note && (
           <small class="line">
             <Icon name="bell" size={12} />
-            <span class="ellipsis">{noteText(note, now, zone)}</span>
+            <span class="ellipsis">{reminderText(note, now, zone)}</span>
           </small>
         )}
       </div>
