@@ -10,7 +10,7 @@ import { monthDays } from './repeat-words.ts';
 import { maxClockTimes, readScheduleSpec, type UncheckedSpec } from './schedule-fields.ts';
 import { catchUpModes, type repeatRules, type ScheduleSpec } from './schedule-spec.ts';
 
-export const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 
 /** What no list of days says. */
 const monthRules = monthDays

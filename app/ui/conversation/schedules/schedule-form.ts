@@ -72,7 +72,7 @@ export function schedulePresets(now: number, tz: string) {
 
 /** A soft error is a hint at what is still to be typed. */
 type FormProblem = { error: string; soft?: true; spec?: undefined };
-export type FormResult = { spec: ScheduleSpec; error?: undefined; soft?: undefined } | FormProblem;
+type FormResult = { spec: ScheduleSpec; error?: undefined; soft?: undefined } | FormProblem;
 
 export function scheduleFromForm(form: ScheduleForm, now: number): FormResult {
   const result = form.kind === 'once' ? onceOf(form, now) : repeatOf(form, now);
@@ -165,16 +165,16 @@ export function isEditableMessageSchedule(schedule: Schedule, now: number, zone:
   return ownerId === humanId && kind === 'message' && Boolean(conversationId && formFromSchedule(spec, now, zone));
 }
 
-export function dateAndTime(at: number, tz: string): { date: string; time: string } {
+function dateAndTime(at: number, tz: string): { date: string; time: string } {
   return { date: localDate(at, tz), time: clockTime(at, tz) };
 }
 
-export function localDateTimeText(at: number, tz: string): string {
+function localDateTimeText(at: number, tz: string): string {
   return `${localDate(at, tz)}T${clockTime(at, tz)}`;
 }
 
 /** Nothing for a moment that the zone does not have: 30 February, or the hour that the clocks skip. */
-export function parseLocalDateTime(text: string, tz: string): number | undefined {
+function parseLocalDateTime(text: string, tz: string): number | undefined {
   const [date = '', time] = text.split('T');
   const minutes = clockMinutes(time);
   if (!isDateText(date) || minutes === undefined) return undefined;
@@ -182,6 +182,6 @@ export function parseLocalDateTime(text: string, tz: string): number | undefined
   return localDateTimeText(at, tz) === text ? at : undefined;
 }
 
-export function isDateText(text: string): boolean {
+function isDateText(text: string): boolean {
   return /^\d{4}-\d\d-\d\d$/.test(text) && Date.parse(text) < lastInstant && addDays(text, 0) === text;
 }

@@ -34,6 +34,22 @@ const minPictureChars = 200;
 const pictureHeadingChars = 40;
 const pictureFreshMs = 48 * hourMs;
 
+/** Gives an ownerless task an owner. Whoever places or closes it while the router thinks wins. */
+export async function placeTeamTask(services: Services, taskId: string): Promise<TaskView | undefined> {
+  const task = ownerless(services, taskId);
+  if (!task) return undefined;
+  const giverId = assignerOf(task);
+  const pick = await routeWork(services, task, giverId, task.ledger.team);
+  if (!ownerless(services, taskId)) return undefined;
+  try {
+    return giveTask(services, taskId, pick, giverId);
+  } catch (error) {
+    services.log.warn('placing a task failed – its giver keeps it', { taskId, error: errorText(error) });
+    const keeper = isHumanId(giverId) || isLiveAgentId(services, giverId) ? giverId : humanId;
+    return giveTask(services, taskId, parseWorkTarget(keeper, giverId), giverId);
+  }
+}
+
 /** Who gets work that nobody has. Without a model that can say, a fixed rule does: there is always an answer. */
 async function routeWork(services: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
   const agents = ownAgents(services);
@@ -188,22 +204,6 @@ function pictureSection({ paths, clock }: Services, room: number): string {
   const picture = readCompanyPicture(paths.data);
   if (!picture || clock.now() - picture.at > pictureFreshMs || room <= minPictureChars) return '';
   return `\n\n## The company now\n${cutText(picture.text, Math.min(maxPictureChars, room))}`;
-}
-
-/** Gives an ownerless task an owner. Whoever places or closes it while the router thinks wins. */
-export async function placeTeamTask(services: Services, taskId: string): Promise<TaskView | undefined> {
-  const task = ownerless(services, taskId);
-  if (!task) return undefined;
-  const giverId = assignerOf(task);
-  const pick = await routeWork(services, task, giverId, task.ledger.team);
-  if (!ownerless(services, taskId)) return undefined;
-  try {
-    return giveTask(services, taskId, pick, giverId);
-  } catch (error) {
-    services.log.warn('placing a task failed – its giver keeps it', { taskId, error: errorText(error) });
-    const keeper = isHumanId(giverId) || isLiveAgentId(services, giverId) ? giverId : humanId;
-    return giveTask(services, taskId, parseWorkTarget(keeper, giverId), giverId);
-  }
 }
 
 function ownerless({ tasks }: Services, taskId: string): Task | undefined {
