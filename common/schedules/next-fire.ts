@@ -2,7 +2,7 @@ import { dayMs } from '../time/durations.ts';
 import { addDays, clockMinutes, laterBy, localDate, localInstant } from '../time/local-time.ts';
 import { nextCronTime } from './cron.ts';
 import { leftOut, validateScheduleSpec } from './schedule-fields.ts';
-import { anchorRepeat, isOnceSpec, lastInstant, type ScheduleSpec } from './schedule-spec.ts';
+import { anchorRepeat, isOnceSpec, lastInstant, repeatRules, type ScheduleSpec } from './schedule-spec.ts';
 
 /** Ends the search of a rule whose window and days never let a time through. */
 const maxCandidates = 5000;
@@ -51,15 +51,25 @@ export function endOfDay(at: number, zone: string | undefined): number {
   return localInstant(addDays(localDate(at, zone), 1), 0, zone) - 1;
 }
 
-function nextCandidate({ at, cron, times, everyMs, tz }: ScheduleSpec, after: number): number | undefined {
-  const start = at === undefined ? after : Math.max(at - 1, after);
-  if (cron !== undefined) return nextCronTime(cron, tz, start);
-  if (times !== undefined) return nextClockTime(times, tz, start);
-  // Planned times are stored as whole milliseconds.
-  if (at !== undefined && at > after) return Math.ceil(at);
-  if (at === undefined || everyMs === undefined) return undefined;
-  return Math.ceil(nextOfInterval(at, everyMs, tz, after));
+/** The first time after `after` that the rule names, limits aside. Planned times are stored as whole milliseconds. */
+function nextCandidate(spec: ScheduleSpec, after: number): number | undefined {
+  const rule = repeatRules.find((name) => spec[name] !== undefined);
+  if (rule) return nextOf[rule](spec[rule] as never, spec, after);
+  return spec.at !== undefined && spec.at > after ? Math.ceil(spec.at) : undefined;
 }
+
+const nextOf: {
+  [Rule in (typeof repeatRules)[number]]: (
+    rule: NonNullable<ScheduleSpec[Rule]>,
+    spec: ScheduleSpec,
+    after: number,
+  ) => number | undefined;
+} = {
+  cron: (cron, { at = 0, tz }, after) => nextCronTime(cron, tz, Math.max(at - 1, after)),
+  times: (times, { at = 0, tz }, after) => nextClockTime(times, tz, Math.max(at - 1, after)),
+  everyMs: (ms, { at, tz }, after) =>
+    at === undefined ? undefined : Math.ceil(at > after ? at : nextOfInterval(at, ms, tz, after)),
+};
 
 function nextOfInterval(at: number, everyMs: number, zone: string | undefined, after: number): number {
   const passed = Math.floor((after - at) / everyMs);

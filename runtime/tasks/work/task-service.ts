@@ -22,14 +22,13 @@ import { answerCard, type CardAnswer, laterCard } from '../cards/answer-card.ts'
 import type { TaskFilter } from '../store/task-filter.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { TaskVerifier } from '../watch/task-verifier.ts';
-import { type CreateOptions, createTask, type NewTask } from './changes/create-task.ts';
+import { awaitPlacing, type CreateOptions, createTask, createTaskFor, type NewTask } from './changes/create-task.ts';
 import { deleteTask } from './changes/delete-task.ts';
 import { type FinishInput, finishTask } from './changes/finish-task.ts';
 import { type PauseOptions, pauseTask, resumeOnReply, resumeTask } from './changes/pause-task.ts';
 import type { TaskPatch } from './changes/task-patch.ts';
 import { undoChange } from './changes/undo-change.ts';
 import { updateTask } from './changes/update-task.ts';
-import { awaitPlacing, createTaskFor } from './giving/create-task-for.ts';
 import { type GiveRequest, giveByWords } from './giving/give-task.ts';
 import type { TaskRoute } from './giving/work-target.ts';
 import { mutateTask, type TaskEdit } from './mutate-task.ts';

@@ -7,7 +7,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import type { AssigneeKind, Task, TaskView, WaitingOn } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
-import { assigneeOf, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, assignerOf, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { newRecordId } from '../../../numbers/new-record-id.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
@@ -22,9 +22,9 @@ import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.t
 import { afterWrite } from '../after-write.ts';
 import { tellChanged } from '../announcements/tell-changed.ts';
 import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
-import { tellNewOwner } from '../giving/owner-change.ts';
+import { placeTask, tellNewOwner } from '../giving/owner-change.ts';
 import type { RepeatedWords } from '../giving/repeated-words.ts';
-import type { WorkTarget } from '../giving/work-target.ts';
+import { parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from '../giving/work-target.ts';
 import { noteTyped } from '../own-texts.ts';
 import { applyDependencies, validateDependencies } from '../structure/dependencies.ts';
 import { questForNewTask } from '../structure/quest-rules.ts';
@@ -235,4 +235,28 @@ function tellCreated(services: Services, task: Task): void {
   // Work behind other tasks reaches its owner when it is released, but it needs one before that.
   if (!waitsOnTasks(task) || task.assigneeKind === 'team')
     afterWrite(services, task, () => tellNewOwner(services, task, by));
+}
+
+export function createTaskFor(
+  services: Services,
+  input: NewTask,
+  to: string,
+  { route, ...options }: CreateOptions & { route?: TaskRoute },
+): TaskView {
+  const { kind, id } = parseWorkTarget(to, input.createdBy);
+  const task = services.tasks.create({ ...input, assigneeKind: kind, assigneeId: id }, options);
+  afterWrite(services, task, () => storeTaskRoute(services, task, route, input.createdBy));
+  return task;
+}
+
+export async function awaitPlacing(
+  services: Services,
+  taskId: string,
+  route?: TaskRoute,
+  giverId?: string,
+): Promise<TaskView | undefined> {
+  await placeTask(services, taskId);
+  const task = services.tasks.get(taskId);
+  if (task) storeTaskRoute(services, task, route, giverId ?? assignerOf(task));
+  return task;
 }
