@@ -23,6 +23,12 @@ import { findTask, turnTask } from './find-task.ts';
 import { planLook, shortestGap, tooOftenToLook } from './looks-in-a-row.ts';
 import { timeDescription } from './task-arguments.ts';
 
+/** Or each turn of a routine might begin another one. */
+const maxOwn = 5;
+const tooManyText = `No note was set: I have ${maxOwn} repeating notes already that nobody asked me for. I end one with cancel first, or ask whether another one is wanted.`;
+/** A day may have an hour less. */
+const shortDayMs = dayMs - hourMs;
+
 const fields = {
   text: filledText(4000).maybe().about('The note, in my words.'),
   at: is.text().maybe().about(`Once, at this time. ${timeDescription}`),
@@ -58,12 +64,6 @@ export const remindTool = defineTool({
     return args.cancel?.trim() ? cancelReminder(context, args.cancel.trim()) : addReminder(context, args);
   },
 });
-
-/** Or each turn of a routine might begin another one. */
-const maxOwn = 5;
-const tooManyText = `No note was set: I have ${maxOwn} repeating notes already that nobody asked me for. I end one with cancel first, or ask whether another one is wanted.`;
-/** A day may have an hour less. */
-const shortDayMs = dayMs - hourMs;
 
 function listReminders(context: ToolContext, all = false): string {
   const { services, reader } = context;
