@@ -3,7 +3,7 @@ import { ownAgents } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from './rearm-schedules.ts';
 
-/** An archived agent's reminders go the way of its tasks. Without a successor they wait for its return. */
+/** An archived agent's reminders and routines go the way of its tasks. Without a successor they wait for its return. */
 export function handOnReminders(services: Services, { agentId }: { agentId: string }): void {
   const { agents, scheduler } = services;
   const successor = successorOf(ownAgents(services), agents.require(agentId));
