@@ -27,7 +27,7 @@ export interface BoardFacts {
 }
 
 /** The one section in which a task stands, if any, and its rank there. */
-export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group: Section }) | undefined {
+export function placeOnBoard(task: TaskRecord, facts: BoardFacts): (Place & { group: Section }) | undefined {
   if (!facts.takesPart(task))
     return isOpenTask(task) && !task.parentId ? { group: 'ended', order: [-task.createdAt] } : undefined;
   if (facts.isOnCard(task.id)) return undefined;

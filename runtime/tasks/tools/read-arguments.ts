@@ -1,15 +1,19 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask } from '../../../common/tasks/task-state.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
+import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { requireMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { NewWait } from '../work/changes/new-task.ts';
+import { todoTime } from '../schedules/timer-todos.ts';
+import type { NewWait } from '../work/changes/create-task.ts';
 import { teamWord } from '../work/giving/work-target.ts';
-import { readOwner } from './read-owner.ts';
-import { readTime } from './read-time.ts';
+import { timeDescription } from './task-arguments.ts';
 
 const taskIds = /\btask_[a-z0-9]{8,40}\b|\b\d+\.\d+\.\d+\b/g;
 
@@ -47,4 +51,45 @@ function waitOf(context: ToolContext, why: string, ownId: string | undefined): N
     return named && id !== ownId && isOpenTask(named);
   });
   return ids.length > 0 ? { on: 'task', ids, why } : { on: 'outside', why };
+}
+
+interface TaskTime {
+  at: number;
+  /** It names a day and no clock time. */
+  dayOnly: boolean;
+}
+
+/** Null clears the time. */
+export function readTime({ services }: ToolContext, field: string, given?: string): TaskTime | null | undefined {
+  if (given === undefined) return undefined;
+  const text = given.trim();
+  if (!text) return null;
+  const [now, zone] = [services.clock.now(), personZone(services)];
+  const at =
+    todoTime(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 80)}: ${timeDescription}`);
+  const { sure } = readTimes(text, now, zone, true);
+  return { at, dayOnly: sure?.allDay === true && sure.at === at };
+}
+
+export function refuseQuestTime(): never {
+  throwBadRequest('A quest is a goal and holds no time; I put the time on the to-do it belongs to.');
+}
+
+export function refuseDayLength(): never {
+  throwBadRequest('A day without a clock has no length; I give a length with a clock time.');
+}
+
+/** A member's id, or "team". */
+export function readOwner(context: ToolContext, given = ''): string {
+  const word = given.trim().toLowerCase();
+  if (['', 'me', 'self', 'myself'].includes(word)) return context.agent.id;
+  if (word === teamWord) return teamWord;
+  if (word === 'person' || word === humanId) return humanId;
+  return requireMemberIds(context, [given])[0] ?? humanId;
+}
+
+/** Whoever takes work on must know when it is done. */
+export function checkDoneWhen({ agent }: ToolContext, owner: string, doneWhen: string | undefined): void {
+  if (owner === agent.id || isHumanId(owner) || doneWhen?.trim()) return;
+  throwBadRequest('A task I give needs doneWhen: the outcome in one line – what exists or changed when it is done.');
 }

@@ -1,7 +1,7 @@
 import type { Origin } from '../../../common/origin.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { WakeRequest } from './wake.ts';
+import type { Wake, WakeRequest } from './wake.ts';
 
 const namespace = 'mail.heard';
 const rememberedMs = 30 * dayMs;
@@ -29,4 +29,15 @@ export function leaveMail({ kv }: Pick<Services, 'kv'>, origin: Origin): void {
 
 function keysOf({ label, mailProvenance }: Origin): string[] {
   return (mailProvenance?.messageIds ?? []).map((id) => `${label}|${id}`);
+}
+
+const start = 'mail:';
+
+export function mailWakeKey(appId: string): string {
+  return `${start}${appId}`;
+}
+
+/** It tells of letters that nobody has worked on yet. */
+export function isNewMail({ coalesceKey, origin }: Pick<Wake, 'coalesceKey' | 'origin'>): boolean {
+  return origin?.mailProvenance !== undefined && coalesceKey?.startsWith(start) === true;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { simplePreset } from './repeat-presets.ts';
+import { repeatPresetSpec, repeatPresets, simplePreset } from './todo-repeat.ts';
 
 const times = ['09:00'];
 
@@ -14,4 +14,8 @@ test.each([
   [{ times, until: 1 }, undefined],
 ])('%j amounts to %s', (repeat, preset) => {
   expect(simplePreset(repeat)).toBe(preset);
+});
+
+test.each(repeatPresets)('what repeats %s is known as that later', (preset) => {
+  expect(simplePreset(repeatPresetSpec(preset, Date.UTC(2026, 2, 4), 'UTC'))).toBe(preset);
 });
