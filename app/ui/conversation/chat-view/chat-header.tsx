@@ -1,5 +1,4 @@
 import { leadIdOf } from '../../../../common/chats/members.ts';
-import { waitText } from '../../../../common/org/line-waits.ts';
 import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -19,6 +18,7 @@ import {
   runsInChat,
 } from '../../data/organisation.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
+import { waitWords } from '../../data/wait-words.ts';
 import { chatsWithArea, showChatArea } from '../../foundation/chat-area.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -167,12 +167,12 @@ function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
 }
 
 function companyAwayText({ ofCompany }: Chat): string | undefined {
-  return ofCompany && companyIsAway.value ? waitText('companyAway') : undefined;
+  return ofCompany && companyIsAway.value ? waitWords.get()?.waitText('companyAway') : undefined;
 }
 
 function pausedText(chat: Chat): string | undefined {
   const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
-  return agent?.status === 'paused' ? waitText('paused') : undefined;
+  return agent?.status === 'paused' ? waitWords.get()?.waitText('paused') : undefined;
 }
 
 function liveLine(chat: Chat): string | undefined {
