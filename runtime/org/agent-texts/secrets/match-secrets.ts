@@ -6,7 +6,7 @@ import { keyTerms } from '../../../tasks/similar/key-terms.ts';
 import { matchQuery } from '../../../tasks/similar/match-query.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import { lookUp } from '../look-up.ts';
-import { isAskedFor, onlyHandles, readsForOthers, type SecretReader } from './asked-for.ts';
+import { isSecretAskedFor, onlyHandles, readsForOthers, type SecretReader } from './asked-for.ts';
 import { searchDocument } from './search-document.ts';
 import { type SecretEntry, secretEntries } from './secret-entries.ts';
 
@@ -61,7 +61,7 @@ export function matchSecrets(services: Services, reader: SecretReader, text: str
   const matches = allMatches(services, text);
   if (!readsForOthers(services, reader)) return matches;
   return matches
-    .filter(({ entry, exact }) => exact || isAskedFor(entry, { text, host }))
+    .filter(({ entry, exact }) => exact || isSecretAskedFor(entry, { text, host }))
     .map((match) => ({ ...match, entry: onlyHandles(match.entry) }));
 }
 

@@ -59,7 +59,7 @@ const talkingCategories = ['read', 'think', 'agents'];
  * a step done for the first time, a new file, one that grew by a long text, a command that succeeds at last. Notes and talk are
  * none. The same thing in other words is enough for agents that pass work to each other, such as a writer and a reviewer.
  */
-export function newsOf(call: DoneCall, before: DoneBefore): News | undefined {
+export function newsOfCall(call: DoneCall, before: DoneBefore): News | undefined {
   // Each is remembered, also those behind the first that is new.
   const news = deedsOf(call).filter((deed) => isNews(deed, before));
   if (news.length === 0) return undefined;
