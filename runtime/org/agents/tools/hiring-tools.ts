@@ -19,11 +19,10 @@ import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { lookUp } from '../../agent-texts/look-up.ts';
 import { canHaveReports } from '../../reporting-lines.ts';
-import { activeSpace } from '../../spaces/tools/active-space.ts';
+import { activeSpace, requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
 import { movingNeeds, requirePc } from './agent-pcs.ts';
 import { type Hire, hireFields, teamField } from './hire-fields.ts';
-import { hireLabel, hireSpace } from './hire-space.ts';
 import { changedPolicy, pinModel } from './pin-model.ts';
 
 const maxShownChars = 6000;
@@ -189,4 +188,36 @@ function systemOf({ agentCore, agents }: Services, { id, name }: Agent): JsonObj
     text: cutText(splitHowIWork(agents.instructions(id, 'owner')).rest.trim(), maxShownChars),
     next: `${name} starts from the team's standard SYSTEM.md with the "who you are" I gave under "## My role" (above: that part) and makes the file their own in their first turn (skill system-prompt). I start ${name} now with the brief for it: a first line in our 1:1 (chat.direct) with who they are for the person and what I found – the colleagues, folders and accounts of the work, an earlier piece that shows what good looks like – or a first real to-do (tasks.add for ${name}). Then I read what they wrote and say what I would sharpen.`,
   });
+}
+
+/** The space of a hire. Without an id the organisation settles it, and `label` says how it will. */
+function hireSpace({ services, agent }: ToolContext, hire: Hire): { id?: string; label?: string } {
+  const { agents } = services;
+  const kind = hire.template ? agents.template(hire.template)?.spaceKind : undefined;
+  const managers = activeSpace(services, agents.get(hire.managerId || agent.id)?.spaceId);
+  const inherited = !kind || managers?.kind === kind ? managers : undefined;
+  const space = hire.spaceId ? requireActiveSpace(services, hire.spaceId) : inherited;
+  if (space || !kind) return { id: space?.id, label: space?.name };
+  const ofKind = agents.spaces.list().find((other) => other.kind === kind);
+  return { label: ofKind?.name ?? (kind === 'custom' ? undefined : `a new ${kind} space`) };
+}
+
+/** What the person reads of a hire that they are asked about. */
+function hireLabel(context: ToolContext, hire: Hire): string {
+  const template = hire.template ? context.services.agents.template(hire.template) : undefined;
+  const name = hire.name?.trim();
+  const wishes: Hire = template?.reportsTo ? {} : hire;
+  const role = wishes.role ?? template?.role;
+  const details = joined(', ', [
+    role !== (name || template?.name) && role,
+    !name && 'gets a first name',
+    wishes.mode && wishes.mode !== template?.mode && `mode ${wishes.mode}`,
+    wishes.instructions && 'own instructions',
+  ]);
+  const space = attempt(() => hireSpace(context, hire).label);
+  return joined(' ', [
+    name || `a new ${template?.name ?? 'agent'}`,
+    details && `(${details})`,
+    space && `into ${space}`,
+  ]);
 }
