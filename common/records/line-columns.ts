@@ -54,8 +54,9 @@ export const metaFields = {
   passedOn: shown,
   behind: companysOwn,
   toldAtHome: shown,
-  answersFor: companysOwn,
-  answers: companysOwn,
+  /** A member's PC needs it, too: what others had filled in is no word of its person. */
+  answersFor: shown,
+  answers: shown,
   readThere: { colleague: 'none', fromMember: 'agent' },
   pc: companysOwn,
   withTask: shown,
