@@ -1,11 +1,11 @@
 import { useRef } from 'preact/hooks';
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
 import { chartTable } from '../../../../../common/blocks/message/block-words.ts';
+import { cellText } from '../../../../../common/blocks/values/loose-values.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { classes } from '../../../controls/classes.ts';
 import { useWidth } from '../../../controls/hooks/use-width.ts';
 import { TableBlock } from '../display/table-block.tsx';
-import { type ChartData, chartData, maxUnitChars } from './chart-data.ts';
 import {
   type AxisRange,
   axisRange,
@@ -27,6 +27,9 @@ const usualWidth = 560;
 const labelWidth = 76;
 const charWidth = 6.5;
 const maxRowsWithDots = 40;
+
+/** A longer unit stands under the chart instead of behind every number. */
+const maxUnitChars = 3;
 
 export function ChartBlock(block: BlockOf<'chart'>) {
   const { kind, title = 'Chart', unit = '', x } = block;
@@ -242,4 +245,31 @@ function Dots({ chart, series, xOf, yOf, radius, joint }: SeriesProps & { radius
       <title>{chart.categories[row] + joint + chart.numberText(value)}</title>
     </circle>
   ));
+}
+
+interface ChartData {
+  categories: string[];
+  /** `from` and `to` are where each value begins and ends on the axis. */
+  series: { name: string; points: { value: number; from: number; to: number }[] }[];
+  numberText(value: number): string;
+}
+
+function chartData({ kind, data, x, y, stacked, unit = '' }: BlockOf<'chart'>): ChartData {
+  const stacks = stacked && (kind === 'bar' || kind === 'area');
+  const sums = data.map(() => 0);
+  const series = [y].flat().map((name) => ({
+    name,
+    points: data.map((row, place) => {
+      const value = finiteOr0(row[name]);
+      const from = stacks ? (sums[place] ?? 0) : 0;
+      sums[place] = from + value;
+      return { value, from, to: from + value };
+    }),
+  }));
+  const suffix = unit.length <= maxUnitChars ? unit : '';
+  return {
+    categories: data.map((row) => cellText(row[x])),
+    series,
+    numberText: (value) => compactNumber(value) + suffix,
+  };
 }

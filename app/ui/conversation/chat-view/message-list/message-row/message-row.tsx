@@ -2,7 +2,9 @@ import { signal } from '@preact/signals';
 import { useState } from 'preact/hooks';
 import { messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import { humanId } from '../../../../../../common/ids.ts';
+import type { Attachment } from '../../../../../../common/records/message.ts';
 import { classes } from '../../../../controls/classes.ts';
+import { Icon } from '../../../../controls/icon.tsx';
 import { lazyView } from '../../../../controls/lazy.tsx';
 import { memo } from '../../../../controls/memo.ts';
 import { hiddenKeys } from '../../../../data/lines/hidden-keys.ts';
@@ -13,12 +15,12 @@ import { editDraftKey, readWidgetDraft } from '../../../../data/storage/widget-d
 import { LazyTaskChip } from '../../../../tasks/chip/lazy-task-chip.ts';
 import { LazyMessageAttachments, LazySecretChips } from '../../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
-import { AttachmentNames } from '../../attachment-names.tsx';
 import { MessageBody } from './body/message-body.tsx';
 import { MessageAuthor } from './message-author.tsx';
 import { MessageFoot, type RowFacts } from './message-foot.tsx';
 import { MessageTools } from './tools/message-tools.tsx';
 import { useMessageMenu } from './tools/use-message-menu.ts';
+import './attachment-names.css';
 import './message-row.css';
 
 const LazyEditor = lazyView(
@@ -125,5 +127,19 @@ function PendingLine({ message }: { message: Line }) {
         }
       />
     </article>
+  );
+}
+
+function AttachmentNames({ attachments }: { attachments: readonly Attachment[] }) {
+  if (attachments.length === 0) return null;
+  return (
+    <ul class="attachment-names">
+      {attachments.map(({ fileId, name }) => (
+        <li key={fileId}>
+          <Icon name="paperclip" size={14} />
+          <span class="ellipsis">{name}</span>
+        </li>
+      ))}
+    </ul>
   );
 }
