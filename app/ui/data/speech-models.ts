@@ -38,7 +38,7 @@ export function watchSpeechPulls(): void {
   watching = true;
   rpc.on('voice.pull', notePull);
   // A download that ended with its runtime sends no last event; one that runs on sends its next.
-  rpc.onOpen(() => forgetPulls(isPullRunning));
+  rpc.onOpen(() => forgetPulls(isRunning));
 }
 
 export function forgetPulls(isGone: (pull: SpeechPull) => boolean): void {
@@ -48,10 +48,10 @@ export function forgetPulls(isGone: (pull: SpeechPull) => boolean): void {
 }
 
 export function isPulling(id: string, pulls = speechPulls.value): boolean {
-  return isPullRunning(pulls.get(id));
+  return isRunning(pulls.get(id));
 }
 
-export function isPullRunning(pull: SpeechPull | undefined): boolean {
+export function isRunning(pull: SpeechPull | undefined): boolean {
   return pull?.state === 'downloading' || pull?.state === 'unpacking';
 }
 
@@ -111,7 +111,7 @@ export function sttDownloadProblem(): string | undefined {
 }
 
 function runningPull(purpose: SpeechPurpose): SpeechPull | undefined {
-  return [...speechPulls.value.values()].find((pull) => isPullRunning(pull) && localSpeechModel(pull.id, purpose));
+  return [...speechPulls.value.values()].find((pull) => isRunning(pull) && localSpeechModel(pull.id, purpose));
 }
 
 function mayHear(): boolean {

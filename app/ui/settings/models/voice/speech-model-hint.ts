@@ -2,7 +2,7 @@ import type { SpeechPurpose } from '../../../../../common/models/local-speech-mo
 import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
 import type { LocalSpeechModels, SpeechPull } from '../../../../../common/records/hearing.ts';
 import { languageName } from '../../../../../common/text/language-name.ts';
-import { isPullRunning, pullText } from '../../../data/speech-models.ts';
+import { isRunning, pullText } from '../../../data/speech-models.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 
 const mostNamed = 4;
@@ -31,7 +31,7 @@ function stateText(
   engine: LocalSpeechModels['engine'],
   pull: SpeechPull | undefined,
 ): string | undefined {
-  if (pull && isPullRunning(pull)) return pullText(pull);
+  if (pull && isRunning(pull)) return pullText(pull);
   if (pull?.state === 'failed') return pull.error || 'The download failed.';
   if (!engine.ready) return pcText('Cannot run on this PC');
   return !installed && fit === 'too-big' ? pcText('Too big for this PC') : undefined;
