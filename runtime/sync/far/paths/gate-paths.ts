@@ -5,7 +5,7 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { realPathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import { cleanDeviceName } from '../../../devices/mesh/device-info.ts';
 import { refuseOtherPcs } from '../../../devices/tools/gate-other-pc.ts';
-import { colleagueSecurity, placesFor } from '../../../security/gate/colleague-rights.ts';
+import { colleagueRights, placesFor } from '../../../security/gate/colleague-rights.ts';
 import { isObeyedFile } from '../../../security/gate/obeyed-files.ts';
 import { securityVerdict } from '../../../security/security-verdict.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
@@ -70,7 +70,7 @@ export async function gateAgent(services: Services, step: AgentStep): Promise<vo
 export function refuseColleaguesWrite(services: Pick<Services, 'security' | 'paths' | 'outside'>, path: string): void {
   const { security, paths } = services;
   const step = { agentId: '', capability: 'write', path } as const;
-  const theirs = securityVerdict({ ...colleagueSecurity, write: 'all' }, placesFor([], paths), step);
+  const theirs = securityVerdict({ ...colleagueRights, write: 'all' }, placesFor([], paths), step);
   const isOpen = theirs.verdict === 'open' && !isObeyed(services, path);
   if (isOpen && security.check({ ...step, runId: undefined }) === 'open') return;
   throw new OstrelError('forbidden', 'This file is shared with you to read.');

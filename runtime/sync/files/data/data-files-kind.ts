@@ -7,7 +7,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { noteLeftFile } from '../../../devices/company/opened-ways.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { memoryFolderName } from '../../../memory/folder/memory-folder.ts';
-import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
+import { readSecurityFile, usableText } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles } from '../../../storage/agent-folder.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
@@ -75,7 +75,7 @@ export class DataFilesKind implements OutsideKind {
       pull: (path, version, from) => this.#pull(path, version, from),
       arrives: (path, part) => {
         if (!parseSecurityTextPath(path)) return;
-        services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
+        services.securityTexts.acceptSynced(path, part ? usableText(readSecurityFile(part)) : null);
       },
       arrived: (path) => {
         noteLeftFile(services, path);

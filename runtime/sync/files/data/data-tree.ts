@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
-import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
+import { readSecurityFile, usableText } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import { connectorSections } from '../../../storage/connectors/connector-files.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
@@ -43,6 +43,7 @@ export function dataTree(
     isBare: (path, sha) => path.startsWith(`${dataEntries.connectors}/`) && emptyLists.has(sha),
     /** Whoever may not change a security text can still write into its file. */
     isMeant: (path) =>
-      !parseSecurityTextPath(path) || securityTexts.isAccepted(path, textOf(readSecurityFile(join(root(path), path)))),
+      !parseSecurityTextPath(path) ||
+      securityTexts.isAccepted(path, usableText(readSecurityFile(join(root(path), path)))),
   };
 }
