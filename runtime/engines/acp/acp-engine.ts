@@ -153,7 +153,7 @@ export class AcpEngine implements Engine {
     try {
       const aside = engineCwdDir(paths);
       // What agents left in a folder would be read as the instructions of a helper call.
-      const cwd = !request.mcp || holdsAgentSettings(agent.launch, request.cwd, aside) ? aside : request.cwd;
+      const cwd = !request.mcp || holdsAgentSettings(agent.launch.provider, request.cwd, aside) ? aside : request.cwd;
       return (await openAcpSession({ agent, addresses: this.#addresses, request, cwd })) ?? sessionLost(name);
     } catch (error) {
       return acpFailure(error, name, request.session !== undefined, clock.now());

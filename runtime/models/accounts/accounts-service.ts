@@ -3,13 +3,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { engineAccounts } from '../../../common/models/accounts/account-order.ts';
 import { mergeUsage } from '../../../common/models/accounts/merge-usage.ts';
-import {
-  type AccountProvider,
-  type EngineKind,
-  type InstallableCli,
-  isAcpEngine,
-  providerName,
-} from '../../../common/models/providers.ts';
+import { type InstallableCli, isAcpProvider } from '../../../common/models/coding-agents.ts';
+import { type AccountProvider, type EngineKind, providerName } from '../../../common/models/providers.ts';
 import type { Account, AccountHold, UsageLimits, UsageSummary } from '../../../common/records/account.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { AcpLauncher } from '../../engines/acp/launch/acp-launcher.ts';
@@ -150,7 +145,7 @@ export class AccountsService {
 
   async login(id: string, options: { page?: boolean; away?: boolean } = {}) {
     const account = this.require(id);
-    return isAcpEngine(account.provider) ? this.signIns.acp.login(account) : this.signIns.cli.login(account, options);
+    return isAcpProvider(account.provider) ? this.signIns.acp.login(account) : this.signIns.cli.login(account, options);
   }
 
   async loginCode(id: string, code: string) {

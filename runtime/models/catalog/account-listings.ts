@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { accountReady } from '../../../common/models/accounts/blocked.ts';
-import { isCliProvider } from '../../../common/models/providers.ts';
+import { isCliProvider } from '../../../common/models/coding-agents.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';

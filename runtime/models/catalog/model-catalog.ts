@@ -1,7 +1,8 @@
 import { Held } from '../../../common/held.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import { accountReady } from '../../../common/models/accounts/blocked.ts';
-import { isCliProvider, isLocalAccount } from '../../../common/models/providers.ts';
+import { isCliProvider } from '../../../common/models/coding-agents.ts';
+import { isLocalAccount } from '../../../common/models/providers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';

@@ -1,5 +1,7 @@
 import { posix, win32 } from 'node:path';
+import { cliProviders, codingAgents } from '../../../common/models/coding-agents.ts';
 import { envValue } from '../../../machine/files/platform.ts';
+import { codingAgentFiles } from '../../engines/cli/coding-agent-files.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import type { ProgramFiles } from './program-files.ts';
 
@@ -49,12 +51,15 @@ export async function programPlaces(machine: Machine, name: string, freshPath = 
   ];
 }
 
-/** Where the installers of Grok Build and Kimi Code put them. */
+/** Where a coding agent's own installer puts it. */
 function ownFolders({ platform, env, home }: Machine, name: string): string[] {
   const { join } = platform === 'win32' ? win32 : posix;
-  const { GROK_BIN_DIR: grok, KIMI_INSTALL_DIR: kimi } = env;
-  if (name === 'grok') return [...(grok ? [grok] : []), join(home, '.grok/bin')];
-  return name === 'kimi' ? [...(kimi ? [join(kimi, 'bin')] : []), join(home, '.kimi-code/bin')] : [];
+  const agent = cliProviders.find((id) => codingAgents[id].program === name);
+  return (agent ? codingAgentFiles[agent].installedIn : []).flatMap((place) => {
+    const [root = '', ...below] = place.split('/');
+    const start = root === '~' ? home : env[root.slice(1)];
+    return start ? join(start, ...below) : [];
+  });
 }
 
 /** A build is whole when its helper program lies beside it. */

@@ -1,5 +1,5 @@
 import { billingClass } from '../../../common/models/accounts/billing-class.ts';
-import { isCliProvider } from '../../../common/models/providers.ts';
+import { isCliProvider } from '../../../common/models/coding-agents.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { generalModeKey } from '../../../common/records/mode.ts';

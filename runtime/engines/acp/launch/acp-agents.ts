@@ -1,16 +1,13 @@
-import type { acpProviders } from '../../../../common/models/providers.ts';
+import { type AcpProvider, isAcpProvider } from '../../../../common/models/coding-agents.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { geminiPolicy } from './gemini-policy.ts';
 import { geminiSessionFiles } from './gemini-session-files.ts';
 
-export type AcpProvider = (typeof acpProviders)[number];
-
 /** The name under which an agent knows the runtime's MCP server. */
 export const hubServer = 'ostrel';
 
-/** How one agent is started and signed in. */
+/** How one agent is started. */
 export interface AcpAgentSpec {
-  provider: AcpProvider;
   /** The first that the agent's help names is taken, else `fallback`. */
   modeFlags?: string[];
   fallback: string;
@@ -21,10 +18,6 @@ export interface AcpAgentSpec {
   systemPromptVariable?: string;
   /** Rules that make the agent ask before it acts, handed over as a file, and what its model is told of them. */
   policy?: { flag: string; text: string; hint: string };
-  /** What the agent obeys, unasked, when it finds it in its working folder or above. */
-  folderSettings?: { here: string[]; above: string[] };
-  /** The method of `authenticate`; an agent without one signs in through a terminal. */
-  signInMethod?: RegExp;
   /** How long it waits for the answer to a tool call. */
   longestCallMs?: number;
   /** A prompt that was cancelled before the agent acted leaves nothing in the session. */
@@ -54,9 +47,8 @@ const grokBorrowings = ['CLAUDE', 'CURSOR'].flatMap((from) =>
   ['SKILLS', 'RULES', 'AGENTS', 'MCPS', 'HOOKS'].map((what) => `GROK_${from}_${what}_ENABLED`),
 );
 
-const acpAgents: AcpAgentSpec[] = [
-  {
-    provider: 'gemini-cli',
+export const acpAgents: Record<AcpProvider, AcpAgentSpec> = {
+  'gemini-cli': {
     modeFlags: ['--acp', '--experimental-acp'],
     fallback: '--experimental-acp',
     leanFlags: {
@@ -72,23 +64,18 @@ const acpAgents: AcpAgentSpec[] = [
       hint: 'I list and search folders with files.list and files.search, and read files outside my working folder with files.read, all through tools.call.',
     },
     ownSignIn: { withoutBrowser: { NO_BROWSER: 'true' }, terminalMark: '\u001b[?1049h', methodId: 'oauth-personal' },
-    folderSettings: { here: ['.gemini'], above: ['.env', '.gemini/.env'] },
     forgetsStopped: true,
     longestCallMs: 10 * minuteMs,
-    signInMethod: /oauth|google/i,
     sessionFiles: geminiSessionFiles,
   },
-  {
-    provider: 'antigravity',
+  antigravity: {
     modeFlags: ['acp'],
     fallback: 'acp',
     fixedArgs: ['--process-per-session'],
     env: { ...noGoogleKeys, AGY_ADC_AUTH: '' },
-    signInMethod: /^oauth-personal\b/i,
     sessionFiles: 'unknown',
   },
-  {
-    provider: 'copilot',
+  copilot: {
     modeFlags: ['--acp'],
     fallback: '--acp',
     leanFlags: {
@@ -99,9 +86,8 @@ const acpAgents: AcpAgentSpec[] = [
     },
     sessionFiles: 'unknown',
   },
-  { provider: 'kimi-cli', modeFlags: ['acp'], fallback: 'acp', sessionFiles: 'unknown' },
-  {
-    provider: 'grok-cli',
+  'kimi-cli': { modeFlags: ['acp'], fallback: 'acp', sessionFiles: 'unknown' },
+  'grok-cli': {
     fallback: 'agent',
     fixedArgs: ['stdio'],
     env: {
@@ -111,10 +97,10 @@ const acpAgents: AcpAgentSpec[] = [
     silentAuth: /^cached[_-]?token$/i,
     sessionFiles: 'unknown',
   },
-];
+};
 
 export function acpAgentSpec(provider: string): AcpAgentSpec | undefined {
-  return acpAgents.find((spec) => spec.provider === provider);
+  return isAcpProvider(provider) ? acpAgents[provider] : undefined;
 }
 
 export function acpLaunchArgs(spec: AcpAgentSpec, help: string): string[] {

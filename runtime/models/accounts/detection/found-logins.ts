@@ -1,11 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { defaultLabel } from '../../../../common/models/accounts/account-labels.ts';
-import {
-  type AccountProvider,
-  isCliProvider,
-  isPlanProvider,
-  providerName,
-} from '../../../../common/models/providers.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
+import { type AccountProvider, isPlanProvider, providerName } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { DetectionReport, LoginOffer } from '../../../../common/records/detection-report.ts';
 import type { AccountsService } from '../accounts-service.ts';

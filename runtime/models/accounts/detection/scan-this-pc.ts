@@ -1,7 +1,8 @@
 import { stripVTControlCharacters } from 'node:util';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isPlainObject, trimmed, tryParseJson } from '../../../../common/json.ts';
-import { type CliProvider, cliPrograms, cliProviders, keyVariables } from '../../../../common/models/providers.ts';
+import { type CliProvider, cliProviders, codingAgents } from '../../../../common/models/coding-agents.ts';
+import { keyVariables } from '../../../../common/models/providers.ts';
 import type { DetectedCli, DetectionReport } from '../../../../common/records/detection-report.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { cliEnv } from '../../../engines/cli/cli-env.ts';
@@ -26,7 +27,7 @@ export async function scanThisPc(accounts: AccountsService): Promise<Scan> {
 }
 
 async function detectCli(accounts: AccountsService, provider: CliProvider): Promise<DetectedCli> {
-  const program = await accounts.services.finder.find(cliPrograms[provider]);
+  const program = await accounts.services.finder.find(codingAgents[provider].program);
   if (!program) return { provider };
   const status = await cliLoginStatus(accounts, provider, program).catch(() => ({}));
   if (status === 'timed-out') return { provider, path: program.path };

@@ -1,6 +1,6 @@
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { type CliProvider, type InstallableCli, installableClis } from '../../../../common/models/providers.ts';
+import { type CliProvider, type InstallableCli, installableClis } from '../../../../common/models/coding-agents.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { firstLine } from '../../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';

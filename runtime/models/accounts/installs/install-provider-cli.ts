@@ -1,19 +1,8 @@
 import { OstrelError } from '../../../../common/errors.ts';
-import { cliPrograms, type InstallableCli } from '../../../../common/models/providers.ts';
+import { codingAgents, type InstallableCli } from '../../../../common/models/coding-agents.ts';
 import type { AccountsService } from '../accounts-service.ts';
-import { type InstallCommand, installScriptCommand, npmInstallCommand, npmPackages } from './install-commands.ts';
+import { type InstallCommand, installScriptCommand, npmInstallCommand, programInstalls } from './install-commands.ts';
 import { runInstaller } from './run-installer.ts';
-
-const failed = (name: string) => `Could not install ${name}. Check your connection and try again.`;
-
-const failureTexts: Record<InstallableCli, string> = {
-  claude: failed('Claude Code'),
-  codex: failed('Codex'),
-  'gemini-cli': failed('Gemini CLI'),
-  antigravity: failed('Google Antigravity'),
-  'grok-cli': failed('Grok Build'),
-  'kimi-cli': `${failed('Kimi Code')} On Windows, Kimi Code also needs Git for Windows (gitforwindows.org).`,
-};
 
 const nodeMissingText = 'Gemini CLI needs Node.js 20 or newer. Install it from nodejs.org, then try again.';
 
@@ -24,7 +13,7 @@ export async function installProviderCli(
   limitMs?: number,
 ): Promise<boolean> {
   const { finder, outside } = accounts.services;
-  const isThere = async () => !!(await finder.find(cliPrograms[provider], { force: true }));
+  const isThere = async () => !!(await finder.find(codingAgents[provider].program, { force: true }));
   const installs = async (command: InstallCommand) => {
     const end = await runInstaller(accounts, command, `install:${provider}`, limitMs);
     finder.clear();
@@ -35,8 +24,15 @@ export async function installProviderCli(
 
   const script = installScriptCommand(provider, outside.addresses, process.platform);
   if (script && (await installs(script))) return true;
-  const npmPackage = npmPackages[provider];
+  const { npmPackage } = programInstalls[provider];
   const npm = npmPackage && (await finder.find('npm', { force: true }));
   if (npm && (await installs(npmInstallCommand(npm, npmPackage, process.platform)))) return true;
-  throw new OstrelError('unavailable', provider === 'gemini-cli' && !npm ? nodeMissingText : failureTexts[provider]);
+  throw new OstrelError('unavailable', provider === 'gemini-cli' && !npm ? nodeMissingText : failureText(provider));
+}
+
+function failureText(provider: InstallableCli): string {
+  const text = `Could not install ${codingAgents[provider].name}. Check your connection and try again.`;
+  return provider === 'kimi-cli'
+    ? `${text} On Windows, Kimi Code also needs Git for Windows (gitforwindows.org).`
+    : text;
 }

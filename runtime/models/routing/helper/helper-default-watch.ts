@@ -1,5 +1,5 @@
 import { quotaLeftPercent } from '../../../../common/models/accounts/usage-windows.ts';
-import { isCliProvider } from '../../../../common/models/providers.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Route } from '../../../../common/records/route.ts';

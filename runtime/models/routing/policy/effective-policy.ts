@@ -1,8 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import { tierIndex } from '../../../../common/models/model-tiers.ts';
-import { isCliProvider } from '../../../../common/models/providers.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';

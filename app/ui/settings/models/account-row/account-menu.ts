@@ -1,3 +1,4 @@
+import { ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
 import { mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { RunAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -11,7 +12,7 @@ import {
   swapPlaces,
 } from '../accounts/account-actions.ts';
 import { changeWhoseServer } from '../accounts/own-server.ts';
-import { isWatchedPlan, multiAccountProviders } from '../accounts/plans.ts';
+import { isWatchedPlan } from '../accounts/plans.ts';
 import { addLogin, signInAccount } from '../sign-in/row-sign-in.ts';
 
 interface MenuFacts {
@@ -39,7 +40,7 @@ export function accountMenu(account: Account, { siblings, models, run }: MenuFac
       item('Rename', () => renameAccount(account)),
       item(models.shown ? 'Hide models' : 'Show models', models.toggle, { disabled: !models.any }),
       mayBeOwnServer(account) && item('Whose server it is', () => changeWhoseServer(account)),
-      isLogin && multiAccountProviders.includes(provider) && item('Add another account', () => addLogin({ provider })),
+      isLogin && ownHomeProvider(provider) && item('Add another account', () => addLogin({ provider })),
       isLogin && item('Sign in', () => signInAccount(account)),
       isWatchedPlan(account) &&
         item('Sign out', () => signOutAccount(account), { disabled: account.state === 'needs_login' }),

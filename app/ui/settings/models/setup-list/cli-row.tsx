@@ -1,4 +1,5 @@
-import { type CliProvider, isAcpEngine, providerName } from '../../../../../common/models/providers.ts';
+import { type CliProvider, isAcpProvider } from '../../../../../common/models/coding-agents.ts';
+import { providerName } from '../../../../../common/models/providers.ts';
 import type { DetectedCli } from '../../../../../common/records/detection-report.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -74,7 +75,7 @@ function cliStatus(
   });
   if (cli.loggedIn === false) return status('Not signed in', 'sign-in');
   if (!cli.loggedIn)
-    return isAcpEngine(provider) ? status('Installed', 'add') : status('Installed · sign-in unknown', 'check');
+    return isAcpProvider(provider) ? status('Installed', 'add') : status('Installed · sign-in unknown', 'check');
   const signedIn = cli.method ? `Signed in · ${cli.method}` : 'Signed in';
   return cli.dismissed ? status(`${signedIn} · not used by Tamsel`, 'add-again') : status(signedIn);
 }

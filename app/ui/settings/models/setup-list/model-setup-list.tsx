@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { orderedAccounts } from '../../../../../common/models/accounts/account-order.ts';
-import { isCliProvider, isLocalProvider, keyVariables } from '../../../../../common/models/providers.ts';
+import { cliProviders, isCliProvider } from '../../../../../common/models/coding-agents.ts';
+import { isLocalProvider, keyVariables } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -11,7 +12,7 @@ import { liveRuns } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { AccountRow } from '../account-row/account-row.tsx';
-import { planName, planProviders, planRowOrder } from '../accounts/plans.ts';
+import { planName, planProviders } from '../accounts/plans.ts';
 import type { OpenForm } from '../add-connection/add-connection-form.tsx';
 import { AddConnectionForm } from '../add-connection/add-connection-form.tsx';
 import type { ConnectionDraft } from '../add-connection/connection-draft.ts';
@@ -78,7 +79,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   return (
     <div class="stack">
       <Rows>
-        {planRowOrder.map((provider) => (
+        {cliProviders.map((provider) => (
           <PlanRows
             key={provider}
             provider={provider}

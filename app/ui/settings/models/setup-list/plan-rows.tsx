@@ -1,4 +1,4 @@
-import type { CliProvider } from '../../../../../common/models/providers.ts';
+import type { CliProvider } from '../../../../../common/models/coding-agents.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { AccountRow } from '../account-row/account-row.tsx';
 import { hasPlanButton, installHints, planName } from '../accounts/plans.ts';
