@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
 import { chatLinesToHide, type WindowLine } from './chat-lines-to-hide.ts';
 import { shortenCondensedArgs } from './condensed-call.ts';
-import { condensedOutput } from './condensed-output.ts';
+import { condensedOutput } from './window-plan.ts';
 import { oldestToHide } from './oldest-to-hide.ts';
 import type { WindowItem } from './window-item.ts';
 import { windowPlan } from './window-plan.ts';

@@ -1,7 +1,7 @@
 import { win32 } from 'node:path';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
-import { registryPath } from './fresh-windows-path.ts';
+import { registryPath } from './program-finder.ts';
 import type { ProgramFiles } from './program-files.ts';
 import { ProgramFinder } from './program-finder.ts';
 

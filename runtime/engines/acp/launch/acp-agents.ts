@@ -16,7 +16,7 @@ export interface AcpAgentSpec {
   leanFlags?: Record<string, string[]>;
   env?: Record<string, string>;
   systemPromptVariable?: string;
-  /** Rules that make the agent ask before it acts, handed over as a file, and what its model is told of them. */
+  /** Only what it asks about reaches the gate: rules that make it ask, as a file, and what its model is told of them. */
   policy?: { flag: string; text: string; hint: string };
   /** How long it waits for the answer to a tool call. */
   longestCallMs?: number;

@@ -8,7 +8,7 @@ import { testCompany } from '../../../../tests/support/test-company.ts';
 import { settled } from '../../../../tests/support/test-turns.ts';
 import { claudePermissions } from './claude-permissions.ts';
 import { permissionResponder } from './permission-responder.ts';
-import { rawFileText } from './raw-file.ts';
+import { rawFileText } from './claude-permissions.ts';
 import { claudeStepFacts } from './step-facts.ts';
 
 test.each([

@@ -21,6 +21,13 @@ export interface Pin {
   self?: boolean;
 }
 
+export const pinSourceWords: Record<Pin['source'], string> = {
+  agent: 'my start model',
+  settings: 'the Work model in Settings',
+  decision: 'the Decisions model in Settings',
+  helper: 'helper default',
+};
+
 /** An agent's policy over the company's. */
 export interface EffectivePolicy extends Pick<ModelPolicy, 'floorTier' | 'ceilingTier' | 'costMode'> {
   pin?: Pin;
