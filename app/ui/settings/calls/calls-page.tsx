@@ -152,7 +152,11 @@ function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }
   return (
     <>
       {listed.map(({ id, kind, asks }) => (
-        <SettingsRow key={id} label={names.get(id)} hint={asks ? `${deviceKinds[kind]} · you use it now` : deviceKinds[kind]}>
+        <SettingsRow
+          key={id}
+          label={names.get(id)}
+          hint={asks ? `${deviceKinds[kind]} · you use it now` : deviceKinds[kind]}
+        >
           <Select
             label={`Ringing on ${names.get(id)}`}
             value={devices[id] ?? 'sound'}

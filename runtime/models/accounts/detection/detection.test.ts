@@ -7,8 +7,8 @@ import { testServices } from '../../../../tests/support/test-services.ts';
 import type { Environment } from '../../../outside/addresses.ts';
 import { anAccount } from '../account.test-support.ts';
 import { AccountsService } from '../accounts-service.ts';
-import { loginKey } from './login-keys.ts';
 import { otherCompanyOffers } from './found-logins.ts';
+import { loginKey } from './login-keys.ts';
 
 /** The accounts of a PC that has only these programs, each a shell script. */
 async function pcWith(programs: Record<string, string>, env: Environment = {}): Promise<AccountsService> {

@@ -104,7 +104,10 @@ function PushRow() {
     });
 
   return (
-    <SettingsRow label={notifications} hint={error ?? (status ? hintOf(status) : <span class="loading">Checking…</span>)}>
+    <SettingsRow
+      label={notifications}
+      hint={error ?? (status ? hintOf(status) : <span class="loading">Checking…</span>)}
+    >
       {status === 'on' && (
         <Switch label={notifications} checked disabled={busy} onChange={() => change(turnNotificationsOff)} />
       )}
