@@ -2,14 +2,14 @@ import './settings-nav.css';
 import { useEffect, useRef } from 'preact/hooks';
 import { shownPcName } from '../../../common/records/system-info.ts';
 import { Button } from '../controls/button.tsx';
-import { EmptyState } from '../controls/empty-state.tsx';
+import { Centered, EmptyState } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
 import { ListRow } from '../controls/layout/list-row.tsx';
 import { Page } from '../controls/layout/page.tsx';
 import { Awaiting } from '../controls/lazy.tsx';
 import { useContextMenu } from '../controls/menus/use-context-menu.ts';
 import { systemInfo } from '../data/load/store-state.ts';
-import { needsHttps } from '../foundation/link/needs-https.ts';
+import { needsHttps, opensOverHttps } from '../foundation/link/needs-https.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { isPcWindow } from '../foundation/platform.ts';
 import type { Route } from '../foundation/routes/route.ts';
@@ -17,7 +17,6 @@ import { navigate } from '../foundation/routes/router.ts';
 import { backToWorkspace } from '../foundation/routes/workspace-route.ts';
 import { backButton } from '../frame/header/cells.ts';
 import type { Area } from '../frame/views/view.ts';
-import { ClosedPage, isHttpsPage } from './closed-page.tsx';
 import { entryMenu, openDataEntry } from './open-data-entry.ts';
 import { clearMatches, followMatches, matchCount } from './search/row-matches.ts';
 import { searchSettings, useSearchData } from './search/search-settings.ts';
@@ -109,4 +108,20 @@ function SettingsView({ page }: { page: SettingsPage }) {
       </ErrorBoundary>
     </Page>
   );
+}
+
+/** Stands where a text or a link has led to a page that this connection does not open. */
+function ClosedPage({ page }: { page: SettingsPage }) {
+  const place = `Settings › ${page.title}`;
+  return (
+    <Centered>
+      <EmptyState>
+        {isHttpsPage(page) ? needsHttps(place) : `${place} is for the owner of the organisation.`}
+      </EmptyState>
+    </Centered>
+  );
+}
+
+function isHttpsPage({ requires }: SettingsPage): boolean {
+  return requires.some(opensOverHttps);
 }

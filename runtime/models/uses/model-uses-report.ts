@@ -83,13 +83,20 @@ function resolveUse(
   stored: string,
   facts: ChoiceFacts,
 ): Resolution | Promise<Resolution> {
-  if (use === 'work') return resolveWork(services, stored);
-  if (use === 'decision') return resolveDecision(services, stored);
   if (isMakingUse(use)) return resolveMaking(services, use, stored, facts);
   if (stored === 'off') return { kind: 'off' };
-  if (use === 'stt') return resolveStt(services, stored, facts);
-  if (use === 'embeddings') return resolveEmbeddings(services, stored, facts);
-  return resolveVoice(services, stored, facts);
+  switch (use) {
+    case 'work':
+      return resolveWork(services, stored);
+    case 'decision':
+      return resolveDecision(services, stored);
+    case 'stt':
+      return resolveStt(services, stored, facts);
+    case 'embeddings':
+      return resolveEmbeddings(services, stored, facts);
+    case 'voice':
+      return resolveVoice(services, stored, facts);
+  }
 }
 
 function resolveEmbeddings(

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { callWords } from '../../../../common/calls/call-constants.ts';
 import type { Result, Sent } from '../../../../common/methods/methods.ts';
 import { type RingMode, type VoiceEngineChoice, voiceEngineChoices } from '../../../../common/settings/choices.ts';
+import type { SettingsPatch } from '../../../../common/settings/settings.ts';
 import { callErrorText } from '../../calls/state/call-errors.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -21,7 +22,6 @@ import { pcText } from '../../foundation/pc-text.ts';
 import { ListState } from '../list-state.tsx';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings } from '../settings-lock.ts';
-import { saveCallSettings } from './save-call-settings.ts';
 
 const voiceTexts: Record<VoiceEngineChoice, { label: string; hint: string }> = {
   auto: {
@@ -236,4 +236,8 @@ function AudioPortGroup({ on }: { on: boolean }) {
       )}
     </SettingsGroup>
   );
+}
+
+function saveCallSettings(calls: SettingsPatch['calls']): Promise<void> {
+  return saveSettings({ calls });
 }

@@ -1,7 +1,7 @@
 import './secrets-page.css';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import type { SecretFolder } from '../../../../common/records/secret.ts';
-import { firstLine } from '../../../../common/text/cut-text.ts';
+import { countOf, firstLine } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { Callout } from '../../controls/callout.tsx';
@@ -9,21 +9,24 @@ import { Check } from '../../controls/choices/checkbox.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
 import { Group } from '../../controls/layout/group.tsx';
 import { Rows } from '../../controls/layout/rows.tsx';
 import { together } from '../../controls/listen.ts';
+import { runOrNotify, showToast, toastError } from '../../controls/notices/toasts.ts';
 import { secretGroupList, secretList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { AddSecretsBand } from '../../secrets/add-secrets-band.tsx';
 import type { FormTarget } from '../../secrets/form/form-state.ts';
 import { secretKindLabel } from '../../secrets/secret-labels.ts';
 import { ListState } from '../list-state.tsx';
-import { deleteEntries, deleteEntry, exportEntries } from './entry-actions.ts';
 import { routeLabel, type SecretEntry, secretEntries } from './secret-entries.ts';
-import { isSelected, type SecretSelection, selectionOf, withTick } from './selection.ts';
 
 const noFolder: SecretFolder = { missing: [], notices: [] };
+const maxExportIds = 200;
+const exportNoticeMs = 15_000;
 
 export function SecretsPage() {
   const { entries, notices, error, loading, reload } = useCatalog();
@@ -218,4 +221,64 @@ function useCatalog() {
     loading: secrets.loading || groups.loading || folder.loading,
     reload: () => Promise.all([secrets.reload(), groups.reload(), folder.reload()]),
   };
+}
+
+/** What the person ticked or unticked since "All" or "None". An entry that arrives later follows the base. */
+interface SecretSelection {
+  base: 'all' | 'none';
+  ticks: ReadonlyMap<string, boolean>;
+}
+
+function selectionOf(base: SecretSelection['base']): SecretSelection {
+  return { base, ticks: new Map() };
+}
+
+/** What the app itself works with is selected only by hand. */
+function isSelected({ base, ticks }: SecretSelection, { id, usedByApp }: SecretEntry): boolean {
+  return ticks.get(id) ?? (base === 'all' && !usedByApp);
+}
+
+function withTick({ base, ticks }: SecretSelection, id: string, ticked: boolean): SecretSelection {
+  return { base, ticks: new Map(ticks).set(id, ticked) };
+}
+
+async function deleteEntry(entry: SecretEntry): Promise<void> {
+  const question = { title: `Delete ${entry.name}?`, body: whatGoesWith(entry) };
+  if (await confirmDialog({ ...question, confirmLabel: 'Delete', danger: true }))
+    await runOrNotify(() => remove(entry), 'Could not delete');
+}
+
+/** Only these go, whatever arrives while the question is open. */
+async function deleteEntries(entries: readonly SecretEntry[]): Promise<void> {
+  const title = `Delete ${countOf(entries.length, 'entry', 'entries')}?`;
+  const body = 'Agents using them lose access; your linked PCs remove them too.';
+  if (!(await confirmDialog({ title, body, confirmLabel: 'Delete', danger: true }))) return;
+  const failures: unknown[] = [];
+  for (const entry of entries) await remove(entry).catch((error) => failures.push(error));
+  if (failures.length > 0)
+    toastError(failures[0], `${entries.length - failures.length} deleted – the others could not be deleted`);
+}
+
+/** One call takes a limited number of ids, and writes a file of its own. */
+async function exportEntries(entries: readonly SecretEntry[]): Promise<void> {
+  for (let from = 0; from < entries.length; from += maxExportIds) {
+    const ids = entries.slice(from, from + maxExportIds).map(({ id }) => id);
+    const { file, count, skipped } = await rpc.call('secrets.export', { ids });
+    const left =
+      skipped > 0 ? pcText(` ${skipped} skipped (a group of free fields, or a value this PC cannot read).`) : '';
+    const title = `${countOf(count, 'entry', 'entries')} exported`;
+    showToast({ title, body: `${file} – it holds every value in plain text.${left}` }, exportNoticeMs);
+  }
+}
+
+function remove({ id, target }: SecretEntry): Promise<unknown> {
+  return rpc.call(target.group ? 'secrets.deleteGroup' : 'secrets.delete', { id });
+}
+
+function whatGoesWith({ usedByApp, target: { missing, fields } }: SecretEntry): string {
+  if (usedByApp)
+    return 'The app itself works with it (an account, a bridge or a calendar) – that stops until a new one is saved.';
+  if (missing) return 'Its file is deleted.';
+  const own = fields ? `Its ${countOf(fields.length, 'field goes', 'fields go')} with it. ` : '';
+  return `${own}Agents using it lose access.`;
 }

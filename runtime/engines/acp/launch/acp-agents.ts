@@ -1,7 +1,10 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { asObject, asText, tryParseJson } from '../../../../common/json.ts';
 import { type AcpProvider, isAcpProvider } from '../../../../common/models/coding-agents.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { geminiPolicy } from './gemini-policy.ts';
-import { geminiSessionFiles } from './gemini-session-files.ts';
 
 /** The name under which an agent knows the runtime's MCP server. */
 export const hubServer = 'ostrel';
@@ -16,8 +19,11 @@ export interface AcpAgentSpec {
   leanFlags?: Record<string, string[]>;
   env?: Record<string, string>;
   systemPromptVariable?: string;
-  /** Only what it asks about reaches the gate: rules that make it ask, as a file, and what its model is told of them. */
-  policy?: { flag: string; text: string; hint: string };
+  /**
+   * Only what it asks about reaches the gate: rules that make it ask, as a file, and what its model is told of them. Where it
+   * takes none, it asks by its own.
+   */
+  policy: { flag: string; text: string; hint: string } | 'its own';
   /** How long it waits for the answer to a tool call. */
   longestCallMs?: number;
   /** A prompt that was cancelled before the agent acted leaves nothing in the session. */
@@ -73,6 +79,7 @@ export const acpAgents: Record<AcpProvider, AcpAgentSpec> = {
     fallback: 'acp',
     fixedArgs: ['--process-per-session'],
     env: { ...noGoogleKeys, AGY_ADC_AUTH: '' },
+    policy: 'its own',
     sessionFiles: 'unknown',
   },
   copilot: {
@@ -84,9 +91,10 @@ export const acpAgents: Record<AcpProvider, AcpAgentSpec> = {
       '--no-ask-user': ['--no-ask-user'],
       '--excluded-tools': ['--excluded-tools=web_fetch,task,list_agents,read_agent,write_agent,skill'],
     },
+    policy: 'its own',
     sessionFiles: 'unknown',
   },
-  'kimi-cli': { modeFlags: ['acp'], fallback: 'acp', sessionFiles: 'unknown' },
+  'kimi-cli': { modeFlags: ['acp'], fallback: 'acp', policy: 'its own', sessionFiles: 'unknown' },
   'grok-cli': {
     fallback: 'agent',
     fixedArgs: ['stdio'],
@@ -94,6 +102,7 @@ export const acpAgents: Record<AcpProvider, AcpAgentSpec> = {
       GROK_DISABLE_AUTOUPDATER: '1',
       ...allSetTo('0', ['GROK_MEMORY', 'GROK_GOAL', 'GROK_SUBAGENTS', 'GROK_WORKFLOWS', ...grokBorrowings]),
     },
+    policy: 'its own',
     silentAuth: /^cached[_-]?token$/i,
     sessionFiles: 'unknown',
   },
@@ -111,4 +120,35 @@ export function acpLaunchArgs(spec: AcpAgentSpec, help: string): string[] {
 
 export function helpNames(help: string, flag: string): boolean {
   return help.split(/[^\w-]+/).includes(flag);
+}
+
+/** What Gemini CLI keeps of a session, below its folder for the working folder of that session. */
+async function geminiSessionFiles(configDir: string, id: string): Promise<string[]> {
+  const root = join(configDir, 'tmp');
+  const found = await Promise.all(
+    (await namesIn(root)).map(async (project) => {
+      const folder = join(root, project);
+      const chats = join(folder, 'chats');
+      const [log, outputs] = [
+        join(folder, 'logs', `session-${id}.jsonl`),
+        join(folder, 'tool-outputs', `session-${id}`),
+      ];
+      // The name of a chat ends with the first part of the id, which another session may share.
+      const named = (await namesIn(chats)).filter((name) => name.includes(`-${id.slice(0, 8)}.json`));
+      const own = await Promise.all(
+        named.map(async (name) => ((await idIn(join(chats, name))) === id ? [join(chats, name)] : [])),
+      );
+      return [...own.flat(), join(chats, id), log, outputs, join(folder, id)];
+    }),
+  );
+  return found.flat();
+}
+
+async function idIn(path: string): Promise<string> {
+  const text = await readFile(path, 'utf8').catch(() => '');
+  return asText(asObject(tryParseJson(text) ?? tryParseJson(text.split('\n', 1)[0] ?? '')).sessionId);
+}
+
+function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => []);
 }

@@ -53,7 +53,7 @@ export class AcpLauncher {
       args: [...program.prefixArgs, ...flags],
       env: { ...spec.env, ...this.#systemPrompt(provider), ...cliHomeEnv(place) },
       silentAuth,
-      hint: policy && flags.includes(policy.flag) ? policy.hint : undefined,
+      hint: policy !== 'its own' && flags.includes(policy.flag) ? policy.hint : undefined,
       ownSignIn,
       forgetsStopped,
     };
@@ -65,7 +65,7 @@ export class AcpLauncher {
     const help = modeFlags || leanFlags ? await this.#help(provider, program) : '';
     const args = acpLaunchArgs(spec, help ?? '');
     // Without a help text the policy is given anyway: an agent that does not start is better than one that does not ask.
-    if (!policy || (help !== undefined && !helpNames(help, policy.flag))) return args;
+    if (policy === 'its own' || (help !== undefined && !helpNames(help, policy.flag))) return args;
     return [...args, policy.flag, this.#write(`${provider}-policy.toml`, policy.text)];
   }
 

@@ -1,8 +1,10 @@
 import { signal } from '@preact/signals';
+import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { settingPatterns } from '../../../../../common/settings/patterns.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
+import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
@@ -11,7 +13,6 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { SecretField } from '../../../secrets/secret-input.tsx';
 import { settingsQuery } from '../../search/settings-query.ts';
 import { canEditSettings } from '../../settings-lock.ts';
-import { OwnAppRow } from './own-app-row.tsx';
 
 const advancedOpen = signal(false);
 const idEnding = '.apps.googleusercontent.com';
@@ -146,5 +147,29 @@ function MicrosoftAppForm({ onClose }: { onClose(): void }) {
         onChange={setTyped}
       />
     </DialogForm>
+  );
+}
+
+interface OwnAppRowProps {
+  label: string;
+  /** What it takes to set the app up. */
+  needs: string;
+  inUse: boolean;
+  /** The dialog's form. */
+  children(onClose: () => void): ComponentChildren;
+}
+
+function OwnAppRow({ label, needs, inUse, children }: OwnAppRowProps) {
+  const [open, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  return (
+    <SettingsRow label={label} hint={inUse ? 'In use for new connections' : needs}>
+      <Button aria-haspopup="dialog" aria-label={`Set up: ${label}`} onClick={() => setOpen(true)}>
+        Set up
+      </Button>
+      <Dialog open={open} width={520} title={label} onClose={close}>
+        {open && children(close)}
+      </Dialog>
+    </SettingsRow>
   );
 }
