@@ -100,6 +100,7 @@ export class ClaudeSessions {
     return left.reduce((sum, { count }) => sum + count, 0);
   }
 
+  /** Until its process is gone, a transcript grows. */
   async closed(ref: string): Promise<void> {
     await this.#closing.get(ref);
   }
