@@ -6,10 +6,10 @@ import type { Person } from '../../../common/records/person.ts';
 import type { Chat } from '../data/chats/chat-store.ts';
 import { agentList, peopleList } from '../data/organisation.ts';
 import { readAudioRoutes, soundButtonText } from './audio/audio-routes.ts';
-import { floorRows } from './in-call/floor-rows.ts';
+import { floorRows } from './in-call/floor-panel.tsx';
 import { nameOfCall } from './labels/name-of-call.ts';
 import { companyMemberRows } from './sheet/member-rows.ts';
-import { callLabel } from './sheet/sheet-texts.ts';
+import { callLabel } from './sheet/call-sheet.tsx';
 
 test.each([
   [{ routes: ['earpiece', 'speaker'], current: 'earpiece' }, 'Sound: Phone – tap for Speaker'],

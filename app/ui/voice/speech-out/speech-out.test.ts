@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { SpokenAudio } from '../../../../common/records/hearing.ts';
 import { AudioPlayer, type SpeakRequest } from './audio-player.ts';
 import type { ReadingOptions } from './speech-engine.ts';
-import { speechPieces } from './speech-pieces.ts';
+import { speechPieces } from './audio-player.ts';
 import { SpeechQueue } from './speech-queue.ts';
 import { systemVoice } from './system-voice.ts';
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import type { MadeAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
-import { GptSession } from './gpt-session.ts';
+import { GptSession } from './gpt-realtime.ts';
 
 function session(more: Partial<VoiceConfig> = {}) {
   const events = new Proxy({} as VoiceEvents & JsonObject, {
