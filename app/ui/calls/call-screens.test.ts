@@ -9,7 +9,7 @@ import { readAudioRoutes, soundButtonText } from './audio/audio-routes.ts';
 import { floorRows } from './in-call/floor-panel.tsx';
 import { nameOfCall } from './labels/name-of-call.ts';
 import { companyMemberRows } from './sheet/member-rows.ts';
-import { callLabel } from './sheet/call-sheet.tsx';
+import { callLabel } from './sheet/sheet-texts.ts';
 
 test.each([
   [{ routes: ['earpiece', 'speaker'], current: 'earpiece' }, 'Sound: Phone – tap for Speaker'],

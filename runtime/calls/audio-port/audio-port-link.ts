@@ -4,7 +4,7 @@ import { audioPortFormat } from '../../../common/calls/call-constants.ts';
 import { errorText, OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { RealtimeEvent } from '../../../common/methods/calls.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
-import { coughMs } from '../../../common/sound/cough.ts';
+import { coughMs } from '../../../common/sound/hush-times.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { engineLabels, voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';

@@ -42,7 +42,7 @@ export function geminiLive(
 
 const maxVocabularyLength = 1000;
 
-function geminiSetup(model: string, { instructions, voice, vocabulary }: VoiceConfig): object {
+export function geminiSetup(model: string, { instructions, voice, vocabulary }: VoiceConfig): object {
   const spelling = vocabulary
     ? `\n\nNames and terms the person uses (I spell them like this): ${firstChars(vocabulary, maxVocabularyLength)}`
     : '';

@@ -280,7 +280,7 @@ function gptSetup(model: string, { instructions, voice, speed, vocabulary }: Voi
         output: {
           format,
           voice: voiceFor('openai', voice, [], 'marin'),
-          ...(speed !== undefined && { speed: clamp(speed, 0.25, 1.5) }),
+          ...(speed !== undefined && { speed }),
         },
       },
       tools: voiceFunctions.map((tool) => ({ type: 'function', ...tool })),

@@ -3,6 +3,7 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import { newId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { PulledVoice, RealtimeEvent } from '../../../common/methods/calls.ts';
+import { deviceCutsMs } from '../../../common/sound/hush-times.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { notForThisKey } from '../../models/http/refused-model.ts';
@@ -183,8 +184,6 @@ const pullMs = 25 * secondMs;
 const idleMs = 60 * secondMs;
 /** A device that talks sends a piece every few hundredths of a second, also while it is muted. */
 const silentMs = 10 * secondMs;
-/** A cough is over by then. Whoever speaks on is heard by the device first, which knows how much it has played. */
-const coughMs = secondMs;
 
 type Untold<Event> = Event extends unknown ? Omit<Event, 'seq'> : never;
 
@@ -219,7 +218,7 @@ export class RealtimeSession {
     speechStarted: () => {
       const { timers } = this.needs;
       timers.clear(this.#cough);
-      if (this.#speaks) this.#cough = timers.set(() => this.interrupt(), coughMs);
+      if (this.#speaks) this.#cough = timers.set(() => this.interrupt(), deviceCutsMs);
     },
     speechStopped: () => this.needs.timers.clear(this.#cough),
     answerStarted: () => {

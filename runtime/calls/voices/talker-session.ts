@@ -1,5 +1,6 @@
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { msPerSpokenChar } from '../../../common/sound/speech-ms.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -8,7 +9,7 @@ import { keepHeard, keepUnheard } from '../talker/keep-heard.ts';
 import type { TalkerCall } from '../talker/talker-call.ts';
 import { stoppedFreely, unheardNote } from '../words/talker/talker-notes.ts';
 import { stoppedRules } from '../work/call-stops.ts';
-import { msPerChar, wholeWords } from './spoken-answers.ts';
+import { wholeWords } from './spoken-answers.ts';
 import type { VoiceEngine, VoiceEvents, VoiceSession } from './voice-engine.ts';
 
 const maxNoteLength = 1200;
@@ -198,8 +199,8 @@ class ReadAloud {
     if (!this.#reading) return;
     this.#reading.ms += ms;
     const text = this.needs.line(this.#reading.id)?.body.trim() ?? '';
-    this.events.answerDelta({ text, heardChars: wholeWords(text, this.#reading.ms / msPerChar) });
-    if (this.#reading.ms < slowest * text.length * msPerChar + unreadMs) return;
+    this.events.answerDelta({ text, heardChars: wholeWords(text, this.#reading.ms / msPerSpokenChar) });
+    if (this.#reading.ms < slowest * text.length * msPerSpokenChar + unreadMs) return;
     this.#fallSilent();
     this.#watch();
   }

@@ -3,7 +3,7 @@ import { languageHint } from '../../../common/dictation/language-hint.ts';
 import { readDictationMarks } from '../../../common/dictation/read-dictation-marks.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { paidUseOffError } from '../../../common/models/accounts/paid-use.ts';
-import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
+import type { Hearing } from '../../../common/records/hearing.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
@@ -19,8 +19,6 @@ import { maxWholeAudioBytes } from '../audio/decode-raw-file.ts';
 import { hasVoice } from '../audio/has-voice.ts';
 import { maxTextChars } from '../documents/extract-text.ts';
 import { type MediaRouteResult, mediaRoute } from '../making/routes/media-route.ts';
-import type { PullOptions } from '../speech/install/model-pulls.ts';
-import type { SpeakRequest } from '../speech/local-speech.ts';
 import { boundRecording } from './bound-recording.ts';
 import { mayBeBilled, noUsableText, withDetails, worded } from './hearing-errors.ts';
 import type { HearingJob, HearingOptions } from './hearing-job.ts';
@@ -75,18 +73,6 @@ export class Transcriber {
   async warm(): Promise<void> {
     if (!sttWays(this.services).includes('local')) return;
     await this.services.localSpeech.warmHearing().catch(() => {});
-  }
-
-  async localModels(): Promise<LocalSpeechModels> {
-    return this.services.localSpeech.models();
-  }
-
-  async pullLocal(modelId: string, options?: PullOptions): Promise<{ ok: true }> {
-    return this.services.localSpeech.pull(modelId, options);
-  }
-
-  async speak(request: SpeakRequest): Promise<SpokenAudio> {
-    return this.services.localSpeech.speak(request);
   }
 
   #isOfPeople(chatId = ''): boolean {

@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { languageCode, languageHint } from '../../../common/dictation/language-hint.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
 import { type LocalSpeechModel, speechModels } from '../../../common/models/local-speech-models.ts';
 import { type SpeechModelOffer, speechModelOffers } from '../../../common/models/speech-model-offers.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { pcm16Bytes } from '../../../common/sound/pcm.ts';
@@ -25,13 +27,7 @@ import { choiceKeys, ModelPulls, type PullOptions } from './install/model-pulls.
 import { SoundTagger } from './tags/sound-tagger.ts';
 import { speakerOf } from './voice/speaker-of.ts';
 
-export interface SpeakRequest {
-  text: string;
-  /** The speaker's number. */
-  voice?: string;
-  language?: string;
-  signal?: AbortSignal;
-}
+export type SpeakRequest = ParamsOf<'voice.speak'> & { signal?: AbortSignal };
 
 const speakLimits = { characters: 2000, atOnce: 4, sampleRate: 24_000 };
 const spareBytesForVoice = 3e9;
@@ -143,7 +139,8 @@ export class LocalSpeech {
     };
   }
 
-  async speak({ text, voice, language, signal }: SpeakRequest): Promise<SpokenAudio> {
+  async speak({ text, voice, language, signal, ...rest }: SpeakRequest): Promise<SpokenAudio> {
+    rest satisfies NothingElse;
     if (!this.ttsModel()) void this.fetchVoice().catch(() => {});
     const model =
       this.ttsModel() ??

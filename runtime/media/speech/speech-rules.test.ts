@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
 import { canary, voiceModel } from '../../../tests/support/speech-models.ts';
-import { wordTimes } from './engine/local-speech-engine.ts';
-import { speechLines } from './engine/local-speech-engine.ts';
+import { speechLines, wordTimes } from './engine/local-speech-engine.ts';
 import { groupSpeech, quietPieces } from './engine/utterances.ts';
 import { pickSpeechLanguage } from './local-speech.ts';
 import { mergeSoundLabels, soundLabelLines } from './tags/sound-labels.ts';

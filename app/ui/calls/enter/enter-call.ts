@@ -14,6 +14,7 @@ import { limitedApp } from '../../foundation/platform.ts';
 import { captureErrorText } from '../../voice/devices/capture-error-text.ts';
 import { stopShare } from '../../voice/snapshots/shared-view.ts';
 import { unlockSpeech } from '../../voice/speech-out/speech-channel.ts';
+import { VoiceOutlet } from '../../voice/speech-out/voice-outlet.ts';
 import { dictationProblem } from '../../voice/takes/voice-problem.ts';
 import {
   canTalk,
@@ -24,7 +25,7 @@ import {
   stopVoiceConversation,
 } from '../../voice/talk/free/talk-window.ts';
 import { CallMicrophone } from '../../voice/talk/live/call-microphone.ts';
-import { closeOutput, type VoiceMeans } from '../../voice/talk/live/held-voice.ts';
+import type { VoiceMeans } from '../../voice/talk/live/held-voice.ts';
 import { LiveFailed, startLiveVoice, startRelayedVoice, stopVoiceSession } from '../../voice/talk/live/live-voice.ts';
 import { pickVoice, reportVoiceMiss, type VoiceMiss } from '../../voice/talk/live/pick-voice.ts';
 import {
@@ -148,21 +149,21 @@ async function openMeans(): Promise<VoiceMeans> {
   unlockSpeech();
   leaveDictation();
   if (!isTalking()) setMicrophoneMuted(false);
-  const output = new AudioContext();
-  void output.resume();
+  const outlet = new VoiceOutlet();
+  void outlet.unlock();
   try {
     const microphone = await CallMicrophone.open();
     await hungUp;
-    return { output, microphone };
+    return { outlet, microphone };
   } catch (error) {
-    closeOutput(output);
+    outlet.close();
     throw new Error(captureErrorText(error));
   }
 }
 
-function closeMeans({ microphone, output }: VoiceMeans): void {
+function closeMeans({ microphone, outlet }: VoiceMeans): void {
   microphone.close();
-  closeOutput(output);
+  outlet.close();
 }
 
 async function orClose<Result>(means: VoiceMeans, work: () => Result | Promise<Result>): Promise<Result> {

@@ -22,6 +22,7 @@ import { MemberPicker } from './member-picker.tsx';
 import { PickRow } from './member-row.tsx';
 import { callMemberRows } from './member-rows.ts';
 import { SheetFrame, type SheetProps } from './sheet-frame.tsx';
+import { callLabel, whoSpeaksLine } from './sheet-texts.ts';
 
 interface CallSheetProps extends SheetProps {
   chat?: Chat;
@@ -128,29 +129,4 @@ function DeafNote({ why }: { why: string }) {
       )}
     </p>
   );
-}
-
-const namesShown = 2;
-
-interface Called {
-  /** Of the one other in a chat. */
-  name?: string;
-  wholeSystem: boolean;
-  picked: readonly string[];
-}
-
-/** "Call Ava, Ben and 2 more" */
-export function callLabel({ name, wholeSystem, picked }: Called): string {
-  if (picked.length > 0) return `Call ${listText(firstNames(picked))}`;
-  return `Call ${(!wholeSystem && name) || 'everyone'}`;
-}
-
-/** Who speaks when nobody in particular was called. */
-function whoSpeaksLine(agents: number, picked: number): string | undefined {
-  return picked === 0 && agents > 1 ? "Tamsel brings in who's needed" : undefined;
-}
-
-function firstNames(names: readonly string[]): string[] {
-  const rest = names.length - namesShown;
-  return rest > 1 ? [...names.slice(0, namesShown), `${rest} more`] : [...names];
 }

@@ -1,3 +1,4 @@
+import { echoShowsMs, quietMs, surePersonMs } from '../../../../../common/sound/hush-times.ts';
 import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
 import { audioLimits, pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
@@ -11,8 +12,6 @@ const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
 const preRollMs = 300;
 /** Where the browser takes the app's voice out of the sound, it lets the first words through only faintly. */
 const overVoicePreRollMs = 800;
-/** The app's last sound is over by then: whoever begins to speak later answers it. */
-const tailMs = 200;
 /** Words may be over by then. Whether the turn is takes longer to tell. */
 const earlyMs = 96;
 /** One may be a cough. */
@@ -154,7 +153,7 @@ export class MicLoop {
 
   /** Whether the sound that was judged last came while the app was heard. */
   #isOverApp(): boolean {
-    return this.needs.isReading(tailMs + this.#lateMs + this.#detector.waitingMs);
+    return this.needs.isReading(quietMs + this.#lateMs + this.#detector.waitingMs);
   }
 
   /** Neither an echo nor a cough lasts so long. */
@@ -248,12 +247,8 @@ function warnOfModels(error: unknown): void {
   console.warn('[ostrel] turn models off, the level detector decides:', error);
 }
 
-/** An echo and a cough are over so long after the app fell silent. */
-const judgeMs = 350;
-/** Who still speaks then is the person. On a busy PC the microphone is late, and lets the echo last longer. */
-const sureMs = 550;
-/** The app's last sound is over by then. */
-const echoMs = 160;
+/** Whoever has been silent for longer does not speak now. */
+const pauseMs = 160;
 /** After a false alarm, only a longer sound is worth the next silence. */
 const wiserMs = 300;
 
@@ -281,7 +276,7 @@ export class EchoGate {
    */
   feed(ms: number, speech?: { silentMs: number }, waitingMs = 0, lateMs = 0): Verdict | undefined {
     this.#now += ms;
-    const speaks = speech !== undefined && speech.silentMs <= echoMs;
+    const speaks = speech !== undefined && speech.silentMs <= pauseMs;
     this.#soundMs = speaks ? this.#soundMs + ms : 0;
     if (this.#hushedAt === undefined) {
       if (!speaks || (this.#hadFalseAlarm && this.#soundMs - speech.silentMs < wiserMs)) return undefined;
@@ -289,7 +284,7 @@ export class EchoGate {
       return 'hush';
     }
     const judgedMs = this.#now - waitingMs - this.#hushedAt;
-    if (judgedMs < (speaks ? sureMs : judgeMs)) return undefined;
+    if (judgedMs < (speaks ? surePersonMs : echoShowsMs)) return undefined;
     this.#hushedAt = undefined;
     this.#hadFalseAlarm = !speaks;
     return speaks ? 'person' : 'nobody';

@@ -2,21 +2,21 @@ import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import { listen } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
+import { type VoiceOutlet, voiceSound } from '../../speech-out/voice-outlet.ts';
 import { keepScreenOn } from '../free/while-talking.ts';
 import { type LivePhase, liveConversation, livePhase, personSpeaks, setMicrophoneMuted } from '../talk-state.ts';
 import type { CallMicrophone } from './call-microphone.ts';
-import { soundForOthers, voiceSound } from './voice-sound.ts';
 
 /** What a live voice needs of the window. */
 export interface VoiceMeans {
   /** Open already: a call in which nobody speaks must not begin. */
   microphone: CallMicrophone;
   /** Made in a press, since browsers let no other play. */
-  output: AudioContext;
+  outlet: VoiceOutlet;
 }
 
 interface Session {
-  /** Resolves when nothing of it needs the output any more. */
+  /** Resolves when nothing of it needs the outlet any more. */
   close(): Promise<void> | void;
   /** Somebody else in the call speaks, whom the voice does not hear. */
   othersSpeak?(on: boolean): void;
@@ -38,10 +38,10 @@ export class HeldVoice {
     HeldVoice.current = this;
     liveConversation.value = conversationId;
     livePhase.value = 'connecting';
-    voiceSound.value = soundForOthers(means.output).stream;
+    voiceSound.value = means.outlet.forOthers.stream;
     setMicrophoneMuted(false);
     void keepScreenOn(this.#over.signal);
-    this.#over.signal.addEventListener('abort', playOnCallSpeaker(means.output));
+    this.#over.signal.addEventListener('abort', playOnCallSpeaker(means.outlet.context));
   }
 
   get isCurrent(): boolean {
@@ -82,15 +82,11 @@ export class HeldVoice {
       personSpeaks.value = false;
     }
     this.#over.abort();
-    const { microphone, output } = this.means;
+    const { microphone, outlet } = this.means;
     microphone.close();
     await this.session?.close();
-    closeOutput(output);
+    outlet.close();
   }
-}
-
-export function closeOutput(output: AudioContext): void {
-  if (output.state !== 'closed') void output.close();
 }
 
 // A closed page says goodbye, or a paid voice would run on until the runtime misses it.
