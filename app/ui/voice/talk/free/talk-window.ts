@@ -4,6 +4,8 @@ import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import type { Message } from '../../../../../common/records/message.ts';
 import { roomEchoMs } from '../../../../../common/sound/hush-times.ts';
+import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
+import { audioLimits } from '../../../../../common/sound/pcm.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { agentMembers, isWithPerson } from '../../../data/chats/chat-members.ts';
@@ -14,12 +16,15 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall, session } from '../../../foundation/link/session.ts';
 import { notePerson } from '../../../foundation/person-here.ts';
 import { limitedApp } from '../../../foundation/platform.ts';
+import { captureErrorText } from '../../devices/capture-error-text.ts';
 import { cancelDictation, endDictation } from '../../dictation/dictation.ts';
 import { shownFrames } from '../../snapshots/frames.ts';
+import { openRecordingInput, type RecordingInput } from '../../sound/recording-input.ts';
 import { cannotSpeak, speechChannel, speechQueue, unlockSpeech } from '../../speech-out/speech-channel.ts';
 import { dictationProblem } from '../../takes/voice-problem.ts';
 import { loadTurnModels } from '../../turn/turn-models.ts';
 import { dictatingChat, startingDictation } from '../../voice-state.ts';
+import { openChosenMicrophone } from '../chosen-microphone.ts';
 import {
   heardWindows,
   microphoneMuted,
@@ -30,13 +35,14 @@ import {
 import { AnswerWait } from './answer-wait.ts';
 import { hearSpeech, hearsForFree } from './hear-speech.ts';
 import { MicLoop } from './mic-loop.ts';
-import { openTalkMicrophone, type TalkMicrophone } from './talk-microphone.ts';
 import { ConversationCancelled, callEnded, VoiceTalk } from './voice-talk.ts';
 import { whileTalking } from './while-talking.ts';
 
 let voice: WindowVoice | undefined;
 /** Until then, a call that begins in the same chat would be taken for the one that ends. */
 export let hungUp: Promise<unknown> = Promise.resolve();
+
+const form = { sampleRate: audioLimits.sampleRate, blockMs: 32 };
 
 export function canTalk(): boolean {
   const methods = ['voice.transcribe', 'messages.send', 'files.upload', 'chats.get'] as const;
@@ -299,4 +305,32 @@ function toRead({ callId, holder }: { callId?: string; holder?: string }): 'writ
 function titleOf(chatId: string): string {
   const chat = chatsById.peek(chatId);
   return chat ? chatTitle(chat) : '';
+}
+
+interface TalkMicrophone extends RecordingInput {
+  /** The browser takes out what it plays itself. */
+  readonly cancelsEcho: boolean;
+  /** Goes on with the one that the person has chosen now. */
+  change(): void;
+}
+
+/** The microphone chosen for calls, and the next one when it is gone. */
+async function openTalkMicrophone(onSamples: OnSamples, onLost: (error: unknown) => void): Promise<TalkMicrophone> {
+  let track: MediaStreamTrack | undefined;
+  const open = async (samples: OnSamples) => {
+    const microphone = await openChosenMicrophone(samples, form).catch((error) => {
+      throw new Error(captureErrorText(error), { cause: error });
+    });
+    track = microphone.stream.getAudioTracks()[0];
+    return microphone;
+  };
+  const input = await openRecordingInput(onSamples, open, onLost, { withPhoneAudio: false });
+  return {
+    close: () => input.close(),
+    get cancelsEcho() {
+      return track?.getSettings().echoCancellation === true;
+    },
+    // The chosen one takes the place of one that has ended.
+    change: () => void track?.dispatchEvent(new Event('ended')),
+  };
 }

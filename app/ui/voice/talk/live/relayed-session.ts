@@ -11,7 +11,7 @@ import { meterLevel } from '../../sound/levels.ts';
 import type { VoiceOutlet } from '../../speech-out/voice-outlet.ts';
 import { type LivePhase, personSpeaks } from '../talk-state.ts';
 import { clearLevels, voiceOutputLevels } from './call-levels.ts';
-import type { VoiceMeans } from './held-voice.ts';
+import type { VoiceMeans } from './live-voice.ts';
 
 const sampleRate = 24_000;
 /** The runtime keeps the voice for so long when it hears nothing. */

@@ -9,7 +9,7 @@ import { lostText } from '../../../foundation/link/rpc-error.ts';
 import { onLongLoss } from '../free/while-talking.ts';
 import { type LivePhase, personSpeaks } from '../talk-state.ts';
 import { clearLevels, speechFrom, voiceOutputLevels } from './call-levels.ts';
-import type { VoiceMeans } from './held-voice.ts';
+import type { VoiceMeans } from './live-voice.ts';
 import { ProviderLine } from './provider-line.ts';
 
 const measureMs = 50;
@@ -20,7 +20,7 @@ const goneMs = 2500;
 /** The provider still hears out what was said last. */
 const hangUpMs = 2500;
 
-interface LiveSessionNeeds extends VoiceMeans {
+interface StraightSessionNeeds extends VoiceMeans {
   call: { callId: string; holder: string };
   phase(phase: LivePhase): void;
   /** It ended by itself. */
@@ -31,7 +31,7 @@ interface LiveSessionNeeds extends VoiceMeans {
  * A voice that this window hears straight from its provider. The runtime knows the provider's account and steers the
  * voice; single agents may speak with voices of their own beside it.
  */
-export class LiveSession {
+export class StraightSession {
   #line: ProviderLine;
   readonly #agentLines = new Map<string, ProviderLine>();
   readonly #silence: MediaStreamTrack;
@@ -45,7 +45,7 @@ export class LiveSession {
   #soundAt = Number.NEGATIVE_INFINITY;
   #stop = () => {};
 
-  constructor(private readonly needs: LiveSessionNeeds) {
+  constructor(private readonly needs: StraightSessionNeeds) {
     const { microphone, outlet } = needs;
     const [silence] = outlet.context.createMediaStreamDestination().stream.getAudioTracks();
     if (!silence || !microphone.track) throw new Error('This browser gives no sound.');
