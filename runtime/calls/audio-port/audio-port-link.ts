@@ -4,9 +4,10 @@ import { audioPortFormat } from '../../../common/calls/call-constants.ts';
 import { errorText, OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { RealtimeEvent } from '../../../common/methods/calls.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
+import { voiceEngineLabels } from '../../../common/records/voice-offer.ts';
 import { coughMs } from '../../../common/sound/hush-times.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { engineLabels, voiceTransports } from '../../models/voices/voice-offers.ts';
+import { voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { SpeechEdges } from '../providers/speech-edges.ts';
 import { audioPortKey } from '../voices/voice-hub.ts';
@@ -150,7 +151,7 @@ export class AudioPortLink {
 function noVoiceText(candidates: readonly VoiceCandidate[]): string {
   const plan = candidates.find(({ offer }) => offer.id === 'codex-live');
   if (plan?.account && plan.offer.why)
-    return `No live voice is free for the Audio Port: ${engineLabels['codex-live']} – ${plan.offer.why}. End one of those calls and try again.`;
+    return `No live voice is free for the Audio Port: ${voiceEngineLabels['codex-live']} – ${plan.offer.why}. End one of those calls and try again.`;
   return 'The Audio Port needs a live voice: turn on "Live voice with my ChatGPT plan" on your ChatGPT account, or allow realtime voice with an API key. The free voice has no port leg yet.';
 }
 

@@ -1,13 +1,18 @@
 import { clamp } from '../../../common/clamp.ts';
-import { asText, type JsonObject, trimmed, tryParseJson } from '../../../common/json.ts';
+import { asObject, asText, type JsonObject, trimmed, tryParseJson } from '../../../common/json.ts';
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { accountHeaders } from '../../models/http/account-headers.ts';
 import { type MadeAnswers, SpokenAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceConfig, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
-import { gptErrorCode, gptErrorText } from './gpt-errors.ts';
 import { answerHandOver, answerTool, maxTextLength, noteToPassOn, quietText, voiceFunctions } from './hand-over.ts';
 import { openVoiceSocket, type ProviderAccess, type VoiceLine, voiceTexts } from './voice-socket.ts';
+
+const errorTexts: [RegExp, string][] = [
+  [/invalid_api_key|authentication/i, voiceTexts.keyRefused],
+  [/model_not_found|not_found/i, voiceTexts.noModel],
+  [/rate_limit|quota/i, voiceTexts.rateLimited],
+];
 
 /** OpenAI's realtime voice, or one of a server that speaks its protocol. */
 export function gptRealtime(
@@ -303,4 +308,17 @@ function gptRules(instructions: string, quiet: boolean, turns: boolean): object 
 
 function turnDetection(quiet: boolean): object {
   return { type: 'server_vad', create_response: !quiet, interrupt_response: true };
+}
+
+function gptErrorCode(frame: JsonObject): string {
+  const { code, type } = asObject(frame.error);
+  return asText(typeof code === 'string' ? code : type);
+}
+
+function gptErrorText(frame: JsonObject): string {
+  const code = gptErrorCode(frame);
+  const known = errorTexts.find(([pattern]) => pattern.test(code));
+  if (known) return known[1];
+  const shown = code.replace(/[^\w.-]/g, '').slice(0, 60);
+  return shown ? `The realtime model reported an error (${shown}).` : 'The realtime model reported an error.';
 }

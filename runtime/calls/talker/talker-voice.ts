@@ -2,6 +2,7 @@ import { leftToHolder } from '../../../common/calls/record-changes.ts';
 import { heldSince } from '../../../common/calls/record-devices.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { isAgentTextLine, isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { systemId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
@@ -23,7 +24,6 @@ import { heardAloudText, momentText, passOnNote, quietLineText, stepDoneText } f
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { workLinesFor } from '../words/work-lines.ts';
-import { excuseWait, sayInCall } from './say-in-call.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
 
@@ -323,4 +323,27 @@ function followAgents(services: Services, calls: ReadonlyMap<string, TalkerCall>
   return () => {
     for (const stop of stops) stop();
   };
+}
+
+interface CallPlace {
+  chatId: string;
+  callId: string;
+}
+
+/** A line of the app itself that the devices of a call read out. */
+function sayInCall(
+  { chats, log }: Pick<Services, 'chats' | 'log'>,
+  { chatId: conversationId, callId }: CallPlace,
+  body: string,
+): void {
+  const call = { id: callId, participant: 'system', name: 'Tamsel' };
+  const post = () => chats.send({ conversationId, authorId: systemId, body, meta: { call }, deliver: false });
+  guarded(log, 'no-lane call line not stored', post, { callId });
+}
+
+/** No model has answered, and the agent's own work takes longer. */
+function excuseWait(services: Services, place: CallPlace): void {
+  const isGerman = services.settings.get().profile.language.startsWith('de');
+  const text = isGerman ? 'Einen Moment bitte – die Antwort kommt.' : 'One moment, please – the answer is coming.';
+  sayInCall(services, place, text);
 }

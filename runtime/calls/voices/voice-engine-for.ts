@@ -13,6 +13,8 @@ import type { VoicePlan } from './held-voice.ts';
 import { talkerEngine } from './talker-session.ts';
 import type { VoiceEngine } from './voice-engine.ts';
 
+const overSocket = { 'gpt-realtime': gptRealtime, 'gemini-live': geminiLive };
+
 /** Every voice behind the one interface. Nothing is opened yet. */
 export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config'>): VoiceEngine {
   const { chatId, callId, key, leg, candidate } = plan;
@@ -26,13 +28,12 @@ export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config
   const onKey = (voice: VoiceEngine) => billedVoice(services, voiceOnKey(services, voice, account.id), plan);
   if (id === 'gpt-live') return onKey(gptLive(services, account, mute));
 
-  const openSocket = id === 'gemini-live' ? geminiLive : gptRealtime;
   return onKey(async (config, events, _, signal) => {
     const apiKey = await services.accounts.apiKey(account.id);
     if (!apiKey) throw new OstrelError('unavailable', `Realtime voice needs the API key of ${account.label}.`);
     const play = (pcm: Uint8Array) => leg.onAudio?.(pcm);
     const access = { services, key: apiKey, baseUrl: serverBaseUrl(account), model, play };
-    return { session: await openSocket(access, config, events, signal) };
+    return { session: await overSocket[id](access, config, events, signal) };
   });
 }
 

@@ -1,8 +1,8 @@
 import type { ModelUseEntry } from '../../../common/records/model-use-entry.ts';
+import { voiceEngineLabels } from '../../../common/records/voice-offer.ts';
 import type { Services } from '../../services.ts';
 import { realtimeRoute } from '../voices/realtime-route.ts';
 import { voiceCandidates } from '../voices/voice-candidates.ts';
-import { engineLabels } from '../voices/voice-offers.ts';
 import type { Resolution } from './model-uses-report.ts';
 import type { ChoiceFacts } from './use-choices.ts';
 
@@ -22,7 +22,7 @@ export function resolveVoice(services: Services, stored: string, { connectionOf 
     accountId: account.id,
     gone,
     modelId: `${connectionOf(account)}:${model}`,
-    name: isPlan ? engineLabels[offer.id] : model,
+    name: isPlan ? voiceEngineLabels[offer.id] : model,
   };
 }
 

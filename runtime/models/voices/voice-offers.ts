@@ -20,14 +20,6 @@ export const voiceSpeeds: Record<VoiceEngineId, readonly [least: number, most: n
   talker: 'none',
 };
 
-export const engineLabels: Record<VoiceEngineId, string> = {
-  'codex-live': 'ChatGPT Live',
-  'gpt-live': 'GPT-Live',
-  'gpt-realtime': 'GPT Realtime',
-  'gemini-live': 'Gemini Live',
-  talker: 'Free voice',
-};
-
 export function speedFor(engine: VoiceEngineId, speed?: number): number | undefined {
   const limits = voiceSpeeds[engine];
   return limits === 'none' || speed === undefined ? undefined : clamp(speed, ...limits);

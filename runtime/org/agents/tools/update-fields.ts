@@ -2,14 +2,15 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
 import { homeMax } from '../../../../common/records/agent.ts';
-import { engineLabels, voiceSpeeds } from '../../../models/voices/voice-offers.ts';
+import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
+import { voiceSpeeds } from '../../../models/voices/voice-offers.ts';
 import { textChanges } from '../../../tools/text-changes.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 
-const heedingSpeed = Object.entries(engineLabels)
-  .flatMap(([engine, label]) => {
-    const limits = voiceSpeeds[engine as keyof typeof engineLabels];
-    return limits === 'none' ? [] : `${label} (clamped there to ${limits.join(' to ')})`;
+const heedingSpeed = voiceEngineIds
+  .flatMap((id) => {
+    const limits = voiceSpeeds[id];
+    return limits === 'none' ? [] : `${voiceEngineLabels[id]} (clamped there to ${limits.join(' to ')})`;
   })
   .join(', ');
 
