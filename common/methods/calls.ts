@@ -3,7 +3,7 @@ import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
 import type { CallRole, ListedCall, LiveCallState, RingAlert, VoiceTransport } from '../records/call.ts';
-import { type VoiceOffer, voiceEngineIds } from '../records/voice-offer.ts';
+import { type VoiceEngineId, type VoiceOffer, voiceEngineIds } from '../records/voice-offer.ts';
 import { method, type Ok, skip } from './method.ts';
 
 /** Who is called: the chat's agents, chosen members, or the whole company. */
