@@ -62,6 +62,9 @@ export function dropUndefined<T extends object>(record: NoInfer<T>): T {
   return kept;
 }
 
+/** A copy `satisfies` it only when it says of each field what becomes of it, of the optional ones too. */
+export type EachField<T> = { [Name in keyof Required<T>]: T[Name] };
+
 /** `Object.assign` whose keys and values are checked against the target's type. */
 export function setFields<Target extends object>(target: Target, fields: Partial<NoInfer<Target>>): void {
   Object.assign(target, fields);

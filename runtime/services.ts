@@ -150,7 +150,6 @@ export interface Services {
 
   knowledge: KnowledgeService;
   retention: RetentionService;
-  dataLifecycle: Pick<RetentionService, 'stop'>;
   skills: SkillRegistry;
   library: PublicLibrary;
   knowledgeFinder: KnowledgeFinder;

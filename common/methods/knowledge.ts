@@ -8,7 +8,20 @@ import {
   knowledgeKinds,
   knowledgeScopes,
 } from '../records/knowledge.ts';
+import { maxWritingReason } from '../written-limits.ts';
 import { method, skip } from './method.ts';
+
+export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;
+
+export interface HistoryPurge {
+  accountId: string;
+  label: string;
+  /** Whether the engine had anything to delete. */
+  purged: boolean;
+  /** The account's stored engine sessions that were dropped, so that its next turns start fresh. */
+  renewed: number;
+  message?: string;
+}
 
 const cursor = is
   .text(12)
@@ -20,6 +33,9 @@ const kinds = is
   );
 
 const noteIds = is.texts(5000, 1024);
+
+const remark = (maxLength: number, multiline = false) =>
+  is.text(maxLength, { multiline, allowEmpty: true }).bounded().maybe();
 
 export const knowledgeMethods = {
   'knowledge.list': method<KnowledgePage>().takes('Pages through the memory notes, newest first.', {
@@ -49,6 +65,24 @@ export const knowledgeMethods = {
     {
       // A note's id is its path, and the person names files as they like.
       id: is.text(1024),
+      confirm: is.boolean.maybe(),
+    },
+  ),
+  'references.remember': method<KnowledgeItem[]>().takesOnly(
+    "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",
+    {
+      messageId: is.id,
+      why: remark(maxWritingReason, true),
+      whyKind: is.oneOf(reasonKinds).maybe(),
+      keepExample: is.boolean.maybe(),
+      situation: remark(300),
+      audience: remark(120),
+    },
+  ),
+  'privacy.purgeProviderHistory': method<HistoryPurge>().takesOnly(
+    "Deletes the session histories of one of the app's own Claude Code accounts.",
+    {
+      accountId: is.id.unlisted(),
       confirm: is.boolean.maybe(),
     },
   ),

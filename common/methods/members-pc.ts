@@ -4,13 +4,14 @@ import type { orgMethods } from './agents.ts';
 import type { blockMethods } from './blocks.ts';
 import type { bridgeMethods } from './bridges.ts';
 import type { browserMethods } from './browser.ts';
+import type { chatNotesMethods } from './chat-notes.ts';
 import type { chatMethods } from './chats.ts';
 import type { deviceMethods } from './devices.ts';
 import type { externalMethods } from './external.ts';
+import type { knowledgeMethods } from './knowledge.ts';
 import type { messageMethods } from './messages.ts';
 import type { Method } from './methods.ts';
 import type { modelMethods } from './models.ts';
-import type { noteMethods } from './notes.ts';
 import type { peopleMethods } from './people.ts';
 import type { portabilityMethods } from './portability.ts';
 import type { secretMethods } from './secrets.ts';
@@ -31,7 +32,7 @@ type Fate = 'reads' | 'own' | 'along' | 'held' | 'asked' | 'never';
 
 type Families = typeof chatMethods &
   typeof messageMethods &
-  typeof noteMethods &
+  typeof chatNotesMethods &
   typeof blockMethods &
   typeof taskMethods &
   typeof todoMethods &
@@ -41,6 +42,7 @@ type Families = typeof chatMethods &
   typeof bridgeMethods &
   typeof peopleMethods &
   typeof deviceMethods &
+  Pick<typeof knowledgeMethods, 'references.remember'> &
   Pick<typeof textMethods, 'agents.prompt' | 'agents.setText'> &
   Pick<typeof modelMethods, 'models.setPolicy'> &
   Pick<typeof browserMethods, 'browser.list'> &
@@ -76,7 +78,6 @@ export const onMembersPc = {
   'notes.meta': 'reads',
   'notes.save': 'asked',
   'references.remember': 'own',
-  'privacy.purgeProviderHistory': 'own',
   'blocks.answer': 'along',
   'blocks.state': 'own',
   'blocks.apps': 'reads',

@@ -8,6 +8,7 @@ import type { bridgeMethods } from './bridges.ts';
 import type { browserMethods } from './browser.ts';
 import type { calendarMethods } from './calendar.ts';
 import type { callMethods } from './calls.ts';
+import type { chatNotesMethods } from './chat-notes.ts';
 import type { chatMethods } from './chats.ts';
 import type { companyMethods } from './companies.ts';
 import type { computerMethods } from './computer.ts';
@@ -20,7 +21,6 @@ import type { knowledgeMethods } from './knowledge.ts';
 import type { mediaMethods } from './media.ts';
 import type { messageMethods } from './messages.ts';
 import type { modelMethods } from './models.ts';
-import type { noteMethods } from './notes.ts';
 import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { paneMethods } from './pane.ts';
@@ -80,7 +80,7 @@ type Methods =
   & typeof accountMethods
   & typeof onboardingMethods
   & typeof peopleMethods
-  & typeof noteMethods
+  & typeof chatNotesMethods
   & typeof sessionMethods
   & typeof agentFolderMethods
   & typeof textMethods

@@ -9,7 +9,7 @@ import { checkContents, type ListedLinks } from './contents.ts';
 import { eachInTree } from './copy/each-in-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
 import { checkDatabase } from './database-program.ts';
-import { backupEntries, placeOf } from './places.ts';
+import { backupEntries, placeOfEntry } from './places.ts';
 
 interface CheckedBackup {
   createdAt: number;
@@ -33,7 +33,7 @@ export async function checkBackup(paths: DataPaths, folder: string): Promise<Che
 
 /** The text of a backup's link, which the restored company may follow. No whole entry is ever a link. */
 export function innerLink(paths: DataPaths, entry: string, path: string, target: string): string {
-  const place = placeOf(paths, entry);
+  const place = placeOfEntry(paths, entry);
   const text = path ? innerLinkText(place.root, join(place.path, path), target) : undefined;
   return text ?? refuseLink(join(entry, path));
 }

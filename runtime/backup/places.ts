@@ -11,7 +11,7 @@ const sharedSkills = 'workspace-skills';
 export const agentSkills = 'workspace-agent-skills';
 
 /** Where an entry of a backup belongs: links may lead anywhere in `root`. */
-export function placeOf({ data, workspace }: CompanyPaths, entry: string): { root: string; path: string } {
+export function placeOfEntry({ data, workspace }: CompanyPaths, entry: string): { root: string; path: string } {
   if (entry === sharedSkills) return { root: workspace, path: join(workspace, 'skills') };
   const [folder, agentId] = entry.split('/');
   if (folder === agentSkills && agentId) {

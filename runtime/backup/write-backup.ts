@@ -18,7 +18,7 @@ import { copyTree } from './copy/copy-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
-import { agentSkills, backupEntries, companyEntries, placeOf } from './places.ts';
+import { agentSkills, backupEntries, companyEntries, placeOfEntry } from './places.ts';
 import { endOf } from './restore/kept-copy.ts';
 
 interface BackupSource {
@@ -131,7 +131,7 @@ async function copyEntries(paths: DataPaths, folder: string, kept?: string): Pro
   await mkdir(join(folder, agentSkills), { mode: 0o700 });
   const entries = kept ? backupEntries(kept).filter((name) => name !== 'ostrel.db') : companyEntries(paths);
   for (const entry of entries) {
-    const place = placeOf(paths, entry);
+    const place = placeOfEntry(paths, entry);
     // The person may keep a folder such as `blobs` on another disk: the backup has what the link leads to.
     const from = await realpath(kept ? join(kept, entry) : place.path).catch(() => undefined);
     if (!from || leaveOut(from, 1)) continue;

@@ -4,7 +4,7 @@ import { stateOfPath } from '../security/requests/run-places.ts';
 import { stepFingerprint } from '../security/step-fingerprint.ts';
 import type { CommitStep } from './approve-step.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
-import { placeOf } from './step-question.ts';
+import { placeOfStep } from './step-question.ts';
 
 const shownFacts = [
   'where',
@@ -38,7 +38,7 @@ export function fingerprintOf(
     handedOver,
     capability === 'money' && cart && [...cart, ...unseenCart],
   ]);
-  const place = [placeOf(facts), nearbyText, shown];
+  const place = [placeOfStep(facts), nearbyText, shown];
   return `${stepFingerprint('browser.commit', { place, kind, role, name, text })}:${capability}`;
 }
 

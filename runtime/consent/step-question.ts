@@ -89,7 +89,7 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
   const isWhole = frames.every(({ text }) => text !== null);
   const isUnaddressed = capability === 'message' && (isLetter || unread) && receiversIn(facts).length === 0;
   const parts: [head: string, text: string | undefined][] = [
-    [where ? 'Where' : 'Page', placeOf(facts)],
+    [where ? 'Where' : 'Page', placeOfStep(facts)],
     ['Its title', title],
     ['The step', pressOf(facts)],
     ['There', isMoney ? undefined : nearbyText],
@@ -117,7 +117,7 @@ function fieldPart({ label, value }: FilledField): [head: string, text: string] 
 }
 
 /** Many chats say only behind the "#" who is spoken to. */
-export function placeOf({ where, url = '', address = '' }: StepFacts): string {
+export function placeOfStep({ where, url = '', address = '' }: StepFacts): string {
   return where ?? url + (tryParseUrl(address)?.hash ?? '');
 }
 

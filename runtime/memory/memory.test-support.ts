@@ -18,7 +18,9 @@ export async function rememberingCompany(standIns?: StandIns) {
     /** A note that is a second newer than the last; gives its id. */
     note(title: string, text: string, more: Partial<MemoryWrite> = {}): string {
       clock.advance(1000);
-      return noteId(knowledge.memoryWrite({ title, text, source: storedSource('user'), ...more }).path);
+      return noteId(
+        knowledge.memoryWrite({ title, text, source: storedSource('user'), validTo: 'unless past', ...more }).path,
+      );
     },
     byHand(path: string, text: string | Buffer): void {
       mkdirSync(dirname(fileOf(path)), { recursive: true });

@@ -1,7 +1,7 @@
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
-import type { reasonKinds } from '../../common/methods/notes.ts';
+import type { reasonKinds } from '../../common/methods/knowledge.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import { messageMark, ownersMark, plainSource, withMarks } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
@@ -11,6 +11,7 @@ import { isHomeChat } from '../models/home/home-chats.ts';
 import type { Services } from '../services.ts';
 import { scopeFolder } from './folder/scopes.ts';
 import type { KnowledgeService } from './knowledge/knowledge-service.ts';
+import { endOf, type NoteEnd } from './knowledge/note-end.ts';
 import type { KnowledgeHit, KnowledgeQuery } from './search/knowledge-query.ts';
 
 export const referenceKinds = ['example', 'reason', 'goal', 'exception', 'style', 'correction'] as const;
@@ -32,7 +33,8 @@ interface Occasion {
   audience?: string;
 }
 
-interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom' | 'validTo'> {
+interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom'> {
+  validTo: NoteEnd;
   kind: ReferenceKind;
   text: string;
   /** The person whose words these are; the owner, unless given. */
@@ -72,7 +74,7 @@ export async function rememberMessage(services: Services, input: Remembering, by
     const kept = earlier.find((item) => item.title.startsWith(`${labels[kind]}:`));
     return kept
       ? knowledge.correct(kept.id, { title: referenceTitle(kind, body, input), body }, by)
-      : saveReference(knowledge, { ...input, kind, text: body, subject: by, by, toldAtHome });
+      : saveReference(knowledge, { ...input, kind, text: body, subject: by, by, toldAtHome, validTo: 'never' });
   });
 }
 
@@ -88,7 +90,7 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
     body,
     source: { kind: messageId ? 'message' : 'agent', ref: withMarks(messageId ?? by, marks), trusted: true },
     validFrom,
-    validTo,
+    validTo: endOf(undefined, validTo, 0),
     createdBy: by,
     toldAtHome,
   });

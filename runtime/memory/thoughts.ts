@@ -51,6 +51,7 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
     description,
     text: [...kept, ...fresh.map((thought) => `- ${day}${thought}`)].slice(-maxLines).join('\n'),
     source: ownThoughts,
+    validTo: 'never',
     by: 'subconscious',
   });
   return fresh.length;
@@ -83,7 +84,7 @@ function forgetThoughtsIn({ knowledge }: Services, path: string, test: (thought:
     .filter((line) => !gone.has(line))
     .join('\n');
   if (note && text?.trim())
-    knowledge.memoryWrite({ path, title: note.title, text, source: note.source ?? ownThoughts });
+    knowledge.memoryWrite({ path, title: note.title, text, source: note.source ?? ownThoughts, validTo: 'as before' });
   else knowledge.memoryForget(path);
   const holding = versions().filter(({ body }) => body.split('\n').some((line) => gone.has(line)));
   knowledge.purgeVersions(holding.map(({ id }) => id));

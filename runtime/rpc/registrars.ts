@@ -26,7 +26,7 @@ import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { registerFeedbackRpc } from './feedback/register-feedback-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
 import { registerMediaRpc } from './media/register-media-rpc.ts';
-import { registerKnowledgeRpc, registerNotesRpc } from './memory/register-memory-rpc.ts';
+import { registerKnowledgeRpc } from './memory/register-memory-rpc.ts';
 import { registerModelsRpc } from './models/register-models-rpc.ts';
 import { registerPaneRpc, registerTabsRpc } from './pane/register-pane-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
@@ -73,7 +73,6 @@ const rpcRegistrars = [
   registerOnboardingRpc,
   registerMediaRpc,
   registerPeopleRpc,
-  registerNotesRpc,
   registerKnowledgeRpc,
   registerGithubRpc,
   registerPagesRpc,

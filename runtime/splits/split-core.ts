@@ -4,7 +4,7 @@ import { unrefTimers } from '../../common/time/timers.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { closeThread } from '../turns/sessions/close-thread.ts';
-import { forgetNotes } from './parts/part-notes.ts';
+import { forgetPartNotes } from './parts/part-notes.ts';
 import { SplitStore } from './split-store.ts';
 import { splitViews } from './split-views.ts';
 import { SplitWaits } from './split-waits.ts';
@@ -54,7 +54,7 @@ export class SplitCore {
   release({ agentId, id: splitId }: Pick<SplitPart, 'agentId' | 'id'>): void {
     const close = () => {
       closeThread(this.services, agentId, splitThread(splitId));
-      forgetNotes(this.services.kv, splitId);
+      forgetPartNotes(this.services.kv, splitId);
     };
     guarded(this.services.log, 'split sessions not released', close, { splitId });
   }

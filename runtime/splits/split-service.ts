@@ -16,7 +16,7 @@ import { endOriginTurn, type OriginEnd, startGroup } from './origin-turns.ts';
 import { isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
 import { endParts, type PartsPlace } from './parts/end-parts.ts';
 import { factsOf } from './parts/part-facts.ts';
-import { keepNote, notesFor } from './parts/part-notes.ts';
+import { keepPartNote, notesFor } from './parts/part-notes.ts';
 import { PartRunner } from './parts/part-runner.ts';
 import { startNote } from './parts/part-texts.ts';
 import { stopParts } from './parts/stop-parts.ts';
@@ -230,7 +230,7 @@ export class SplitService {
     const { store, services, now } = this.#core;
     const status = store.getSplit(splitId)?.status;
     if (status !== 'pending' && status !== 'queued') return false;
-    keepNote(services.kv, splitId, { text, at: now });
+    keepPartNote(services.kv, splitId, { text, at: now });
     return true;
   }
 

@@ -31,7 +31,7 @@ import { buildUploadStagings } from '../media/store/upload-staging.ts';
 import { Subconscious } from '../memory/companion/subconscious.ts';
 import { KnowledgeFinder } from '../memory/finder/knowledge-finder.ts';
 import { KnowledgeService } from '../memory/knowledge/knowledge-service.ts';
-import { RetentionService, startDataLifecycle } from '../memory/retention/retention-service.ts';
+import { RetentionService } from '../memory/retention/retention-service.ts';
 import { VectorService } from '../memory/vectors/vector-service.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
 import { ModelCatalog } from '../models/catalog/model-catalog.ts';
@@ -192,8 +192,7 @@ export const serviceBuilders: ServiceBuilders = {
     void knowledge.startMemory(services.rootWatcher);
     return knowledge;
   },
-  retention: (services) => new RetentionService(services),
-  dataLifecycle: startDataLifecycle,
+  retention: (services) => started(new RetentionService(services)),
 
   skills: (services) => new SkillRegistry(services),
   library: (services) => new PublicLibrary(services),

@@ -53,7 +53,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     },
     { name: 'media', run: () => services.media?.stop() },
     { name: 'file clean-up', run: () => services.files?.reclaimer.dispose() },
-    { name: 'data lifecycle', run: () => services.dataLifecycle?.stop() },
+    { name: 'retention', run: () => services.retention?.stop() },
     { name: 'data folder maps', run: () => services.rootMaps?.stop() },
     { name: 'system status', run: () => services.status?.stop() },
     { name: 'memory', run: () => services.knowledge?.stopMemory() },

@@ -20,7 +20,9 @@ const limits = { maxBytes: Infinity };
 const onLinux = test.runIf(process.platform === 'linux');
 
 function isLocked(path: string): boolean {
-  return readFileSync('/proc/locks', 'utf8').includes(`:${statSync(path).ino} `);
+  const lock = `:${statSync(path).ino} `;
+  // Linux leaves out a line of this list when another process lets go of a lock meanwhile.
+  return Array.from({ length: 5 }, () => readFileSync('/proc/locks', 'utf8')).some((list) => list.includes(lock));
 }
 
 onLinux.each([

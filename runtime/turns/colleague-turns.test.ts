@@ -105,10 +105,10 @@ test('an agent of the owner’s private space tells colleagues nothing of what i
   services.agents.update(mara, { spaceId: home });
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
   const folders = [`agents/${mara}`, `branches/${home}`];
-  const source = storedSource('user');
+  const own = { source: storedSource('user'), validTo: 'never' } as const;
   for (const folder of folders) {
-    services.knowledge.memoryWrite({ source, folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
-    services.knowledge.memoryWrite({ source, folder, title: 'Health', text: 'Dana sees Dr 4711.' });
+    services.knowledge.memoryWrite({ ...own, folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
+    services.knowledge.memoryWrite({ ...own, folder, title: 'Health', text: 'Dana sees Dr 4711.' });
   }
   const asked = async (chat: string, authorId: string) => {
     say(chat, 'What do you know?', { authorId });

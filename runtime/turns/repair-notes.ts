@@ -26,7 +26,7 @@ export function addRepairNotes(
 }
 
 /** For what must not get lost, such as the words of a call: the oldest notes make room for it. */
-export function keepNote(services: Services, agentId: string, thread: string, note: string): void {
+export function keepRepairNote(services: Services, agentId: string, thread: string, note: string): void {
   const others = repairNotesOf(services, agentId, thread).filter((other) => other !== note);
   save(services, agentId, thread, [...others, note].slice(-maxKept));
 }

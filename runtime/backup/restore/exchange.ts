@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
 import { isThere } from '../../../machine/files/is-there.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { type CompanyPaths, placeOf } from '../places.ts';
+import { type CompanyPaths, placeOfEntry } from '../places.ts';
 import { unusedPath } from '../unused-path.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
@@ -56,7 +56,7 @@ interface Stations {
 function stations(paths: CompanyPaths, { before }: ExchangePlan, entry: string): Stations {
   return {
     copy: join(copyFolder(paths), entry),
-    live: placeOf(paths, entry).path,
+    live: placeOfEntry(paths, entry).path,
     aside: join(paths.data, before, entry),
   };
 }

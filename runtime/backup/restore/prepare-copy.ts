@@ -18,7 +18,7 @@ import { companyBackups } from '../company-backups.ts';
 import type { ListedLinks } from '../contents.ts';
 import { copyTree } from '../copy/copy-tree.ts';
 import { innerLinkText } from '../copy/link-text.ts';
-import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
+import { agentSkills, backupEntries, companyEntries, placeOfEntry } from '../places.ts';
 import { copyFolder } from './exchange.ts';
 import { fitDatabase } from './fit-database.ts';
 import { keepSecuritySettings } from './keep-orders.ts';
@@ -84,7 +84,7 @@ function relink(paths: DataPaths, copy: string, links: ListedLinks): void {
   for (const [path, target] of Object.entries(links)) {
     const parts = path.split('/');
     const entry = parts.splice(0, isAgentSkills(path) ? 2 : 1).join('/');
-    const { root, path: place } = placeOf(paths, entry);
+    const { root, path: place } = placeOfEntry(paths, entry);
     const live = join(place, ...parts);
     const link = join(copy, path);
     if (parts.length === 0 || path.split('/').includes('..') || !pathWithin(copy, dirname(link))) continue;

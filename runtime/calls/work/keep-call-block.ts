@@ -1,11 +1,11 @@
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { keepNote } from '../../turns/repair-notes.ts';
+import { keepRepairNote } from '../../turns/repair-notes.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
 
 /** The agent's next turn reads what it has not seen of an ended call. */
 export function keepCallBlock(services: Services, agentId: string, block: string | undefined): void {
   if (!block) return;
-  const keep = () => keepNote(services, agentId, ownThread(services, agentId), block);
+  const keep = () => keepRepairNote(services, agentId, ownThread(services, agentId), block);
   guarded(services.log, 'call block not kept', keep, { agentId });
 }

@@ -18,7 +18,7 @@ import { computerActor } from '../computer-actor.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
 import { appWindow, knownWindow, namesOf, programsOnScreen, throwNoWindow, windowName } from './known-windows.ts';
-import { lookThere, placeOf, programsOf } from './touched-programs.ts';
+import { lookThere, programsOf, touchedWindowsText } from './touched-programs.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
   /** The windows it works in; by default the one in front, which an absent number means, too. */
@@ -134,7 +134,9 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const front = knownWindow(context.services)?.hwnd;
       noteAsked(context, { apps, windows: windowsNow(args, context), onScreen: shows, front, at: performance.now() });
       const { wish, summary } = tool.describe(args, context);
-      const given = [wish && `First step: ${summary}`, placeOf(tool, args, context)].filter(Boolean).join('\n');
+      const given = [wish && `First step: ${summary}`, touchedWindowsText(tool, args, context)]
+        .filter(Boolean)
+        .join('\n');
       if (secretHandleIds(JSON.stringify(args)).length === 0) return { given, names: { shows } };
       const { names, into } = placeOfSecret(tool.windows(args, context), context);
       return { given: [given, into].filter(Boolean).join('\n'), names };

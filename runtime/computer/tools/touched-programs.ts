@@ -13,7 +13,7 @@ export async function programsOf(tool: ScreenTool, args: JsonObject, context: To
 }
 
 /** Those windows, for the person who is asked. */
-export function placeOf(tool: ScreenTool, args: JsonObject, { services, ...context }: ToolContext): string {
+export function touchedWindowsText(tool: ScreenTool, args: JsonObject, { services, ...context }: ToolContext): string {
   const touched = tool.showsAll(args)
     ? windowsOnScreen(services)
     : tool.windows(args, { services, ...context }).flatMap((hwnd) => knownWindow(services, hwnd) ?? []);
@@ -25,7 +25,7 @@ export async function touchedPrograms(name: string, args: JsonObject, context: T
   const tool = context.services.tools.get(name);
   if (!tool || !isScreenTool(tool)) return { apps: [], given: '' };
   const apps = await programsOf(tool, args, context);
-  return { apps, given: context.services.secrets.redact(placeOf(tool, args, context)) };
+  return { apps, given: context.services.secrets.redact(touchedWindowsText(tool, args, context)) };
 }
 
 /** The same of a step on another PC. One that doesn't tell is asked about each time. */

@@ -1,9 +1,25 @@
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { localName, xmlAttr } from '../../../common/text/xml-tokens.ts';
-import { excelDates } from './excel-dates.ts';
-import type { XmlVisitor } from './office-package.ts';
-import { type OfficePackage, partBeside, targetOfType } from './office-package.ts';
+import { dayMs, hoursAndMinutes, secondMs, twoDigits } from '../../../common/time/durations.ts';
+import { type OfficePackage, partBeside, targetOfType, type XmlVisitor } from './office-package.ts';
 import { type OfficeText, officeLimits, tableRow } from './office-text.ts';
+
+/** Excel's own formats, which no workbook writes down. */
+const builtIn: [first: number, last: number, kind: DateKind][] = [
+  [14, 17, 'date'],
+  [18, 21, 'time'],
+  [22, 22, 'date'],
+  [27, 36, 'date'],
+  [45, 45, 'time'],
+  [46, 46, 'length'],
+  [47, 47, 'time'],
+  [50, 58, 'date'],
+];
+/** Days from Excel's day 0 to 1970. */
+const daysBefore1970 = 25_569;
+/** Those of workbooks that count from 1904. */
+const later1904 = 1462;
+const lastDay = 2_958_465;
 
 export async function convertExcel(office: OfficePackage, out: OfficeText): Promise<void> {
   const workbook = await office.mainPart('xl/workbook.xml');
@@ -117,4 +133,66 @@ function columnOf(cell: string): number | undefined {
   const letters = /^[A-Z]{1,3}/.exec(xmlAttr(cell, 'r') ?? '')?.[0] ?? '';
   const column = [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
   return column >= 0 && column < officeLimits.columns ? column : undefined;
+}
+
+/** What a number format makes of a number: a day, a time of day, or a length of time. */
+type DateKind = 'date' | 'time' | 'length';
+
+/** Writes the numbers of a workbook that are shown as dates and times as what they mean. All others keep their digits. */
+async function excelDates(office: OfficePackage, workbook: string, styles: string) {
+  const kinds = await dateKinds(office, styles);
+  const [properties = ''] = await office.attributesOf(workbook, 'workbookPr');
+  const shift = /^(1|true)$/.test(xmlAttr(properties, 'date1904') ?? '') ? later1904 : 0;
+  return (written: string, style: string | undefined): string => {
+    const kind = kinds[Number(style ?? 0)];
+    const days = kind && written ? Number(written) : Number.NaN;
+    if (!kind || !(days >= 0 && days <= lastDay)) return written;
+    return kind === 'length' ? lengthText(days) : dateText(days, kind, shift);
+  };
+}
+
+function dateText(days: number, kind: DateKind, shift: number): string {
+  if (kind === 'time' && days < 1) return lengthText(days).padStart(5, '0');
+  // Excel takes 1900 for a leap year, so its first two months lie a day off.
+  const known = days + shift < 60 ? days + shift + 1 : days + shift;
+  const at = Math.round(((known - daysBefore1970) * dayMs) / secondMs) * secondMs;
+  const [date = '', time = ''] = new Date(at).toISOString().slice(0, 19).split('T');
+  return time === '00:00:00' && kind === 'date' ? date : `${date} ${time.replace(/:00$/, '')}`;
+}
+
+/** "36:05" or "0:00:30" */
+function lengthText(days: number): string {
+  const seconds = Math.round((days * dayMs) / secondMs);
+  return hoursAndMinutes(Math.floor(seconds / 60)) + (seconds % 60 ? `:${twoDigits(seconds % 60)}` : '');
+}
+
+/** By the numbers that cells name their styles with. */
+async function dateKinds(office: OfficePackage, styles: string): Promise<(DateKind | undefined)[]> {
+  const written = new Map<number, DateKind | undefined>();
+  const kinds: (DateKind | undefined)[] = [];
+  let ofCells = false;
+  await office.walk(styles, {
+    open(name, attrs) {
+      const local = localName(name);
+      const id = Number(xmlAttr(attrs, 'numFmtId') ?? 0);
+      if (local === 'numFmt') written.set(id, kindOfFormat(xmlAttr(attrs, 'formatCode') ?? ''));
+      if (local === 'cellXfs') ofCells = true;
+      if (local !== 'xf' || !ofCells) return;
+      kinds.push(written.has(id) ? written.get(id) : builtIn.find(([first, last]) => id >= first && id <= last)?.[2]);
+    },
+    close(name) {
+      if (localName(name) === 'cellXfs') ofCells = false;
+    },
+  });
+  return kinds;
+}
+
+function kindOfFormat(code: string): DateKind | undefined {
+  // Quoted words, single signs and colours say nothing of the number.
+  const [format = ''] = code.replace(/"[^"]*"|[\\_*]./g, '').split(';');
+  if (/\[(h+|m+|s+)\]/i.test(format)) return 'length';
+  const signs = format.replace(/\[[^\]]*\]|general|am\/pm|a\/p/gi, '');
+  if (/[dy]/i.test(signs)) return 'date';
+  if (/[hs]/i.test(signs)) return 'time';
+  return /m/i.test(signs) ? 'date' : undefined;
 }

@@ -8,7 +8,7 @@ import type { Services } from '../../services.ts';
 import { decideMime, mediaKindOf } from '../facts/file-types.ts';
 import { convertAlone, convertImage, failureWords, type ImageJob, needsAnalyzerText } from './convert-image.ts';
 import { canPassImage, type ImageInfo, imageInfo, readImageBytes, visionLimits } from './image-info.ts';
-import { withoutNotes } from './picture-alone.ts';
+import { withoutMetadata } from './picture-alone.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';
 
 export interface ModelImage extends Partial<ImageSize> {
@@ -70,7 +70,7 @@ async function fileForModel(services: Services, path: string, info: ImageInfo): 
 }
 
 async function unchanged(path: string, { mime, width, height }: ImageInfo): Promise<ModelImage> {
-  return { data: withoutNotes(await readImageBytes(path), mime), mime, width, height, converted: false, cut: false };
+  return { data: withoutMetadata(await readImageBytes(path), mime), mime, width, height, converted: false, cut: false };
 }
 
 /** Nothing either when the cache was pruned just now. */

@@ -8,7 +8,7 @@ import { othersIn } from '../../visibility/whom-it-reaches.ts';
 import { linesShowing } from '../clean-up/file-uses.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { readImageBytes } from './image-info.ts';
-import { mayHaveNotes, withoutNotes } from './picture-alone.ts';
+import { mayHaveMetadata, withoutMetadata } from './picture-alone.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';
 
 const linesLookedAt = 20;
@@ -50,10 +50,10 @@ export async function blocksForOthers(services: Services, chatId: string, body: 
 async function photoAlone(services: Services, fileId: string): Promise<StoredFile | undefined> {
   const { db, files } = services;
   const file = files.get(fileId);
-  if (!file || !mayHaveNotes(file.mime)) return undefined;
+  if (!file || !mayHaveMetadata(file.mime)) return undefined;
   // It may lie on a PC that is away: a line that quotes it goes out all the same.
   const bytes = await files.read(fileId).catch(() => undefined);
-  const data = bytes && withoutNotes(bytes, file.mime);
+  const data = bytes && withoutMetadata(bytes, file.mime);
   if (!data || data === bytes) return undefined;
   const copy = await files.put(data, file.name, file.mime);
   const small = visionCopyOf(services, fileId);

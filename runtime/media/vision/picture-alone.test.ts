@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pngChunk } from '../../../machine/png/png-codec.ts';
 import { cameraNote, photo, sample } from '../samples.test-support.ts';
-import { pictureAlone, withoutNotes } from './picture-alone.ts';
+import { pictureAlone, withoutMetadata } from './picture-alone.ts';
 
 const note = 'Exif\0\0 at home, by Ada';
 
@@ -45,15 +45,15 @@ test('a photo stays upright and keeps its colours without its place, in every fo
     ['image/png', Buffer.concat([head, ...notes, png.subarray(33)])],
   ];
   for (const [mime, bytes] of photos) {
-    const left = withoutNotes(bytes, mime);
+    const left = withoutMetadata(bytes, mime);
     expect(
       [place, upright, colours].map((part) => left.includes(part)),
       mime,
     ).toEqual([false, true, true]);
     // Read once more, it says the same.
-    expect(withoutNotes(left, mime)).toBe(left);
+    expect(withoutMetadata(left, mime)).toBe(left);
   }
-  expect(withoutNotes(plain, 'image/jpeg')).toBe(plain);
+  expect(withoutMetadata(plain, 'image/jpeg')).toBe(plain);
 });
 
 function chunk(name: string, data: Buffer): Buffer {

@@ -12,20 +12,20 @@ export function pictureAlone(bytes: Buffer, mime: 'image/jpeg' | 'image/webp'): 
   return attempt(() => strippers[mime]?.(bytes));
 }
 
-/** Whether such notes can be taken out of a picture of that type. */
-export function mayHaveNotes(mime: string): boolean {
+/** Whether it can be taken out of a picture of that type. */
+export function mayHaveMetadata(mime: string): boolean {
   return mime in strippers;
 }
 
 /** The bytes as they may leave the PCs of their owner: a photo's place and maker stay behind, its colours go along. */
-export function withoutNotes(bytes: Buffer, mime: string): Buffer {
-  if (!noteMarks.some((mark) => bytes.includes(mark))) return bytes;
+export function withoutMetadata(bytes: Buffer, mime: string): Buffer {
+  if (!metadataMarks.some((mark) => bytes.includes(mark))) return bytes;
   const alone = attempt(() => strippers[mime]?.(bytes, true));
   return !alone || alone.equals(bytes) ? bytes : alone;
 }
 
 const exifMark = 'Exif\0\0';
-const noteMarks = [exifMark, 'EXIF', 'ns.adobe.com', 'Photoshop 3.0', 'eXIf', 'tEXt', 'zTXt', 'iTXt'];
+const metadataMarks = [exifMark, 'EXIF', 'ns.adobe.com', 'Photoshop 3.0', 'eXIf', 'tEXt', 'zTXt', 'iTXt'];
 const colourMark = 'ICC_PROFILE\0';
 const endOfImage = 0xd9;
 const startOfScan = 0xda;
@@ -43,11 +43,11 @@ function jpegAlone(bytes: Buffer, colours = false): Buffer | undefined {
     const marker = bytes.readUInt8(at + 1);
     const headEnd = at + 2 + bytes.readUInt16BE(at + 2);
     const end = marker === startOfScan ? scanEnd(bytes, headEnd) : headEnd;
-    const isNote = (marker >> 4 === 0xe && marker !== adobeColours) || marker === comment;
-    const note = bytes.subarray(at + 4, end);
-    if (!isNote || (colours && startsWith(note, colourMark))) kept.push(bytes.subarray(at, end));
-    else if (startsWith(note, exifMark)) {
-      const upright = uprightNote(note.subarray(exifMark.length));
+    const isMetadata = (marker >> 4 === 0xe && marker !== adobeColours) || marker === comment;
+    const metadata = bytes.subarray(at + 4, end);
+    if (!isMetadata || (colours && startsWith(metadata, colourMark))) kept.push(bytes.subarray(at, end));
+    else if (startsWith(metadata, exifMark)) {
+      const upright = uprightMetadata(metadata.subarray(exifMark.length));
       if (upright) kept.push(Buffer.of(0xff, 0xe1, 0, 34), Buffer.from(exifMark, 'latin1'), upright);
     }
     at = end;
@@ -59,8 +59,8 @@ function startsWith(bytes: Buffer, mark: string): boolean {
   return bytes.toString('latin1', 0, mark.length) === mark;
 }
 
-/** Of a note, how the camera was held: without that, the picture would lie on its side. */
-function uprightNote(tiff: Buffer): Buffer | undefined {
+/** How the camera was held: without it, the picture would lie on its side. */
+function uprightMetadata(tiff: Buffer): Buffer | undefined {
   const isLittle = startsWith(tiff, 'II');
   const short = (at: number) => (isLittle ? tiff.readUInt16LE(at) : tiff.readUInt16BE(at));
   const turned = attempt(() => {
@@ -97,8 +97,9 @@ function webpAlone(bytes: Buffer, colours = false): Buffer {
     const name = bytes.toString('latin1', at, at + 4);
     const size = bytes.readUInt32LE(at + 4);
     const chunk = Buffer.from(bytes.subarray(at, at + 8 + size + (size % 2)));
-    const note = chunk.subarray(8, 8 + size);
-    const upright = name === 'EXIF' ? uprightNote(startsWith(note, exifMark) ? note.subarray(6) : note) : undefined;
+    const metadata = chunk.subarray(8, 8 + size);
+    const upright =
+      name === 'EXIF' ? uprightMetadata(startsWith(metadata, exifMark) ? metadata.subarray(6) : metadata) : undefined;
     if (webpPicture.includes(name)) chunks.push(chunk);
     if (colours && name === 'ICCP') {
       flags |= hasColours;
@@ -124,7 +125,7 @@ function pngAlone(bytes: Buffer): Buffer {
   for (let at = 8; at + 12 <= bytes.length; ) {
     const end = at + 12 + bytes.readUInt32BE(at);
     const name = bytes.toString('latin1', at + 4, at + 8);
-    const upright = name === 'eXIf' ? uprightNote(bytes.subarray(at + 8, end - 4)) : undefined;
+    const upright = name === 'eXIf' ? uprightMetadata(bytes.subarray(at + 8, end - 4)) : undefined;
     if (!pngNotes.includes(name)) kept.push(bytes.subarray(at, end));
     if (upright) kept.push(pngChunk('eXIf', upright));
     // Whatever follows the picture is no part of it.

@@ -8,7 +8,7 @@ import { blobIdOfPath } from '../blocks/deliverable-paths.ts';
 import { convertImage, failureWords } from './convert-image.ts';
 import type { ImageFile } from './image-info.ts';
 import { canPassImage, imageInfo, readImageBytes, visionLimits } from './image-info.ts';
-import { withoutNotes } from './picture-alone.ts';
+import { withoutMetadata } from './picture-alone.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';
 
 const busy = 'the media analyzer is busy';
@@ -42,7 +42,7 @@ async function visionPart(services: Services, { path, mime }: ImageFile, budget:
 /** The picture itself, or where it tells more than it shows, a copy that does not. */
 async function plainPart(services: Services, { path, mime }: ImageFile, fileId?: string): Promise<InputPart> {
   const bytes = await readImageBytes(path);
-  const data = withoutNotes(bytes, mime);
+  const data = withoutMetadata(bytes, mime);
   if (data === bytes) return { type: 'image', path, mime };
   const known = fileId && visionCopyOf(services, fileId);
   const copy = known || (await keepVisionCopy(services, fileId ?? sha256Hex(path), { data, mime }));

@@ -52,7 +52,7 @@ export function seesPlace(
 ): boolean {
   const { db, people } = services;
   const { agentId } = view.run;
-  const [top, id] = placeOf(path);
+  const [top, id] = topAndIdOf(path);
   // A member's PC has that member's notes, and none of the company's but those of its agents and chats.
   if (view.people.includes(ownerEntryId) && top !== 'agents' && top !== 'chats') return false;
   if (!id) return true;
@@ -87,7 +87,7 @@ export function keepsForOwner(
 export function writesMemory(services: Needs, view: ColleagueView, given: string): boolean {
   const { knowledge } = services;
   const path = knowledge.memory.fileRel(given);
-  const [top, id] = placeOf(path);
+  const [top, id] = topAndIdOf(path);
   const isForged = top === 'references' && !view.people.every((writer) => writer === id);
   const isOwn = isThoughtsPath(path) || isPinnedPath(path.toLowerCase());
   if (isOwn || isForged || !seesPlace(services, view, path)) return false;
@@ -109,7 +109,7 @@ export function whoseNote(services: Pick<Services, 'runs'>, source = ''): string
 }
 
 /** Some file systems open "Agents/…" too. */
-function placeOf(path: string): [top: string, id: string | undefined] {
+function topAndIdOf(path: string): [top: string, id: string | undefined] {
   const [top = '', id] = path.split('/');
   return [top.toLowerCase(), id || undefined];
 }

@@ -5,9 +5,9 @@ import { localDate } from '../../../common/time/local-time.ts';
 import { homeNoteReader } from '../../models/home/home-notes.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { notForAllHere } from '../colleagues/not-for-all.ts';
 import { newestFirst } from '../words/dated-facts.ts';
-import { saidAt, saidBy } from '../words/said-by.ts';
+import { noteFacts } from '../words/note-facts.ts';
+import { saidAt } from '../words/said-by.ts';
 import { headed, shownText } from './texts.ts';
 
 // The pointers of an agent's coming turn ("now"), and those that came too late for one and wait for the "next".
@@ -23,8 +23,6 @@ export interface SubconsciousHint {
   line: string;
   /** How the agent opens the entry. */
   open: string;
-  /** Of a note with others' words; empty for all else. */
-  saidBy: string;
   /** Of a note: the version that the line is about. */
   version?: number;
 }
@@ -62,27 +60,27 @@ export function forgetHints({ kv }: Store, test: (text: string) => boolean): voi
 /** `runId`: the turn that gets them. */
 export function fromMyMemorySection(services: Services, agentId: string, thread: string, runId?: string): string {
   const hints = storedHints(services, agentId, thread, 'now').slice(0, maxHints);
-  const closed = notForAllHere(services, { runId });
+  const factsOf = noteFacts(services, { runId });
   const mayRead = homeNoteReader(services, { agentId, runId });
   return headed(
     '## From my memory',
-    hints.flatMap((hint) => (mayRead(hint.id) && hintLine(services, hint, closed)) || []).join('\n'),
+    hints.flatMap((hint) => (mayRead(hint.id) && hintLine(services, hint, factsOf)) || []).join('\n'),
   );
 }
 
 /** A note may have changed since the companion looked: then its own words stand for the pointer's. */
 function hintLine(
   services: Services,
-  { id, line, open, saidBy: by, version }: SubconsciousHint,
-  closed: ReturnType<typeof notForAllHere>,
+  { id, line, open, version }: SubconsciousHint,
+  factsOf: ReturnType<typeof noteFacts>,
 ): string | undefined {
-  if (version === undefined) return `- ${line} (${joined(', ', [by, open])})`;
+  if (version === undefined) return `- ${line} (${open})`;
   const note = services.knowledge.get(id);
   if (!note || note.expiredAt !== undefined) return undefined;
   const words =
     note.recordedAt === version ? line : shownText(services, `${note.title}: ${newestFirst(note.body)}`, 400);
   const day = localDate(saidAt(note), personZone(services));
-  return `- ${words} (${joined(', ', [day, saidBy(note.source), closed?.(note), open])})`;
+  return `- ${words} (${joined(', ', [day, ...factsOf(note), open])})`;
 }
 
 function saveHints({ kv, clock }: Store, key: string, hints: SubconsciousHint[]): void {

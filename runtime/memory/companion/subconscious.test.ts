@@ -135,7 +135,12 @@ test('the turn runs at the effort that the companion proposes, unless the person
 test('what is known of a new task is searched by its notes, too', async () => {
   const { services, ben, attempts } = await testTurns();
   const { line } = playCompanion(services);
-  services.knowledge.memoryWrite({ title: 'Marta', text: 'She loves tulips.', source: storedSource('user') });
+  services.knowledge.memoryWrite({
+    title: 'Marta',
+    text: 'She loves tulips.',
+    source: storedSource('user'),
+    validTo: 'never',
+  });
   services.tasks.create({ title: 'Order flowers', notes: 'For Marta', assigneeId: ben, createdBy: humanId });
   await vi.waitUntil(() => attempts.shift(), 20_000);
   expect(line()).toMatch(/found for these words:\n#\d+ Marta .* – begins: She loves tulips\./);

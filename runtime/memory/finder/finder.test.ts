@@ -185,7 +185,7 @@ test('with an embedding model, a skill and a note are found by their meaning, an
   settings.update({ routing: { embeddings: `${(await connect('small', { free: true })).id}:meanings` } });
   skills.save({ name: 'car', description: 'A car', body: 'Car, car.' });
   for (const folder of ['company', 'agents/other'])
-    knowledge.memoryWrite({ folder, title: 'Car', text: 'A car', source: storedSource('user') });
+    knowledge.memoryWrite({ folder, title: 'Car', text: 'A car', source: storedSource('user'), validTo: 'never' });
   const find = () => knowledgeFinder.find({ agent }, { query: 'automobile', folders: [''], limit: 20 });
   await find();
   await vectors.settled();

@@ -1,7 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { saidBy } from '../words/said-by.ts';
 import type { MemoryFolder } from './memory-folder.ts';
 import type { MemoryNote } from './note-file.ts';
 import { type NoteTimes, sortEntries, withTimes } from './note-files.ts';
@@ -11,7 +10,7 @@ export interface FolderView {
   description?: string;
   folders: { path: string; description?: string }[];
   /** Newest first. */
-  files: (Pick<MemoryNote, 'path' | 'title' | 'description' | 'kind' | 'updated'> & { source?: string })[];
+  files: Omit<MemoryNote, 'text'>[];
   more?: true;
 }
 
@@ -42,14 +41,10 @@ export function browseFolder(
     files: files
       .slice(skip, skip + limit)
       .flatMap(({ rel }) => memory.read(rel) ?? [])
-      .map(({ path, title, description, kind, updated, source }) =>
+      .map(({ text: _, ...note }) =>
         dropUndefined({
-          path,
-          title,
-          description: description && firstChars(mask(description), maxDescriptionChars),
-          kind,
-          updated,
-          source: saidBy(source) || undefined,
+          ...note,
+          description: note.description && firstChars(mask(note.description), maxDescriptionChars),
         }),
       ),
     more: files.length > skip + limit || undefined,

@@ -6,7 +6,7 @@ import { asKnowledgeKind, defaultConfidence } from '../../../common/records/know
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter, readFrontMatterValue, stringList } from '../../../common/text/front-matter.ts';
 import { subconsciousId } from '../companion/author.ts';
-import { type NoteSource, storedSource } from '../words/said-by.ts';
+import type { NoteSource } from '../words/said-by.ts';
 
 // A note's file: front matter, then its text. The person edits these files too.
 
@@ -29,57 +29,70 @@ export interface MemoryNote {
   extra?: JsonObject;
 }
 
-const ownKeys = new Set('title kind tags updated source valid-from valid-to by confidence untrusted seal'.split(' '));
+type Told = Omit<MemoryNote, 'path' | 'text' | 'extra'>;
+
+interface FrontMatterField<Value> {
+  key: string;
+  /** Empty for what needs no line. */
+  text(value: Value): string;
+  read(value: unknown): Value | undefined;
+}
+
+/** How each field stands in the front matter, in this order. */
+const fields: { readonly [Name in keyof Told]-?: FrontMatterField<NonNullable<Told[Name]>> } = {
+  title: { key: 'title', text: plainOrJson, read: textOf },
+  description: {
+    key: 'description',
+    text: plainOrJson,
+    read: (value) => (typeof value === 'string' && oneLine(value)) || undefined,
+  },
+  kind: { key: 'kind', text: String, read: (value) => asKnowledgeKind(textOf(value)) },
+  tags: { key: 'tags', text: tagList, read: tagsOf },
+  updated: { key: 'updated', text: isoTime, read: timeOf },
+  source: { key: 'source', text: plainOrJson, read: (value) => textOf(value) as NoteSource | undefined },
+  validFrom: { key: 'valid-from', text: isoTime, read: timeOf },
+  validTo: { key: 'valid-to', text: isoTime, read: timeOf },
+  by: { key: 'by', text: plainOrJson, read: textOf },
+  confidence: {
+    key: 'confidence',
+    text: (value) => (value === defaultConfidence ? '' : String(value)),
+    read: asNumber,
+  },
+  untrusted: { key: 'untrusted', text: String, read: (value) => value === true || undefined },
+};
+const eachField: [string, FrontMatterField<unknown>][] = Object.entries(fields);
+const ownKeys = new Set(['seal', ...eachField.map(([, { key }]) => key)]);
 /** A file that is so much newer than its front matter says was edited by hand. */
 const handEditAfterMs = 2000;
 
 export function noteText(note: Omit<MemoryNote, 'path'>): string {
-  const { description, tags, source, by, confidence } = note;
-  const extra = Object.entries(note.extra ?? {}).filter(([key]) => key !== 'description' || !description);
-  const lines = [
-    ['title', plainOrJson(note.title)],
-    ['description', description && plainOrJson(description)],
-    ['kind', note.kind],
-    ['tags', tags?.length && tagList(tags)],
-    ['updated', isoTime(note.updated)],
-    ['source', source && plainOrJson(source)],
-    ['valid-from', isoTime(note.validFrom)],
-    ['valid-to', isoTime(note.validTo)],
-    ['by', by && plainOrJson(by)],
-    ['confidence', confidence !== undefined && confidence !== defaultConfidence && String(confidence)],
-    ['untrusted', note.untrusted],
-    ...extra.map(([key, value]) => [key, jsonLine(value)]),
-  ].flatMap(([key, value]) => (value ? `${key}: ${value}` : []));
-  return `---\n${lines.join('\n')}\n---\n\n${note.text.trim()}\n`;
+  const told = eachField.map(([name, { key, text }]) => {
+    const value = note[name as keyof Told];
+    return [key, value === undefined || value === '' ? '' : text(value)];
+  });
+  const extra = Object.entries(note.extra ?? {}).filter(([key]) => key !== 'description' || !note.description);
+  const lines = [...told, ...extra.map(([key, value]) => [key, jsonLine(value)])];
+  const head = lines.flatMap(([key, value]) => (value ? `${key}: ${value}` : []));
+  return `---\n${head.join('\n')}\n---\n\n${note.text.trim()}\n`;
 }
 
 export function parseNote(path: string, text: string, fileTimeMs: number): MemoryNote {
   const { data, body } = parseFrontMatter(text);
-  const description = typeof data.description === 'string' ? oneLine(data.description) : undefined;
-  const tags = stringList(data.tags);
-  const stated = timeOf(data.updated);
-  const isEdited = stated === undefined || stated < fileTimeMs - handEditAfterMs;
+  const told = Object.fromEntries(eachField.map(([name, { key, read }]) => [name, read(data[key])])) as Partial<Told>;
+  const stated = told.updated ?? -Infinity;
+  const isEdited = stated < fileTimeMs - handEditAfterMs;
   const updated = isEdited ? Math.floor(fileTimeMs) : stated;
-  const [by, validFrom] = [textOf(data.by), timeOf(data['valid-from'])];
-  const recorded = textOf(data.source);
-  const extra = Object.entries(data).filter(([key]) =>
-    key === 'description' ? description === undefined : !ownKeys.has(key),
+  const extra = Object.entries(data).filter(
+    ([key, value]) => !ownKeys.has(key) || (key === 'description' && typeof value !== 'string'),
   );
   return dropUndefined({
+    ...told,
     path,
-    title: textOf(data.title) ?? textOf(/^#[ \t]+(\S.*)$/m.exec(body)?.[1]) ?? path.replace(/^.*\/|\.md$/gis, ''),
-    description: description || undefined,
-    kind: asKnowledgeKind(textOf(data.kind)),
-    tags: tags.length > 0 ? tags : undefined,
+    title: told.title ?? textOf(/^#[ \t]+(\S.*)$/m.exec(body)?.[1]) ?? path.replace(/^.*\/|\.md$/gis, ''),
     updated,
-    source: recorded === undefined ? undefined : storedSource(recorded),
     text: body,
     // For the companion it is when the words were said, and these are newer.
-    validFrom: isEdited && by === subconsciousId ? updated : validFrom,
-    validTo: timeOf(data['valid-to']),
-    by,
-    confidence: asNumber(data.confidence),
-    untrusted: data.untrusted === true || undefined,
+    validFrom: isEdited && told.by === subconsciousId ? updated : told.validFrom,
     extra: extra.length > 0 ? Object.fromEntries(extra) : undefined,
   });
 }
@@ -92,6 +105,7 @@ function plainOrJson(value: string): string {
 
 /** A list that would read back as other tags, such as one with quotes beside commas, is written as JSON. */
 function tagList(tags: string[]): string {
+  if (tags.length === 0) return '';
   const list = `[${tags.map((tag) => (tag.includes(',') ? jsonLine(tag) : plainOrJson(tag))).join(', ')}]`;
   return toJson(stringList(readFrontMatterValue(list))) === toJson(tags) ? list : jsonLine(tags);
 }
@@ -101,8 +115,13 @@ function jsonLine(value: unknown): string {
   return toJson(value).replaceAll('\u2028', '\\u2028').replaceAll('\u2029', '\\u2029');
 }
 
-function isoTime(at: number | undefined): string | undefined {
-  return at === undefined ? undefined : new Date(at).toISOString();
+function tagsOf(value: unknown): string[] | undefined {
+  const tags = stringList(value);
+  return tags.length > 0 ? tags : undefined;
+}
+
+function isoTime(at: number): string {
+  return new Date(at).toISOString();
 }
 
 function textOf(value: unknown): string | undefined {

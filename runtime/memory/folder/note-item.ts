@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
 import { defaultConfidence, sourceKinds } from '../../../common/records/knowledge.ts';
@@ -6,6 +6,8 @@ import { noteId } from '../../storage/memory-paths.ts';
 import { storedSource } from '../words/said-by.ts';
 import type { MemoryNote } from './note-file.ts';
 import { isPinnedPath, scopeOfPath } from './scopes.ts';
+
+type OfVersions = 'expiredAt' | 'supersedes' | 'lastUsedAt';
 
 export function noteItem(note: MemoryNote): KnowledgeItem {
   return dropUndefined({
@@ -24,7 +26,7 @@ export function noteItem(note: MemoryNote): KnowledgeItem {
     recordedAt: note.updated,
     createdBy: note.by ?? humanId,
     uses: 0,
-  });
+  } satisfies EachField<Omit<KnowledgeItem, 'scopeId' | OfVersions>>);
 }
 
 export function itemNote(item: KnowledgeItem, updated: number): Omit<MemoryNote, 'path'> {
@@ -41,7 +43,7 @@ export function itemNote(item: KnowledgeItem, updated: number): Omit<MemoryNote,
     by: item.createdBy,
     confidence,
     untrusted: !source.trusted || undefined,
-  });
+  } satisfies EachField<Omit<MemoryNote, 'path' | 'description' | 'extra'>>);
 }
 
 function sourceOf(text = ''): Omit<KnowledgeSource, 'trusted'> {

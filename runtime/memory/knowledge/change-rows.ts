@@ -6,10 +6,11 @@ import type { Database } from '../../storage/database.ts';
 import { announceItem } from './announce.ts';
 import { buildItem } from './build-item.ts';
 import { expireRow, insertKnowledgeRow, rowItem } from './knowledge-rows.ts';
+import { endOf } from './note-end.ts';
 
 // Items that belong to no note: each correction is a new row that supersedes the old one.
 
-export type KnowledgeChange = Partial<Pick<KnowledgeItem, 'title' | 'body' | 'validTo'>>;
+export type KnowledgeChange = Partial<Pick<KnowledgeItem, 'title' | 'body'>>;
 
 export function requireRow(db: Database, id: string): KnowledgeItem {
   return rowItem(db, id) ?? throwNotFound('Knowledge item');
@@ -26,7 +27,8 @@ export function correctRow(services: Services, id: string, change: KnowledgeChan
   const now = clock.now();
   return db.tx(() => {
     const old = requireCurrentRow(db, id, 'Correct');
-    const input = { ...old, ...dropUndefined(change), id: undefined, createdBy: by, supersedes: id };
+    const validTo = endOf(old, 'unless past', now);
+    const input = { ...old, ...dropUndefined(change), validTo, id: undefined, createdBy: by, supersedes: id };
     const successor = buildItem(input, now, (text) => secrets.redact(text));
     expireRow(db, id, now);
     insertKnowledgeRow(db, successor);

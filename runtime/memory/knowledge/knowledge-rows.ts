@@ -17,40 +17,55 @@ import type {
   KnowledgeScope,
   KnowledgeSource,
 } from '../../../common/records/knowledge.ts';
-import type { Database } from '../../storage/database.ts';
+import type { Database, SqlValue } from '../../storage/database.ts';
 
 // The `knowledge` table: the older versions of notes, and items that came from linked PCs.
 
-const columns = `id, scope, scope_id, kind, title, body, tags, source, confidence, pinned, valid_from, valid_to,
-  recorded_at, expired_at, supersedes, created_by, uses, last_used_at`;
+type Stored = Omit<KnowledgeItem, 'description'>;
+
+interface Column<Value> {
+  name: string;
+  read(cell: unknown): Value;
+  /** Unless the value stands there as it is. */
+  write?(value: Value): SqlValue;
+}
+
+const columns: { readonly [Field in keyof Required<Stored>]: Column<Stored[Field]> } = {
+  id: { name: 'id', read: String },
+  scope: { name: 'scope', read: (cell) => cell as KnowledgeScope },
+  scopeId: { name: 'scope_id', read: textOrUndefined },
+  kind: { name: 'kind', read: (cell) => cell as KnowledgeKind },
+  title: { name: 'title', read: String },
+  body: { name: 'body', read: String },
+  tags: { name: 'tags', read: (cell) => jsonList<string>(cell), write: toJson },
+  source: {
+    name: 'source',
+    read: (cell) => jsonObject<KnowledgeSource>(cell) ?? { kind: 'agent', trusted: false },
+    write: toJson,
+  },
+  confidence: { name: 'confidence', read: Number },
+  pinned: { name: 'pinned', read: intToBool, write: boolToInt },
+  validFrom: { name: 'valid_from', read: numberOrUndefined },
+  validTo: { name: 'valid_to', read: numberOrUndefined },
+  recordedAt: { name: 'recorded_at', read: Number },
+  expiredAt: { name: 'expired_at', read: numberOrUndefined },
+  supersedes: { name: 'supersedes', read: textOrUndefined },
+  createdBy: { name: 'created_by', read: String },
+  uses: { name: 'uses', read: Number },
+  lastUsedAt: { name: 'last_used_at', read: numberOrUndefined },
+};
+const eachColumn = Object.entries(columns) as [keyof Stored, Column<unknown>][];
+const columnNames = eachColumn.map(([, { name }]) => name).join(', ');
 const idsPerStatement = 200;
 const maxChainIds = 1000;
 
 function itemFromRow(row: Row): KnowledgeItem {
-  return dropUndefined({
-    id: String(row.id),
-    scope: row.scope as KnowledgeScope,
-    scopeId: textOrUndefined(row.scope_id),
-    kind: row.kind as KnowledgeKind,
-    title: String(row.title),
-    body: String(row.body),
-    tags: jsonList<string>(row.tags),
-    source: jsonObject<KnowledgeSource>(row.source) ?? { kind: 'agent', trusted: false },
-    confidence: Number(row.confidence),
-    pinned: intToBool(row.pinned),
-    validFrom: numberOrUndefined(row.valid_from),
-    validTo: numberOrUndefined(row.valid_to),
-    recordedAt: Number(row.recorded_at),
-    expiredAt: numberOrUndefined(row.expired_at),
-    supersedes: textOrUndefined(row.supersedes),
-    createdBy: String(row.created_by),
-    uses: Number(row.uses),
-    lastUsedAt: numberOrUndefined(row.last_used_at),
-  });
+  const item = Object.fromEntries(eachColumn.map(([field, { name, read }]) => [field, read(row[name])]));
+  return dropUndefined(item as unknown as KnowledgeItem);
 }
 
 export function knowledgeRow(db: Database, id: string): Row | undefined {
-  return db.get(`SELECT ${columns} FROM knowledge WHERE id = ?`, [id]);
+  return db.get(`SELECT ${columnNames} FROM knowledge WHERE id = ?`, [id]);
 }
 
 export function rowItem(db: Database, id: string | undefined): KnowledgeItem | undefined {
@@ -59,29 +74,8 @@ export function rowItem(db: Database, id: string | undefined): KnowledgeItem | u
 }
 
 export function insertKnowledgeRow(db: Database, item: KnowledgeItem): void {
-  const { id, scope, scopeId, kind, title, body, tags, source, confidence, pinned, validFrom, validTo } = item;
-  const values = [
-    id,
-    scope,
-    scopeId,
-    kind,
-    title,
-    body,
-    toJson(tags),
-    toJson(source),
-    confidence,
-    boolToInt(pinned),
-
-    validFrom,
-    validTo,
-    item.recordedAt,
-    item.expiredAt,
-    item.supersedes,
-    item.createdBy,
-    item.uses,
-    item.lastUsedAt,
-  ];
-  db.run(`INSERT INTO knowledge (${columns}) VALUES (${values.map(() => '?')})`, values.map(orNull));
+  const values = eachColumn.map(([field, { write }]) => orNull(write ? write(item[field]) : (item[field] as SqlValue)));
+  db.run(`INSERT INTO knowledge (${columnNames}) VALUES (${values.map(() => '?')})`, values);
 }
 
 export function deleteKnowledgeRows(db: Database, ids: readonly string[]): void {
@@ -103,7 +97,7 @@ export function pinRow(db: Database, id: string, pinned: boolean): void {
 export function rowsSuperseding(db: Database, id: string): KnowledgeItem[] {
   // Ids are random, so of two versions of one millisecond only the order of writing tells the older.
   return db
-    .all(`SELECT ${columns} FROM knowledge WHERE supersedes = ? ORDER BY recorded_at, rowid`, [id])
+    .all(`SELECT ${columnNames} FROM knowledge WHERE supersedes = ? ORDER BY recorded_at, rowid`, [id])
     .map(itemFromRow);
 }
 

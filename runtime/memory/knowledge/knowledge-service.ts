@@ -1,32 +1,40 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
-import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import type { KnowledgeItem, KnowledgeKind } from '../../../common/records/knowledge.ts';
-import { knowledgeKinds } from '../../../common/records/knowledge.ts';
+import { throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import {
+  type KnowledgeItem,
+  type KnowledgeKind,
+  type KnowledgeScope,
+  knowledgeKinds,
+} from '../../../common/records/knowledge.ts';
 import { savedText } from '../../../common/time/time-texts.ts';
 import type { Services } from '../../services.ts';
 import { folderFor, isHiddenName, isNotePath, noteId } from '../../storage/memory-paths.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { DataFolderWatcher } from '../../storage/watcher/data-folder-watcher.ts';
 import type { FilePart, FolderView } from '../folder/browse-folder.ts';
-import { listNotes, newestItemFirst } from '../folder/list-notes.ts';
+import { listNotes, listNotesSync, newestItemFirst } from '../folder/list-notes.ts';
 import { MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
 import type { NoteTimes } from '../folder/note-files.ts';
 import { itemNote, noteItem } from '../folder/note-item.ts';
 import { sealed } from '../folder/note-seal.ts';
-import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
+import { normalizeScopeId, pinnedFolder, pinnedPath, safeSegment, scopeFolder, topFolderOf } from '../folder/scopes.ts';
 import { isOldNote } from '../folder/seal-old-notes.ts';
-import type { KnowledgeHit, KnowledgeQuery } from '../search/knowledge-query.ts';
-import { noteMatches, searchFolders } from '../search/knowledge-query.ts';
+import {
+  type KnowledgeHit,
+  type KnowledgeQuery,
+  noteMatches,
+  searchFolders,
+  spaceOfAgent,
+} from '../search/knowledge-query.ts';
 import { MemoryHits } from '../search/memory-hits.ts';
 import { MemorySync } from '../search/memory-sync.ts';
 import { announceItem, announceRemoved } from './announce.ts';
-import type { NewKnowledge } from './build-item.ts';
-import { buildItem, titleAndBody } from './build-item.ts';
-import type { KnowledgeChange } from './change-rows.ts';
-import { correctRow, requireCurrentRow, requireRow } from './change-rows.ts';
+import { buildItem, type NewKnowledge, titleAndBody } from './build-item.ts';
+import { correctRow, type KnowledgeChange, requireCurrentRow, requireRow } from './change-rows.ts';
 import {
   deleteKnowledgeRows,
   expireRow,
@@ -38,12 +46,12 @@ import {
   versionChain,
   versionLine,
 } from './knowledge-rows.ts';
-import type { ListQuery } from './list-knowledge.ts';
-import { listKnowledge, pinnedNotesFor } from './list-knowledge.ts';
-import type { MemoryWrite, MemoryWritten } from './note-store.ts';
-import { NoteStore } from './note-store.ts';
+import { endOf } from './note-end.ts';
+import { type MemoryWrite, type MemoryWritten, NoteStore } from './note-store.ts';
 
 const maxHits = 255;
+const maxListed = 500;
+const maxPinned = 200;
 
 /** What agents and the person know. A note's current version lives only in its file; older ones are rows. */
 export class KnowledgeService {
@@ -147,13 +155,8 @@ export class KnowledgeService {
     this.#notes.mark(this.memory.fileRel(id), marks);
   }
 
-  /** With an id, corrects that item. A note of the same title and text in the same place is not written again. */
+  /** A note of the same title and text in the same place is not written again. */
   save(input: NewKnowledge): KnowledgeItem {
-    const { id, title, body, validTo, createdBy } = input;
-    if (id) {
-      if (this.exists(id)) return this.correct(id, { title, body, validTo }, createdBy);
-      throw new OstrelError('not_found', 'This item was forgotten or no longer exists.', { details: { id } });
-    }
     const item = buildItem(input, this.services.clock.now(), this.#redact);
     const place = folderFor(scopeFolder(item.scope, item.scopeId), input.toldAtHome === true);
     const folder = place + (item.pinned ? `/${pinnedFolder}` : '');
@@ -171,14 +174,8 @@ export class KnowledgeService {
       { title: change.title ?? old.title, body: change.body ?? old.text },
       this.#redact,
     );
-    const note = {
-      ...old,
-      title,
-      text: body,
-      validTo: change.validTo ?? old.validTo,
-      by,
-      updated: this.services.clock.now(),
-    };
+    const now = this.services.clock.now();
+    const note = { ...old, title, text: body, validTo: endOf(old, 'unless past', now), by, updated: now };
     return { ...this.#notes.put(note, old), supersedes: noteId(path) };
   }
 
@@ -291,4 +288,59 @@ export class KnowledgeService {
     const owner = rowItem(this.services.db, id)?.supersedes;
     return this.fileOf(owner && isNotePath(owner) ? owner : id);
   }
+}
+
+interface ListQuery {
+  scope?: KnowledgeScope;
+  scopeId?: string;
+  kind?: KnowledgeKind;
+  kinds?: readonly KnowledgeKind[];
+  pinned?: boolean;
+  before?: number;
+  limit?: number;
+  offset?: number;
+}
+
+async function listKnowledge(memory: MemoryFolder, query: ListQuery): Promise<KnowledgeItem[]> {
+  const { scope, kind, kinds, pinned, before = Infinity, limit = 50, offset = 0 } = query;
+  const scopeId = scope === 'global' ? undefined : (scope && normalizeScopeId(scope, query.scopeId)) || query.scopeId;
+  const folder = scope ? (scopeId ? scopeFolder(scope, scopeId) : topFolderOf(scope)) : '';
+  const passes = (item: KnowledgeItem) =>
+    (!scope || item.scope === scope) &&
+    (!scopeId || item.scopeId === safeSegment(scopeId)) &&
+    (!kind || item.kind === kind) &&
+    (!kinds?.length || kinds.includes(item.kind)) &&
+    (pinned === undefined || item.pinned === pinned) &&
+    item.recordedAt < before;
+  const items = await listNotes(memory, [folder], passes, offset + Math.min(limit, maxListed));
+  return items.sort(newestItemFirst).slice(offset);
+}
+
+/** From the widest folder to the narrowest, and in each the oldest first. */
+function pinnedNotesFor(
+  memory: MemoryFolder,
+  { db, clock }: Services,
+  agentId: string,
+  chatId?: string,
+): KnowledgeItem[] {
+  const spaceId = spaceOfAgent(db, agentId);
+  const folders = [
+    scopeFolder('global'),
+    spaceId && scopeFolder('space', spaceId),
+    scopeFolder('agent', agentId),
+    chatId && scopeFolder('conversation', chatId),
+  ];
+  const isValid = (item: KnowledgeItem) => noteMatches(item, {}, clock.now());
+  const notes: KnowledgeItem[] = [];
+  for (const folder of folders.flatMap((one) => (one ? [one, folderFor(one, true)] : []))) {
+    const pinned = `${folder}/${pinnedFolder}`;
+    // Every turn asks, and most have no such folder: this look is the cheapest.
+    if (!existsSync(memory.abs(pinned))) continue;
+    notes.push(
+      ...listNotesSync(memory, [pinned], isValid, maxPinned - notes.length)
+        .sort(newestItemFirst)
+        .reverse(),
+    );
+  }
+  return notes;
 }

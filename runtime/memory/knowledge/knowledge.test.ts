@@ -17,6 +17,7 @@ test('written, edited by hand, pinned, corrected and forgotten: ids, versions an
     text: 'Calm\r\nand kind',
     tags: ['mail'],
     source: storedSource('user'),
+    validTo: 'never' as const,
   };
   const { path } = knowledge.memoryWrite(input);
   expect(knowledge.memoryWrite({ ...input, by: ben, confidence: 0.1 })).toEqual({ path, outcome: 'unchanged' });
@@ -86,6 +87,7 @@ test('saving finds the scope’s folder, writes nothing twice and keeps no secre
     description: value,
     tags: [value],
     source: storedSource(value),
+    validTo: 'never',
   });
   expect(path + readFileSync(fileOf(path), 'utf8')).not.toContain(value);
 });

@@ -1,35 +1,36 @@
-import { dropUndefined, setFields, toJson } from '../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
-import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
-import { asKnowledgeKind } from '../../../common/records/knowledge.ts';
+import { asKnowledgeKind, type KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { isAddedTo, isMarked, joinedMarks, marksOf, withMarks } from '../../../common/records/note-marks.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { folderOf, noteId, notePath } from '../../storage/memory-paths.ts';
+import { whoseNote } from '../colleagues/colleague-memory.ts';
 import { withoutNewerLines } from '../colleagues/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
 import type { MemoryFolder } from '../folder/memory-folder.ts';
-import type { MemoryNote } from '../folder/note-file.ts';
+import { type MemoryNote, noteText } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { pinnedPath, topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
-import { newSentences } from '../words/dated-facts.ts';
-import { type NoteSource, nextSource, storedSource } from '../words/said-by.ts';
+import { newSentences, wordsLacking } from '../words/dated-facts.ts';
+import { type NoteSource, nextSource, saidBy, storedSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
-import { mayReplace } from './may-replace.ts';
+import { endOf, type NoteEnd } from './note-end.ts';
 
 export interface MemoryWrite
-  extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'validTo' | 'by' | 'confidence'>> {
+  extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'by' | 'confidence'>> {
   /** Without a path: the note of this title in this folder, or a new one. */
   folder?: string;
   title: string;
   text: string;
   source: NoteSource;
+  validTo: NoteEnd;
   /** An unknown one keeps the note's kind. */
   kind?: string;
 }
@@ -76,18 +77,16 @@ export class NoteStore {
     if (!old && memory.exists(path))
       throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
 
-    const { description, tags, source, validFrom, validTo, by, confidence } = input;
+    const { folder: _, validTo, description, tags, source, kind, ...more } = input;
     const given = dropUndefined({
+      ...more,
       description: description && oneLine(redact(description)),
-      kind: asKnowledgeKind(input.kind),
+      kind: asKnowledgeKind(kind),
       tags: tags && stringList(tags).map(redact),
       source: storedSource(redact(source.trim())),
-      validFrom,
-      validTo,
-      by,
-      confidence,
     });
-    const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
+    const now = this.services.clock.now();
+    const note = { ...old, ...given, path, title, text, validTo: endOf(old, validTo, now), updated: now };
     if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
@@ -212,6 +211,31 @@ function sourceOfBoth(services: Services, old: MemoryNote, next: MemoryNote): No
 }
 
 /** Who wrote it and how sure they were is no change of a note. */
-function contentOf({ title, text, kind, tags = [], source, validFrom, validTo, description = '' }: MemoryNote): string {
-  return toJson([title, text, kind, tags, source ?? '', validFrom, validTo, description]);
+function contentOf(note: MemoryNote): string {
+  return noteText({
+    ...note,
+    updated: 0,
+    by: undefined,
+    confidence: undefined,
+    untrusted: undefined,
+    extra: undefined,
+  });
+}
+
+interface Version {
+  source?: string;
+  text: string;
+}
+
+/**
+ * Whether a new text may take the place of an older one. The owner and their agents replace anything; others only what they
+ * said themselves, or a text of which nothing is lost.
+ */
+function mayReplace(services: Services, old: Version, next: Version): boolean {
+  const [before, now] = [saidBy(old.source), saidBy(next.source)];
+  if (!now || !wordsLacking(next.text, old.text)) return true;
+  const people = whoseNote(services, next.source);
+  if (people.length > 0) return people.every((id) => whoseNote(services, old.source).includes(id));
+  // Nobody knows one page, app or mail from another by what it is called.
+  return now === before && services.people.list().some(({ name }) => now === `said by ${name}`);
 }

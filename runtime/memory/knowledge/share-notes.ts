@@ -2,16 +2,19 @@ import { humanId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { marksOfItem, ownersMark, sharedMark } from '../../../common/records/note-marks.ts';
+import { unmatchedLines } from '../../../common/text/unmatched-lines.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
-import { notePath } from '../../storage/memory-paths.ts';
+import { agentFiles } from '../../storage/agent-folder.ts';
+import { noteId, notePath } from '../../storage/memory-paths.ts';
 import { othersIn } from '../../turns/input/speakers.ts';
 import { isPrivateSpace } from '../../visibility/private-space.ts';
 import { asksOwner, waitsForOwner } from '../colleagues/note-hearers.ts';
+import { noteItem } from '../folder/note-item.ts';
 import { isThoughtsPath } from '../thoughts.ts';
-import { instructionsToShare, shareInstructions } from './share-instructions.ts';
 
 const notesAtOnce = 200;
+const instructionsId = /^agents:([^:]+):_SYSTEM\.md$/;
 
 /** The notes of which the owner has still to say who may hear of them, newest first. */
 export async function notesToShare(services: Services): Promise<KnowledgeItem[]> {
@@ -69,4 +72,24 @@ function isForOthers(services: Services, path: string): boolean {
   if (top === 'chats') return othersIn(services, id).length > 0;
   const space = top === 'agents' ? services.agents.get(id)?.spaceId : top === 'branches' ? id : undefined;
   return !isPrivateSpace(services, space);
+}
+
+// What an agent wrote into its own SYSTEM.md waits for the owner's answer like a note, under an id that no note has.
+
+function instructionsToShare({ agents, agentCore }: Services, agentId: string): KnowledgeItem | undefined {
+  const { own, others, isKept } = agentCore.texts(agentId);
+  if (own === others || isKept) return undefined;
+  const { name, updatedAt } = agents.require(agentId);
+  const text = unmatchedLines(own.split('\n'), others.split('\n')).filter(Boolean).join('\n');
+  const path = `agents/${agentId}/_${agentFiles.system}`;
+  return { ...noteItem({ path, title: `${name}'s own instructions`, text, updated: updatedAt }), id: noteId(path) };
+}
+
+/** Says whether the id meant an agent's instructions. */
+function shareInstructions({ agentCore }: Services, id: string, isShared: boolean): boolean {
+  const agentId = instructionsId.exec(id)?.[1];
+  if (!agentId) return false;
+  const texts = agentCore.texts(agentId);
+  agentCore.writeTexts(agentId, isShared ? { own: texts.own, others: texts.own } : { ...texts, isKept: true });
+  return true;
 }

@@ -1,25 +1,31 @@
 import { attempt } from '../../../common/attempt.ts';
-import { toJson } from '../../../common/columns.ts';
+import { dropUndefined, toJson } from '../../../common/columns.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asNumber } from '../../../common/json.ts';
-import type { HistoryPurge } from '../../../common/methods/notes.ts';
+import type { HistoryPurge } from '../../../common/methods/knowledge.ts';
+import type { Account } from '../../../common/records/account.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { retentionSettings } from '../../../common/settings/day-settings.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { giveBackSpace } from '../../storage/data-file/space/give-back-space.ts';
+import { accountsDirs } from '../../storage/data-paths.ts';
+import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { RunItemStore } from '../../storage/runs/run-item-store.ts';
+import { RunStore } from '../../turns/journal/run-store.ts';
 import { versionsExpiredBefore } from '../knowledge/knowledge-rows.ts';
 import { forgetDeletedWords } from './forget-deleted-words.ts';
-import { ProviderHistoryPurge } from './provider-history-purge.ts';
 import { renewIndexes } from './renew-indexes.ts';
 
-const state = { namespace: 'privacy', key: 'purged' };
+const lastPass = { namespace: 'privacy', key: 'purged' };
 const versionsAtOnce = 100;
 const leapMs = 7 * dayMs;
+const engineName = 'claude';
 
-type Retention = ReturnType<typeof retentionSettings>;
+type RetentionDays = ReturnType<typeof retentionSettings>;
 
 /** Deletes old traces of runs and old versions of knowledge, once the person has said how long to keep them. */
 export class RetentionService {
@@ -65,7 +71,7 @@ export class RetentionService {
     const versions = historyDays > 0 && db.isOpen ? await inTurns(this.#deleteVersions(at - historyDays * dayMs)) : 0;
     await giveBackSpace(db);
     // Last: what a kill cuts off is due again.
-    if (db.isOpen) kv.set(state.namespace, state.key, at, at);
+    if (db.isOpen) kv.set(lastPass.namespace, lastPass.key, at, at);
     if (traces + versions > 0) log.info('retention pass', { traces, versions });
     return { traces, versions, at };
   }
@@ -106,10 +112,10 @@ export class RetentionService {
   maybePass(): void {
     if (this.#isPassing) return;
     const { kv, clock } = this.services;
-    const [last, now] = [asNumber(kv.get(state.namespace, state.key)), clock.now()];
+    const [last, now] = [asNumber(kv.get(lastPass.namespace, lastPass.key)), clock.now()];
     if (!retentionDue(this.#retention(), last, now)) return;
     // After a leap the clock may be wrong, and what is deleted is gone: it is believed once it has gone on for a day.
-    if (last !== undefined && now - last > leapMs) kv.set(state.namespace, state.key, now, now);
+    if (last !== undefined && now - last > leapMs) kv.set(lastPass.namespace, lastPass.key, now, now);
     else this.run();
   }
 
@@ -124,17 +130,52 @@ export class RetentionService {
     return this.#history.purgeClaude(accountId);
   }
 
-  #retention(): Retention {
+  #retention(): RetentionDays {
     return retentionSettings(attempt(() => this.services.settings.get()));
   }
 }
 
-export function startDataLifecycle({ retention }: Services): Pick<RetentionService, 'stop'> {
-  retention.start();
-  return retention;
+/** A last pass in the future means that the clock went back. */
+function retentionDue({ traceDays, historyDays }: RetentionDays, last: number | undefined, now: number): boolean {
+  return traceDays + historyDays > 0 && (last === undefined || now - last >= dayMs || last > now);
 }
 
-/** A last pass in the future means that the clock went back. */
-function retentionDue({ traceDays, historyDays }: Retention, last: number | undefined, now: number): boolean {
-  return traceDays + historyDays > 0 && (last === undefined || now - last >= dayMs || last > now);
+/** Deletes the sessions that Claude Code has stored for an account. The person's own login is never touched. */
+class ProviderHistoryPurge {
+  constructor(private readonly services: Services) {}
+
+  async purgeClaude(accountId: string): Promise<HistoryPurge> {
+    const { db, engines, log } = this.services;
+    const account =
+      this.purgeable().find(({ id }) => id === accountId) ??
+      throwBadRequest(
+        'Only Claude Code accounts this app signed in itself (its own account folder on this PC) can be cleared here.',
+      );
+    const engine = attempt(() => engines.get(engineName));
+    if (!engine?.purgeHistories) throw new OstrelError('unavailable', 'Claude Code cannot delete histories here.');
+    if (this.running(accountId)) {
+      throw new OstrelError('conflict', 'A turn of this account is running. Try again when it has finished.');
+    }
+    // They go first, so that no turn resumes a session that is being deleted.
+    const renewed = new EngineSessionStore(db).deleteOfAccount(accountId, engineName);
+    const { purged, message } = await engine.purgeHistories(account);
+    log.info('claude histories purged', { accountId, purged, renewed });
+    return dropUndefined({ accountId, label: account.label, purged, renewed, message });
+  }
+
+  purgeable(): Account[] {
+    const { accounts, paths } = this.services;
+    const isOwnHome = (home: string) =>
+      accountsDirs(paths).some((root) => pathWithin(root, home) && !pathWithin(home, root));
+    return (attempt(() => accounts.list()) ?? []).filter(
+      ({ provider, detected, deviceId, home }) =>
+        provider === engineName && !detected && !deviceId && home && isOwnHome(home),
+    );
+  }
+
+  running(accountId: string): boolean {
+    return new RunStore(this.services.db)
+      .unfinished()
+      .some((run) => run.status === 'running' && run.accountId === accountId);
+  }
 }

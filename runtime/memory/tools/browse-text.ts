@@ -8,8 +8,18 @@ import { notePath } from '../../storage/memory-paths.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import { noteOpener } from '../colleagues/colleague-memory.ts';
 import type { FilePart, FolderView } from '../folder/browse-folder.ts';
+import type { MemoryNote } from '../folder/note-file.ts';
 import type { NoteTimes } from '../folder/note-files.ts';
+import { noteItem } from '../folder/note-item.ts';
 import { isThoughtsPath } from '../thoughts.ts';
+import { noteFacts } from '../words/note-facts.ts';
+
+interface BrowsedFile extends Pick<MemoryNote, 'path' | 'title' | 'description' | 'kind' | 'updated'> {
+  /** What an agent is told beside it. */
+  source?: string;
+}
+
+export type BrowsedFolder = Omit<FolderView, 'files'> & { files: BrowsedFile[] };
 
 /** A folder as the agent sees it: without the companions' thoughts, nor what was told at home when its words go further. */
 export function browseMemory(
@@ -18,13 +28,20 @@ export function browseMemory(
   folder?: string,
   part?: FilePart,
   times?: NoteTimes,
-): FolderView {
+): BrowsedFolder {
   const view = services.knowledge.memoryBrowse(folder, part, times);
   const mayRead = homeNoteReader(services, reader);
+  const factsOf = noteFacts(services, { runId: reader.runId });
   return {
     ...view,
     folders: view.folders.filter(({ path }) => mayRead(path)),
-    files: view.files.filter(({ path }) => !isThoughtsPath(path) && mayRead(path)),
+    files: view.files
+      .filter(({ path }) => !isThoughtsPath(path) && mayRead(path))
+      .map((note) => {
+        const { path, title, description, kind, updated } = note;
+        const source = dotted(factsOf(noteItem({ ...note, text: '' }))) || undefined;
+        return dropUndefined({ path, title, description, kind, updated, source });
+      }),
   };
 }
 
@@ -32,8 +49,8 @@ export function browseMemory(
 export async function openPart(
   services: Services,
   view: ColleagueView,
-  { path, folders, files, more }: FolderView,
-): Promise<FolderView> {
+  { path, folders, files, more }: BrowsedFolder,
+): Promise<BrowsedFolder> {
   const notes = (await services.knowledge.newest()).filter(noteOpener(services, view)).map(({ id }) => notePath(id));
   const holdsSome = (folder: string) => notes.some((note) => note.startsWith(`${folder}/`));
   return dropUndefined({
@@ -46,7 +63,7 @@ export async function openPart(
 
 /** `rest` says how older files are read. */
 export function browseText(
-  { path, description, folders, files, more }: FolderView,
+  { path, description, folders, files, more }: BrowsedFolder,
   rest = '… and older files.',
 ): string {
   return asLines([

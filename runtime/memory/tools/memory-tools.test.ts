@@ -73,8 +73,18 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
   expect(await knowledge.list()).toEqual([]);
   for (const folder of ['company', 'references']) await write({ folder, validTo: 'in 3 days' });
   expect(await found('calm')).toHaveLength(2);
+  const open = { title: 'Opening', text: 'Open until eight', folder: 'company' };
+  await write({ ...open, validTo: 'in 9 days' });
   services.clock.advance(4 * dayMs);
   expect(await found('calm')).toEqual([]);
+  // Written again it holds again, and an end that is still to come stays until it is taken away.
+  await write({ folder: 'company' });
+  expect(await found('calm')).toHaveLength(1);
+  const endOfOpening = () => knowledge.get('company:opening.md')?.validTo;
+  await write({ ...open, text: 'Open until nine' });
+  expect(endOfOpening()).toBeGreaterThan(services.clock.now());
+  await write({ ...open, validTo: 'never' });
+  expect(endOfOpening()).toBeUndefined();
 });
 
 test("a person's references are searched apart", async () => {

@@ -1,10 +1,8 @@
 import { is } from '../../../common/fields/is.ts';
-import { plainSource } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../../common/text/wording.ts';
 import { utcDay } from '../../../common/time/time-texts.ts';
 import { homeNoteReader, toldAtHomeText } from '../../models/home/home-notes.ts';
-import { noteId } from '../../storage/memory-paths.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { restLine, skipField } from '../../tools/list-part.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -14,9 +12,11 @@ import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { seesNote, seesPlace } from '../colleagues/colleague-memory.ts';
-import { notForAllHere } from '../colleagues/not-for-all.ts';
 import { mostFiles } from '../folder/browse-folder.ts';
+import { noteItem } from '../folder/note-item.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
+import { noteFacts } from '../words/note-facts.ts';
+import { sourceBesideNames } from '../words/said-by.ts';
 import { browseMemory, browseText, openPart } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({
@@ -42,10 +42,6 @@ export const browseMemoryTool = defineTool({
     const colleagues = colleagueView(services, runId);
     const all = browseMemory(services, { agentId: agent.id, runId }, folder, { skip });
     const view = colleagues ? await openPart(services, colleagues, all) : all;
-    const closed = notForAllHere(services, { runId });
-    if (closed)
-      for (const file of view.files)
-        file.source = dotted([file.source, closed(services.knowledge.get(noteId(file.path)))]);
     return { ...textResult(browseText(view, restLine({ tool: 'memory.browse', args }, mostFiles))), structured: view };
   },
 });
@@ -67,8 +63,8 @@ export const readMemoryTool = defineTool({
       note.kind,
       note.tags?.join(', '),
       utcDay(note.updated),
-      note.source && plainSource(note.source),
-      notForAllHere(services, { runId })?.(services.knowledge.get(noteId(note.path))),
+      ...noteFacts(services, { runId })(noteItem(note)),
+      note.source && sourceBesideNames(note.source),
     ]);
     return {
       ...textResult(`${asLines([`${note.title} (${facts})`, note.description])}\n\n${note.text}`),

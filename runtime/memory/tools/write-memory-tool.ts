@@ -21,9 +21,11 @@ import { refusedAfter } from '../../tools/tool-result.ts';
 import { type ColleagueView, colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { noteOpener, sourceOfOthers, writesMemory } from '../colleagues/colleague-memory.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
+import type { NoteEnd } from '../knowledge/note-end.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
-import { type NoteSource, saidBy, wordsOfNote } from '../words/said-by.ts';
+import { noteFacts, wordsOfNote } from '../words/note-facts.ts';
+import { type NoteSource, saidBy } from '../words/said-by.ts';
 import { sourceOfText } from '../words/whose-text.ts';
 import { folderNotes, noteOfTitle } from './folder-notes.ts';
 
@@ -64,7 +66,7 @@ const fields = {
     ),
   confidence: is.number().schema({ minimum: 0, maximum: 1 }).maybe().about('0–1.'),
   validFrom: is.text().maybe(),
-  validTo: is.text().maybe().about('Ends it at this time.'),
+  validTo: is.text().maybe().about('Ends it at this time; "never" takes away an end that it had.'),
 };
 
 type Args = ReadOf<typeof fields>;
@@ -133,7 +135,9 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
     : replaced &&
       'What stood there is kept as history. If it was about something else, I write it again under another title.';
-  const before = replaced && cutText(services.secrets.redact(wordsOfNote(replaced)), maxBefore);
+  const before =
+    replaced &&
+    cutText(services.secrets.redact(wordsOfNote(replaced, noteFacts(services, { runId })(replaced))), maxBefore);
   try {
     const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
     return dropUndefined({ ok: true, path: place, outcome, before, note });
@@ -226,7 +230,7 @@ function asReferenceKind(kind: string | undefined): ReferenceKind | undefined {
 }
 
 /** A time that cannot be read is refused: dropped, it would leave a note that never ends. */
-function validity(args: Args, { services }: ToolContext): { validFrom?: number; validTo?: number } {
+function validity(args: Args, { services }: ToolContext): { validFrom?: number; validTo: NoteEnd } {
   const timeOf = (field: 'validFrom' | 'validTo') => {
     const text = args[field]?.trim();
     if (!text) return undefined;
@@ -237,5 +241,6 @@ function validity(args: Args, { services }: ToolContext): { validFrom?: number; 
       )
     );
   };
-  return { validFrom: timeOf('validFrom'), validTo: timeOf('validTo') };
+  const isNever = args.validTo?.trim().toLowerCase() === 'never';
+  return { validFrom: timeOf('validFrom'), validTo: isNever ? 'never' : (timeOf('validTo') ?? 'unless past') };
 }

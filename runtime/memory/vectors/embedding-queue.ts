@@ -3,13 +3,9 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import type { RankedHit } from './blend-hits.ts';
-import { blendHits } from './blend-hits.ts';
-import type { Embedder, EmbedPurpose } from './embedder.ts';
-import { withTimeout } from './embedder.ts';
-import { FailedTexts } from './failed-texts.ts';
-import type { MeaningDoc, Piece } from './meaning-doc.ts';
-import { isKeyUnder } from './meaning-doc.ts';
+import { blendHits, type RankedHit } from './blend-hits.ts';
+import { type Embedder, type EmbedPurpose, withTimeout } from './embedder.ts';
+import { isKeyUnder, type MeaningDoc, type Piece } from './meaning-doc.ts';
 import { int8Score, quantizeInt8 } from './vector-math.ts';
 import type { VectorStore } from './vector-store.ts';
 
@@ -20,6 +16,7 @@ const loadingNote =
 
 const batchWaitMs = minuteMs;
 const pauseMs: Record<EmbedPurpose, number> = { query: minuteMs, document: 5 * minuteMs };
+const maxTries = 3;
 
 interface QueueDeps {
   store: VectorStore;
@@ -206,5 +203,49 @@ export class EmbeddingQueue {
   #isPaused(purpose: EmbedPurpose, embedder: Embedder): boolean {
     const pause = this.#pauses[purpose];
     return pause?.embedder === embedder && this.deps.clock.now() < pause.until;
+  }
+}
+
+interface Failure {
+  version: number;
+  model: string;
+  tries: number;
+  /** How many answers the model had given by then. */
+  answers: number;
+}
+
+/** The texts that were in a failed batch. One of them may be a text that the model always refuses. */
+class FailedTexts {
+  readonly #failures = new Map<string, Failure>();
+  #answers = 0;
+
+  /** The model answered a call, for these keys if any. */
+  answered(docs: readonly MeaningDoc[] = []): void {
+    this.#answers++;
+    for (const { key } of docs) this.#failures.delete(key);
+  }
+
+  /** A try counts against a text only when it went alone, and the model has answered something else since the last. */
+  failed(docs: readonly MeaningDoc[], model: string): void {
+    for (const doc of docs) {
+      const last = this.#of(doc, model);
+      const counts = last !== undefined && last.answers < this.#answers;
+      const tries = (last?.tries ?? 0) + Number(counts);
+      this.#failures.set(doc.key, { version: doc.version, model, tries, answers: this.#answers });
+    }
+  }
+
+  goesAlone(doc: MeaningDoc, model: string): boolean {
+    return this.#of(doc, model) !== undefined;
+  }
+
+  /** Until its text or the model changes. */
+  isGivenUp(doc: MeaningDoc, model: string): boolean {
+    return (this.#of(doc, model)?.tries ?? 0) >= maxTries;
+  }
+
+  #of({ key, version }: MeaningDoc, model: string): Failure | undefined {
+    const failure = this.#failures.get(key);
+    return failure?.version === version && failure.model === model ? failure : undefined;
   }
 }

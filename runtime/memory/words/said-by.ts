@@ -1,10 +1,9 @@
 // A note of what others have said names them in its source, "said by Ann · run:…". So it keeps them wherever it goes: into
 // older versions, to the owner's other PCs, through a backup. Whatever shows an agent a note's words shows that, too.
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
-import { withMarks } from '../../../common/records/note-marks.ts';
-import { utcDay } from '../../../common/time/time-texts.ts';
+import { plainSource, withMarks } from '../../../common/records/note-marks.ts';
 import { subconsciousId } from '../companion/author.ts';
-import { newestFirst, newSentences, splitSentences } from './dated-facts.ts';
+import { newSentences, splitSentences } from './dated-facts.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 
 const heard = /^(?:agent:)?said by ([^·]+)/;
@@ -44,24 +43,14 @@ export function saidBy(source: Partial<KnowledgeSource> | string | undefined): s
   return names && `said by ${names}`;
 }
 
-declare const told: unique symbol;
-/** What a search shows an agent. The words of a note name whoever said them. */
-export type FoundWords = string & { readonly [told]: true };
-
-/** `closed`: who may not know them. */
-export function wordsOfNote(note: KnowledgeItem, closed?: string): FoundWords {
-  const from = [utcDay(saidAt(note)), saidBy(note.source), closed].filter(Boolean).join(', ');
-  return `${note.title} (${from}): ${newestFirst(note.body)}` as FoundWords;
+/** The source as agents read it beside the names. */
+export function sourceBesideNames(source: string): string {
+  return plainSource(source).replace(heard, '').replace(/^· /, '');
 }
 
 /** The companion may note a line long after it was said. */
 export function saidAt({ createdBy, validFrom, recordedAt }: KnowledgeItem): number {
   return (createdBy === subconsciousId && validFrom) || recordedAt;
-}
-
-/** Of a file or a catalog, which are nobody's word here. */
-export function plainWords(text: string): FoundWords {
-  return text as FoundWords;
 }
 
 /** The source of a note's next version: what goes on with their words is still theirs, whoever writes it down. */

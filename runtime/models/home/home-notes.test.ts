@@ -25,7 +25,7 @@ async function movedAway() {
     const { runId } = call.turn;
     const path = notePath(id);
     const version = services.knowledge.get(id)!.recordedAt;
-    promoteHints(services, mara, 'main', [{ id, line: text, open: '', saidBy: '', version }]);
+    promoteHints(services, mara, 'main', [{ id, line: text, open: '', version }]);
     return {
       find: async () => (await call('knowledge.find', { query: 'home town' })).text,
       open: async () => (await call('knowledge.open', { id: `note:${id}` })).text,

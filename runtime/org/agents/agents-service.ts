@@ -12,7 +12,7 @@ import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Reader, Writer } from '../../prompts/agent-core/others-text.ts';
 import type { Services } from '../../services.ts';
-import { giveBackNotes } from '../../tasks/schedules/hand-on-notes.ts';
+import { giveBackReminders } from '../../tasks/schedules/hand-on-reminders.ts';
 import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
 import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { commOnlyRefusal } from '../../visibility/comm-only-refusal.ts';
@@ -152,7 +152,7 @@ export class AgentsService {
       const reports = returningReports(this.services, agent, this.#store.formerReports(id));
       const restored = this.#put(restoredAgent(this.services, agent));
       for (const report of reports) this.#put({ ...report, managerId: id, updatedAt: clock.now() });
-      giveBackNotes(this.services, id);
+      giveBackReminders(this.services, id);
       db.afterCommit(() => giveBackToRestored(this.services, restored));
       return restored;
     });

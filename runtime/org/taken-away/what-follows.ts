@@ -1,13 +1,26 @@
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isOpenTask } from '../../../common/tasks/task-state.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { appAnchor } from '../../../common/tasks/app-anchor.ts';
+import { assigneeOf, giversOf, isClosedStatus, isOpenTask } from '../../../common/tasks/task-state.ts';
+import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { handOnNotes } from '../../tasks/schedules/hand-on-notes.ts';
+import { handOnReminders } from '../../tasks/schedules/hand-on-reminders.ts';
 import { tellHolder } from '../../tasks/work/announcements/tell-holder.ts';
 import { handOverLater } from '../../tasks/work/giving/archived-owner.ts';
+import { releaseDependents } from '../../tasks/work/structure/release-dependents.ts';
+import { wakeOrNotify } from '../../tasks/work/wake-or-notify.ts';
+import { isPersonWaiting } from '../../turns/answer/answer-rule.ts';
+import { idsOf } from '../../turns/dispatch/claim-work.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
+import { detachReminders, detachTasks } from '../chats/stores/chat-dependents.ts';
+import { unansweredLines } from '../delivery/redelivery.ts';
+import { isForWhoeverMinds } from '../delivery/routing/place-unaddressed.ts';
 import { returnWorkOf } from '../people/return-work.ts';
-import { keepNotes, keepTasks, releaseWork } from './detach-work.ts';
-import { endNotesOfTask, endPlannedLines, endRepeatedLines, endUnread } from './end-planned-work.ts';
 import {
   endParts,
   endWakes,
@@ -18,8 +31,7 @@ import {
   stopTurnsOfTask,
   stopUnreadTurns,
 } from './end-work.ts';
-import { tellHolders } from './left-orders.ts';
-import { passOnLines } from './pass-on-lines.ts';
+import { hasReaders, isOnlyFor } from './only-theirs.ts';
 
 /** All that can be taken away while something else needs it. `by`: the agent or person who does it. */
 export interface TakenAway {
@@ -47,7 +59,7 @@ const own = [
 /** The PCs have these in common: the one where something was taken away sees to them, and no other. */
 const shared = [
   /** An agent's reminders and routines. */
-  'notes',
+  'reminders',
   'plannedLines',
   /** Questions and permissions that wait for a person. */
   'asks',
@@ -80,7 +92,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: 'went along',
     wakes: endWakesOfChat,
-    notes: keepNotes,
+    reminders: keepReminders,
     plannedLines: endPlannedLines,
     asks: 'went along',
     tasks: keepTasks,
@@ -91,7 +103,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: passOnLines,
     wakes: endWakes,
-    notes: 'does without',
+    reminders: 'does without',
     plannedLines: endRepeatedLines,
     asks: 'does without',
     tasks: 'goes on',
@@ -102,7 +114,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'goes on',
     wakes: 'goes on',
-    notes: endUnread,
+    reminders: endUnread,
     plannedLines: 'went along',
     asks: 'goes on',
     tasks: 'goes on',
@@ -113,7 +125,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: passOnLines,
     wakes: 'waits',
-    notes: handOnNotes,
+    reminders: handOnReminders,
     plannedLines: 'waits',
     asks: 'waits',
     tasks: handOverLater,
@@ -124,7 +136,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: pauseParts,
     openLines: passOnLines,
     wakes: 'waits',
-    notes: 'waits',
+    reminders: 'waits',
     plannedLines: 'does without',
     asks: 'waits',
     tasks: 'waits',
@@ -135,7 +147,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'went along',
     wakes: 'went along',
-    notes: endUnread,
+    reminders: endUnread,
     plannedLines: 'went along',
     asks: 'went along',
     tasks: returnWorkOf,
@@ -146,7 +158,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'went along',
     wakes: endWakesOfTask,
-    notes: endNotesOfTask,
+    reminders: endRemindersOfTask,
     plannedLines: 'went along',
     asks: 'went along',
     tasks: releaseWork,
@@ -187,4 +199,113 @@ function seeTo<Kind extends keyof TakenAway>(
     if (typeof count === 'number') counts[need] = count;
   }
   return counts;
+}
+
+/** They live on without their chat. */
+function keepTasks(services: Services, { chatId, spaceId }: { chatId: string; spaceId?: string }): void {
+  const { db, clock, log, bus } = services;
+  const kept = detachTasks(db, chatId, spaceId, clock.now()).flatMap((taskId) => services.tasks.get(taskId) ?? []);
+  for (const task of kept) {
+    if (isLostQuestion(task)) guarded(log, 'question of a removed chat not ended', () => endQuestion(services, task));
+    else db.afterCommit(() => bus.emit('task.upserted', task));
+  }
+}
+
+/** A mini-app to-do cannot be answered without its line. */
+function isLostQuestion({ assigneeKind, status, widget }: Task): boolean {
+  return assigneeKind === 'human' && !isClosedStatus(status) && appAnchor(widget) !== undefined;
+}
+
+function endQuestion({ tasks }: Services, { id }: Task): void {
+  tasks.finish(id, { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, systemId);
+}
+
+/** They come without it. */
+function keepReminders(services: Services, { chatId }: { chatId: string }): void {
+  const { db, scheduler, chats } = services;
+  const chat = chats.require(chatId);
+  const name = isDirectChat(chat) ? '' : chat.title.trim() || chatTitleOf(services, chatId, humanId);
+  const ids = detachReminders(db, chatId, name);
+  db.afterCommit(() => {
+    for (const id of ids) scheduler.emit(id);
+  });
+}
+
+/** What waited behind it. Its room goes with it. */
+function releaseWork(services: Services, { task }: { task: Task }): void {
+  releaseDependents(services, task, 'removed');
+  if (services.chats.get(task.id)) services.chats.remove(task.id);
+}
+
+function endPlannedLines({ scheduler }: Services, { chatId }: { chatId: string }): void {
+  const lines = scheduler.list({ conversationId: chatId }).filter(({ kind }) => kind === 'message');
+  for (const { id } of lines) scheduler.remove(id);
+}
+
+/** Of a single line, the agent is told at its time that it was not sent. */
+function endRepeatedLines({ scheduler }: Services, { chatId, agentId }: { chatId: string; agentId: string }): void {
+  const own = scheduler.list({ conversationId: chatId, ownerId: agentId });
+  for (const { id, kind, spec } of own) if (kind === 'message' && !isOnceSpec(spec)) scheduler.remove(id);
+}
+
+function endRemindersOfTask({ scheduler }: Services, { task }: { task: Task }): void {
+  for (const { id } of scheduler.list({ taskId: task.id })) scheduler.remove(id);
+}
+
+/** What agents do again and again, or once, for somebody who has left, and that nobody else has ordered or reads. */
+function endUnread(services: Services, { personId, chatId }: { personId: string; chatId?: string }): void {
+  const { scheduler, tasks, agents, people, notifications, db } = services;
+  const isUnread = ({ conversationId, taskId }: Schedule) =>
+    !(conversationId && hasReaders(services, conversationId)) && !(taskId && tasks.repo.get(taskId));
+  const ended = scheduler
+    .list({ conversationId: chatId, active: true })
+    .filter((schedule) => isOnlyFor(services, personId, schedule.payload.behind) && isUnread(schedule));
+  for (const { id, title, ownerId } of ended) {
+    scheduler.update(id, { active: false });
+    const name = agents.get(ownerId)?.name ?? 'An agent';
+    const body = `${name} did this for ${people.nameOf(personId) ?? 'a colleague'} alone, who no longer reads it.`;
+    db.afterCommit(() => notifications.notify({ person: humanId }, { kind: 'done', title: `Ended: ${title}`, body }));
+  }
+}
+
+/** What somebody who is gone had given colleagues to do: nobody waits for it any more, and they would do it unheard. */
+function tellHolders(services: Services, { personId }: { personId: string }): void {
+  const given = services.tasks
+    .list({ assigneeKind: 'human', status: ['open', 'waiting'], includeSteps: true, limit: 1000 })
+    .filter((task) => giversOf(task).includes(personId));
+  const name = memberDisplayName(services, personId);
+  const owner = services.people.ownerName();
+  for (const holder of new Set(given.map(assigneeOf))) {
+    const tasks = given.filter((task) => assigneeOf(task) === holder);
+    const [task, another] = tasks;
+    if (!task || !isPersonId(holder) || holder === personId) continue;
+    const what = another ? countOf(tasks.length, 'task') : cutText(task.title, 80);
+    const place = another ? { route: '#/tasks' } : { taskId: task.id };
+    const body = `Ask ${owner} whether it is still needed.`;
+    wakeOrNotify(services, holder, {
+      kind: 'todo',
+      title: `${name}, who gave you this, has left: ${what}`,
+      body,
+      ...place,
+    });
+  }
+}
+
+/** An agent that will not answer was woken for lines that name nobody: they go to whoever else can. */
+function passOnLines(services: Services, { agentId, chatId }: { agentId: string; chatId?: string }): void {
+  const { wakes, delivery, db, log } = services;
+  const open = wakes
+    .waiting([agentId])
+    .filter((wake) => wake.conversationId === (chatId ?? wake.conversationId) && isForWhoeverMinds(wake.note))
+    // Something was said to the agent itself, too.
+    .filter((wake) => !isPersonWaiting(services, agentId, [wake]));
+  if (open.length === 0) return;
+  wakes.done(idsOf(open));
+  const chatIds = open.map(({ conversationId }) => conversationId);
+  const placeAnew = () => {
+    const lines = unansweredLines(services).filter(({ conversationId }) => chatIds.includes(conversationId));
+    for (const line of lines) delivery.deliver(line, false);
+  };
+  // A start looks for them, too.
+  db.afterCommit(() => guarded(log, 'lines to nobody in particular were not passed on', placeAnew, { agentId }));
 }

@@ -8,10 +8,10 @@ export function notesFor(kv: KvStore, splitId: string): PartNote[] {
   return kv.get<PartNote[]>(namespace, splitId) ?? [];
 }
 
-export function keepNote(kv: KvStore, splitId: string, note: PartNote): void {
+export function keepPartNote(kv: KvStore, splitId: string, note: PartNote): void {
   kv.set(namespace, splitId, [...notesFor(kv, splitId), note], note.at);
 }
 
-export function forgetNotes(kv: KvStore, splitId: string): void {
+export function forgetPartNotes(kv: KvStore, splitId: string): void {
   kv.delete(namespace, splitId);
 }

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { OstrelError } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { pcTroubleBehind, pcTroubleText } from '../../../common/pc-trouble.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
 import type { Clock } from '../../../common/time/clock.ts';
@@ -14,11 +14,12 @@ import { appliedSecurity, rememberSecurity, sameSecurity, withSecurityOf } from 
 import { applySettingsData, type HeldSections, type SettingsProblem } from './apply-settings-data.ts';
 import { renderSettingsFile } from './file/render-settings-file.ts';
 import { SettingsFile } from './file/settings-file.ts';
-import { lastGoodSettings, rememberLastGood } from './last-good-settings.ts';
 import { mergeSettings, pruneOptionalSections } from './merge-settings.ts';
 import { buildDefaults } from './registry/registry.ts';
-import { settingsNotice } from './settings-notice.ts';
 import { checkSettingsPatch, validateSettings } from './validate-settings.ts';
+
+const lastGood = ['settings', 'lastGood'] as const;
+const reassurance = 'The last good values stay until the file is fixed.';
 
 interface SettingsStoreOptions {
   bus: EventBus;
@@ -200,4 +201,29 @@ function whyNotWritten(failure: unknown): string {
   const trouble = pcTroubleBehind(failure);
   if (trouble && trouble !== 'no_rights') return pcTroubleText(trouble);
   return 'Look whether your user account may change settings.json in the Tamsel folder, then try again.';
+}
+
+/**
+ * What a start falls back on for whatever of settings.json it cannot use. With the defaults in their place, one
+ * typo would switch on what the person had switched off, and the app's next change would make that final.
+ */
+function lastGoodSettings(kv: KvStore, defaults: Settings): Settings {
+  const stored = kv.get(...lastGood);
+  // Checked like a file, since another version of the app may have stored it.
+  return isPlainObject(stored) ? applySettingsData(stored, defaults, defaults).settings : defaults;
+}
+
+/** Without the security section, which has a record of its own. */
+function rememberLastGood(kv: KvStore, { security: _, ...settings }: Settings, at: number): void {
+  if (!isDeepStrictEqual(kv.get(...lastGood), settings)) kv.set(...lastGood, settings, at);
+}
+
+/** One line on what is wrong with settings.json: with the file as a whole, or else with its sections. */
+function settingsNotice(whole: string | undefined, problems: SettingsProblem[]): string | undefined {
+  if (whole) return `${whole}. ${reassurance}`;
+  const [first] = problems;
+  if (!first) return undefined;
+  const sections = [...new Set(problems.map(({ section }) => section))];
+  const verb = sections.length > 1 ? 'were' : 'was';
+  return `settings.json: ${sections.join(', ')} ${verb} not applied (${first.detail}). ${reassurance}`;
 }

@@ -1,5 +1,6 @@
 import { lstatSync, renameSync, type Stats, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import {
@@ -11,7 +12,6 @@ import {
   type TextLimits,
 } from '../../../machine/files/read-text-file.ts';
 import { type OwnWrites, writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import { type FileNotice, NoticeSlot } from './notice-slot.ts';
 import { freeRejectedPath, rejectedPath } from './rejected-file.ts';
 
 interface TextDocumentOptions {
@@ -114,5 +114,35 @@ export class TextDocument<Problem extends string = string> {
   /** The next `check` reads the file whatever its time and size, and no file counts as this document's own. */
   forget(): void {
     this.#last = this.#statSig = this.#own = undefined;
+  }
+}
+
+interface FileNotice<Problem extends string = string> {
+  problem: Problem;
+  at: number;
+  detail?: string;
+}
+
+/** What is wrong with one file now, if anything. */
+class NoticeSlot<Problem extends string = string> {
+  #notice: FileNotice<Problem> | undefined;
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly onChange?: () => void,
+  ) {}
+
+  get notice(): FileNotice<Problem> | undefined {
+    return this.#notice;
+  }
+
+  /** Says whether the notice changed; the same problem again keeps its time. */
+  set(problem: Problem | undefined, detail?: string): boolean {
+    const next =
+      problem === undefined ? undefined : dropUndefined<FileNotice<Problem>>({ problem, at: this.clock.now(), detail });
+    if (next?.problem === this.#notice?.problem && next?.detail === this.#notice?.detail) return false;
+    this.#notice = next;
+    this.onChange?.();
+    return true;
   }
 }

@@ -20,7 +20,7 @@ import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Services } from '../../services.ts';
 import { keepsCompany } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { awaitsPlace, mayPlaceThis, type Placement, placeOf, readPlacement } from './placement.ts';
+import { awaitsPlace, mayPlaceThis, type Placement, placeInOurLists, readPlacement } from './placement.ts';
 import { readLists } from './read-lists.ts';
 
 /** Whoever looks at all devices after each of these does so for each slice. */
@@ -81,7 +81,7 @@ export class NumbersExchange {
 
   async answer(caller: string, params: unknown): Promise<unknown> {
     const { numbers, log } = this.services;
-    const me = placeOf(this.services, caller, readLists(params));
+    const me = placeInOurLists(this.services, caller, readLists(params));
     if (me) {
       log.info('a PC from before is placed in the company', { deviceId: caller, ...me });
       return { ...this.#shownTo(caller, numbers.lists()), me };

@@ -23,7 +23,7 @@ export function awaitsPlace({ numbers, pcs }: Needs): boolean {
 }
 
 /** The place in our lists of a PC whose own lists have its person as their owner. */
-export function placeOf(services: Needs, callerId: string, theirs: PeerLists): OwnNumbers | undefined {
+export function placeInOurLists(services: Needs, callerId: string, theirs: PeerLists): OwnNumbers | undefined {
   const { numbers, pcs } = services;
   const key = pcs.store.get(callerId)?.publicKey;
   const listed = theirs.devices.find((device) => key && device.key === key);

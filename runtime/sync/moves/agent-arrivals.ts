@@ -3,7 +3,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { stillLeft } from './left-lines.ts';
-import { keepNotes } from './move-lines.ts';
+import { keepRepairNotes } from './move-lines.ts';
 
 /** So long a turn may take to come to the end of its step, and its PC to send all out. */
 const handOverMs = 60 * secondMs;
@@ -53,7 +53,7 @@ export class AgentArrivals {
     const { devices, log, pcs } = this.services;
     const ask = async () => {
       const { notes, left } = asObject(await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs }));
-      keepNotes(this.services, agentId, notes, pcId);
+      keepRepairNotes(this.services, agentId, notes, pcId);
       if (pcs.isOwn(pcId)) this.#left.set(agentId, (this.#left.get(agentId) ?? new Map()).set(pcId, left));
     };
     // It may well have gone meanwhile.

@@ -4,7 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
 import { leftLines } from './left-lines.ts';
-import { takeNotes } from './move-lines.ts';
+import { takeRepairNotes } from './move-lines.ts';
 
 const hearMs = 50 * secondMs;
 const flushMs = 2 * secondMs;
@@ -32,7 +32,7 @@ export async function answerHandover(
     sync.links.flush().catch(() => {}),
   );
   if (isHere() || isMembers) return { ok: true };
-  const notes = takeNotes(services, agentId);
+  const notes = takeRepairNotes(services, agentId);
   const left = leftLines(services, agentId);
   return { ok: true, ...(notes.length > 0 && { notes }), ...(left.length > 0 && { left }) };
 }

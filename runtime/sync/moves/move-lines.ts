@@ -32,7 +32,7 @@ export function keepMoveLine(services: Services, agentId: string, text: string, 
 }
 
 /** What the agent's next turn was to read here goes with it, but for what was said about its moves. */
-export function takeNotes(services: Services, agentId: string): string[] {
+export function takeRepairNotes(services: Services, agentId: string): string[] {
   const lines = Object.values(services.kv.get<Lines>(namespace, agentId) ?? {});
   const thread = ownThread(services, agentId);
   const notes = repairNotesOf(services, agentId, thread);
@@ -47,7 +47,7 @@ export function takeNotes(services: Services, agentId: string): string[] {
  * The agent reads them as its own words. So they come from the person's own PCs alone: any other would order the agent
  * about in this person's turn.
  */
-export function keepNotes(services: Services, agentId: string, notes: unknown, from: string): void {
+export function keepRepairNotes(services: Services, agentId: string, notes: unknown, from: string): void {
   if (!services.pcs.isOwn(from)) return;
   const texts = (Array.isArray(notes) ? notes : []).filter((note) => typeof note === 'string' && note !== '');
   addRepairNotes(

@@ -5,23 +5,23 @@ import { openPane } from '../tabs/open-pane.ts';
 import type { PanelTab } from '../tabs/workspace-tab.ts';
 import { markToCreate } from './file/file-models.ts';
 import type { PathPlace } from './path-place.ts';
-import { placeKey, placeOf } from './path-place.ts';
+import { pathPlaceOf, placeKey } from './path-place.ts';
 
 /** The media files that the person chose to see. A tab may also be restored, or be written by an agent. */
 const chosenMedia = new Set<string>();
 
 export function openFileTab(place: PathPlace, { create, ...where }: TabPlace & { create?: boolean } = {}): void {
   if (create) markToCreate(place);
-  openPane({ kind: 'file', ...placeOf(place) }, where);
+  openPane({ kind: 'file', ...pathPlaceOf(place) }, where);
 }
 
 export function openFolderTab(place: PathPlace, where?: TabPlace): void {
-  openPane({ kind: 'folder', ...placeOf(place) }, where);
+  openPane({ kind: 'folder', ...pathPlaceOf(place) }, where);
 }
 
 export function openMediaPathTab(place: PathPlace, where?: TabPlace): void {
   chooseMedia(place);
-  openPane({ kind: 'media', ...placeOf(place) }, where);
+  openPane({ kind: 'media', ...pathPlaceOf(place) }, where);
 }
 
 export function openListingEntry(entry: PathPlace & { folder: boolean }, where?: TabPlace): void {
@@ -32,7 +32,7 @@ export function openListingEntry(entry: PathPlace & { folder: boolean }, where?:
 
 /** Asks the runtime whether the path is a folder or a file. */
 export async function openPathTab(place: PathPlace, where?: TabPlace): Promise<void> {
-  const read = await readPathWithConsent(placeOf(place));
+  const read = await readPathWithConsent(pathPlaceOf(place));
   if (read) (read.state === 'folder' ? openFolderTab : openFileTab)({ ...place, path: read.path }, where);
 }
 

@@ -2,7 +2,7 @@
 export type PathPlace = { path: string; device?: string };
 
 /** Without whatever else a tab or an entry holds. */
-export function placeOf({ path, device }: PathPlace): PathPlace {
+export function pathPlaceOf({ path, device }: PathPlace): PathPlace {
   return device ? { path, device } : { path };
 }
 

@@ -8,8 +8,7 @@ import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import { aWindow } from '../../../models/accounts/account.test-support.ts';
 import { sample } from '../../samples.test-support.ts';
 import { madePicture, makingCompany } from '../making.test-support.ts';
-import { planImage } from './plan-image.ts';
-import { readPlanImage } from './read-plan-image.ts';
+import { planImage, readPlanImage } from './plan-image.ts';
 
 const thread = '0199aaaa-0000-7000-8000-000000000001';
 const start = (name: string): EngineEvent => ({ type: 'tool_start', callId: name, name, args: {}, own: true });

@@ -8,20 +8,19 @@ import type { Log, LogFields } from '../../../../machine/log/log.ts';
 import { useFields } from '../../../models/helper-calls/line-meter.ts';
 import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { setNextRoute, takeNextRoute, wishesFor } from '../../../models/next-model.ts';
+import { isFastEnough } from '../../../models/routing/helper/fast-helper-choice.ts';
 import { ownPolicy } from '../../../models/routing/policy/effective-policy.ts';
 import type { Services } from '../../../services.ts';
 import { subconsciousId } from '../author.ts';
-import type { SubconsciousHint } from '../hints.ts';
-import { deferHints } from '../hints.ts';
+import { deferHints, type SubconsciousHint } from '../hints.ts';
 import type { LookResult, ProposedEffort } from '../mind/look-request.ts';
 import type { SubconsciousMind } from '../mind/subconscious-mind.ts';
 import { logQuietly } from '../quietly.ts';
 import { type ColleaguesTurn, noteColleaguesWords } from './colleagues-words.ts';
-import { LookSpeed } from './look-speed.ts';
-import type { BeforeTurnInput } from './wake-text.ts';
-import { wakeText } from './wake-text.ts';
+import { type BeforeTurnInput, wakeText } from './wake-text.ts';
 
 const maxWaitMs = 12 * secondMs;
+const maxSamples = 20;
 
 /** Starts the look before a turn, and waits for it or lets it run beside the turn. */
 export class Looks {
@@ -112,4 +111,34 @@ function effortHeld(services: Services, agent: Agent, taskId?: string): boolean 
 function keepSubconsciousEffort({ kv, clock, secrets }: Services, agentId: string, { effort, why }: ProposedEffort) {
   const reason = cutText(oneLine(secrets.redact(why)), 200) || undefined;
   setNextRoute(kv, agentId, { effort, reason, by: subconsciousId, at: clock.now() });
+}
+
+/** Knows how fast each model has answered looks, and so whether a turn can afford to wait for one. */
+class LookSpeed {
+  /** By model, in milliseconds. */
+  readonly #recent = new Map<string, number[]>();
+  /** The model that answered last. */
+  #lane = '';
+
+  constructor(private readonly services: Pick<Services, 'router'>) {}
+
+  pace(): 'wait' | 'beside' {
+    const { away } = this.services.router.helperWatch;
+    const median = upperMedian(this.#recent.get(away ?? this.#lane));
+    return (median === undefined ? !away : isFastEnough(median)) ? 'wait' : 'beside';
+  }
+
+  /** One fast answer of a slow model wipes its past. */
+  took(ms: number, model?: string): void {
+    this.#lane = model || this.#lane;
+    const before = this.#recent.get(this.#lane) ?? [];
+    const recovered = !isFastEnough(upperMedian(before)) && isFastEnough(ms);
+    const samples = recovered ? [ms] : [...before, ms].slice(-maxSamples);
+    this.#recent.set(this.#lane, samples);
+    this.services.router.helperWatch.medians.set(this.#lane, upperMedian(samples) ?? ms);
+  }
+}
+
+function upperMedian(samples: number[] = []): number | undefined {
+  return samples.toSorted((a, b) => a - b)[Math.floor(samples.length / 2)];
 }

@@ -1,17 +1,23 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { isOwnersOwn, type Message } from '../../../../common/records/message.ts';
+import type { Run } from '../../../../common/records/run.ts';
 import { capitalized, firstChars, lastChars } from '../../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { fullDateTime } from '../../../../common/time/format-time.ts';
+import { chatModelHint } from '../../../models/chat-model-choice.ts';
+import { modelName } from '../../../models/tools/set/wish-answer.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import type { ChatLine } from '../chat-lines.ts';
-import { chatLines, readableLines, withoutPicked, withoutStrangers } from '../chat-lines.ts';
+import { personName } from '../../../visibility/member-names.ts';
+import { newestFirst, newSentences } from '../../words/dated-facts.ts';
+import { type ChatLine, chatLines, readableLines, withoutPicked, withoutStrangers } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
+import { modelRuns } from './agent-brief.ts';
 import type { AgentMind } from './agent-mind.ts';
-import { effortLines } from './effort-lines.ts';
 import { hitLines } from './hit-lines.ts';
 import type { LookRequest } from './look-request.ts';
-import { takeChanges } from './memory-changes.ts';
+import { noteLine } from './note-line.ts';
+import { cacheLife, effortKeepsCache } from './prompt-cache.ts';
 
 const lineLimits = { chars: 9000, bodyChars: { person: 4000, other: 1500 }, ownMark: ' (the agent)' };
 const wakeHeadings = {
@@ -19,6 +25,9 @@ const wakeHeadings = {
   colleague: "What wakes the turn – a colleague's message:",
   task: 'What wakes the turn – its task:',
 };
+
+const maxChanges = 12;
+const maxWords = 400;
 
 /** The line before a turn, which holds only what the conversation has not been told, and whose words stand in it. */
 export async function lineText(services: Services, mind: AgentMind, request: LookRequest, heard = 0) {
@@ -69,4 +78,71 @@ function newChatLines(
       ? `${capitalized(place)}, its newest lines (oldest first):`
       : `New in ${place} since my last line:`;
   return { lines, text: headed(heading, lines.map(({ text }) => text).join('\n')) || `Nothing new in ${place}.` };
+}
+
+/** What the model is told about the effort of the coming turn. */
+function effortLines(services: Services, { agent, conversationId, held, beside }: LookRequest): string {
+  if (held)
+    return "The main AI's coming turn runs at the effort its own request, its task or its fixed setting names – my effort is same.";
+  if (beside) return "The main AI's turn has started already – my effort is same, and my pointers reach its next turn.";
+  // The coming turn is in the journal already.
+  const last = attempt(() => modelRuns(services, agent.id, 50).find(({ status }) => status !== 'running'));
+  const context = attempt(() => effortContextLine(services, agent.id, conversationId, last));
+  return [context, last && attempt(() => effortCostLine(services, last))].filter(Boolean).join('\n');
+}
+
+function effortContextLine(services: Services, agentId: string, chatId?: string, last?: Run): string {
+  const picked = chatId && chatModelHint(services, chatId, agentId).effort;
+  const wish = picked
+    ? `; ${personName(services)} picked effort ${picked} for their newest message – what they want now`
+    : '';
+  return `The main AI's coming turn: ${last ? `its last turn ran on ${ranOn(services, last)}` : 'no turn yet'}${wish}.`;
+}
+
+/** Only while the last turn's cache lives, and another effort would throw it away. */
+function effortCostLine(services: Services, last: Run): string {
+  const { model = '', startedAt, endedAt = startedAt ?? -Infinity } = last;
+  const age = services.clock.now() - endedAt;
+  const life = cacheLife(services, model);
+  if (effortKeepsCache(services, model) !== false || age > life.ms) return '';
+  const minutes = Math.max(0, Math.round(age / minuteMs));
+  return `What another effort costs now: the main AI's last turn ran ${minutes} min ago on ${ranOn(services, last)}, and its cache lives ${life.words}. On this engine another effort writes the whole context into the cache again${cachePrices(services, model)}; the same effort reads it from there.`;
+}
+
+function ranOn(services: Services, { model, effort }: Run): string {
+  return `${modelName(services, model)}${effort ? ` at effort ${effort}` : ''}`;
+}
+
+function cachePrices({ catalog }: Services, modelId: string): string {
+  const entry = catalog.get(modelId);
+  const prior = entry && catalog.priors.priorFor(entry.provider, entry.model);
+  const { priceCacheWritePerM: write, priceCachedInputPerM: read } = prior ?? {};
+  if (write === undefined || read === undefined) return '';
+  const dollars = (price: number) => `$${Math.round(price * 100) / 100}`;
+  return ` – ${dollars(write)} per 1M tokens written against ${dollars(read)} read`;
+}
+
+/** What memory gained, changed and lost since the last line, with its words: the model goes by what it was shown last. */
+function takeChanges(services: Services, mind: AgentMind): string {
+  const changes = [...mind.changes].slice(-maxChanges);
+  const more = mind.changes.size - changes.length;
+  mind.changes.clear();
+  const lines = changes.map(([key, number]) => changeLine(services, mind, key, number));
+  const rest = more > 0 ? [`(and ${more} more – the word search finds them when they matter)`] : [];
+  return headed('Memory changed since my last line:', [...lines, ...rest].join('\n'));
+}
+
+function changeLine(services: Services, mind: AgentMind, key: string, number: number): string {
+  const { knowledge, secrets } = services;
+  const [entry, note] = [mind.entries.get(number), knowledge.get(key)];
+  if (!entry || !note) return `forgotten: #${number}`;
+  const known = mind.shown.get(number);
+  const isLong = note.body.length > maxWords;
+  const before = known && isLong && knowledge.history(key).find(({ recordedAt }) => recordedAt === known);
+  const fresh = before ? newSentences(before.body, note.body).join(' ') : '';
+  mind.show(entry, note.recordedAt);
+  const words = shownText(services, newestFirst(fresh || note.body), maxWords);
+  return secrets.redact(
+    `${known === undefined ? 'written' : 'changed'}: ${noteLine(services, mind.agentId, number, note)} – now says: ${words}`,
+  );
 }

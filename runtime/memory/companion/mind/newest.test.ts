@@ -47,6 +47,17 @@ test('a fact that was put right is found by what holds now, and none is heard tw
   expect((await knowledge.list()).map(({ title }) => title)).toEqual(['Tironal for Marta: 2.5 mg']);
 });
 
+test('a note that has ended begins anew with what is said now', async () => {
+  const { services, knowledge, turn, answer, note, found } = await companionCompany();
+  note('Gate', 'The gate is locked at noon.', { folder: 'company', validTo: services.clock.now() + dayMs });
+  services.clock.advance(2 * dayMs);
+  const now = 'The gate is locked at seven.';
+  answer(kept(now, 'Gate', { folder: 'company' }));
+  await turn(now);
+  expect(await found('gate')).toEqual(['Gate']);
+  expect(knowledge.get('company:gate.md')?.body).toMatch(/^2026-03-04 [^\n]*: The gate is locked at seven\.$/);
+});
+
 test('a line that is read late stands behind what was said after it', async () => {
   const { services, knowledge, turn, answer, say, chat, chatId, mara } = await companionCompany();
   const [old, newer] = ['The gate code is 1111.', 'The gate code is 2222.'];

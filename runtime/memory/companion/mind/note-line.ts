@@ -3,14 +3,14 @@ import { dateAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
-import { saidAt, saidBy } from '../../words/said-by.ts';
+import { noteFacts } from '../../words/note-facts.ts';
+import { saidAt } from '../../words/said-by.ts';
 import { shownText } from '../texts.ts';
 
 export function noteLine(services: Services, agentId: string, number: number, item: KnowledgeItem): string {
   const folder = folderLabel(agentId, item.id.split(':').slice(0, -1).join('/'));
-  const place = [folder, dateAndTime(saidAt(item), personZone(services)), saidBy(item.source)]
-    .filter(Boolean)
-    .join(', ');
+  const facts = noteFacts(services, { runId: undefined })(item);
+  const place = [folder, dateAndTime(saidAt(item), personZone(services)), ...facts].join(', ');
   return services.secrets.redact(`#${number} ${titleAndDescription(services, item)} (${place})`);
 }
 

@@ -1,27 +1,43 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { asText, trimmed } from '../../../../common/json.ts';
+import { asObjects, asText, trimmed } from '../../../../common/json.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
+import { languageName } from '../../../../common/text/language-name.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import { answerObject } from '../../../models/helper-calls/answer-object.ts';
 import { boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener, LineAnswer } from '../../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
 import { mindReach } from '../../finder/mind-reach.ts';
-import { keepThoughts } from '../../thoughts.ts';
+import { noteReader } from '../../finder/note-reader.ts';
+import { keepThoughts, newestThoughts } from '../../thoughts.ts';
+import { type BrowsedFolder, browseMemory } from '../../tools/browse-text.ts';
+import { approvalBacked } from '../../words/approval-claims.ts';
 import { subconsciousId } from '../author.ts';
+import { maxHints, type SubconsciousHint } from '../hints.ts';
 import { logQuietly } from '../quietly.ts';
+import { headed, paragraphs, shownText } from '../texts.ts';
+import { besideBrief } from './agent-brief.ts';
 import { AgentMind } from './agent-mind.ts';
 import { proposedEfforts, subconsciousAnswer } from './answer-format.ts';
 import { keepNotes } from './keep-notes.ts';
 import { lineText } from './line-text.ts';
 import type { LookRequest, LookResult } from './look-request.ts';
-import { memoryFolderLines } from './memory-folder-lines.ts';
-import { mindSystemText } from './mind-system-text.ts';
-import { pickHints } from './pick-hints.ts';
+import { mindPrompt } from './mind-prompt.ts';
+import { folderLabel } from './note-line.ts';
 import { cacheLife } from './prompt-cache.ts';
 
 const maxMinds = 12;
 const maxTokens = 48_000;
 const recentLines = 5;
+const mostFolderLines = 60;
+const mostFolderChars = 6000;
+const mostFolderDepth = 2;
+const mostTitles = 3;
+/** One more tells that there are more, and one may be the companion's own thoughts. */
+const mostFilesRead = mostTitles + 2;
+
+const maxSkills = 60;
 
 /**
  * Holds one open conversation with the companion model for each agent, so that the provider's cache stays warm. Words that
@@ -176,4 +192,84 @@ async function applyAnswer(services: Services, mind: AgentMind, request: LookReq
     kept,
     dropped: dropped + picked.dropped,
   };
+}
+
+/** The folders that the agent reads and what each holds, the upper ones first. Those of chats are left out. */
+async function memoryFolderLines(services: Services, agentId: string): Promise<string[]> {
+  const reach = mindReach(services, agentId).folders;
+  const queue = reach.filter((path) => path && !path.startsWith('chats/')).map((path) => ({ path, depth: 0 }));
+  const visited = new Set<string>();
+  const times = await services.knowledge.noteTimes().catch(() => undefined);
+  const lines: string[] = [];
+  let total = 0;
+  for (const { path, depth } of queue) {
+    if (lines.length >= mostFolderLines) break;
+    // Each folder may hold thousands of notes.
+    await nextRound();
+    const view = visited.has(path)
+      ? undefined
+      : attempt(() => browseMemory(services, { agentId }, path, { limit: mostFilesRead }, times));
+    visited.add(path);
+    if (!view) continue;
+    if (depth < mostFolderDepth) queue.push(...view.folders.map((folder) => ({ path: folder.path, depth: depth + 1 })));
+    const text = folderText(services, view);
+    if (!text && view.folders.length === 0) continue;
+    const line = services.secrets.redact(`- ${folderLabel(agentId, path)}${text && ` – ${text}`}`);
+    total += line.length;
+    if (total > mostFolderChars) break;
+    lines.push(line);
+  }
+  return lines;
+}
+
+function folderText(services: Services, { description, files }: BrowsedFolder): string {
+  if (description) return shownText(services, description, 140);
+  const titles = files.slice(0, mostTitles).map(({ title }) => shownText(services, title, 60));
+  return files.length > 0 ? `newest: ${titles.join('; ')}${files.length > mostTitles ? ' …' : ''}` : '';
+}
+
+/** What opens a conversation. The skills get their numbers here. */
+function mindSystemText(
+  services: Services,
+  mind: AgentMind,
+  about: { agent: Agent; mode?: string },
+  folders: readonly string[],
+): string {
+  const { id } = about.agent;
+  const code = attempt(() => services.settings.get().profile.language);
+  const language = code && languageName(code);
+  const skills = (attempt(() => services.skills.list(id)) ?? []).slice(0, maxSkills).map(({ name, description }) => {
+    const number = mind.show({ key: `skill:${name}`, open: `knowledge.open "${name}"` });
+    return services.secrets.redact(`#${number} ${name} – ${shownText(services, description, 140)}`);
+  });
+  return paragraphs(
+    mindPrompt,
+    language &&
+      `The person's language is ${language}, so my why and my pointers are in ${language}; a note keeps the language of the exchange.`,
+    besideBrief(services, about),
+    headed('# Where the memory it reads lies (folder – what it holds):', folders.join('\n') || '(nothing yet)'),
+    headed(`# Its skills (${skills.length}):`, skills.join('\n') || '(none)'),
+    // A value may have become a secret since the thought was kept.
+    headed('# My newest kept thoughts:', services.secrets.redact(newestThoughts(services, id))),
+  );
+}
+
+/** The pointers of an answer. One that claims an approval which its entry does not hold is dropped. */
+function pickHints(services: Services, mind: AgentMind, given: unknown) {
+  const hints: SubconsciousHint[] = [];
+  const mayRead = noteReader(services, mind);
+  let dropped = 0;
+  for (const item of asObjects(given)) {
+    if (hints.length >= maxHints) break;
+    const entry = mind.entry(item.n);
+    const line = shownText(services, asText(item.line), 198);
+    if (!entry || !line || hints.some(({ id }) => id === entry.key)) continue;
+    const note = entry.note ? services.knowledge.get(entry.note) : undefined;
+    if (note && !mayRead(note)) continue;
+    const version = note && (mind.shown.get(Number(item.n)) ?? note.recordedAt);
+    if (approvalBacked(line, [note?.title, note?.description, note?.body].join('\n')))
+      hints.push({ id: entry.key, line, open: entry.open, version });
+    else dropped++;
+  }
+  return { hints, dropped };
 }

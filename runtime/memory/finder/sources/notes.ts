@@ -6,12 +6,11 @@ import { savedText } from '../../../../common/time/time-texts.ts';
 import type { Services } from '../../../services.ts';
 import { isNotePath, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { notForAllHere } from '../../colleagues/not-for-all.ts';
 import { rowsSuperseding } from '../../knowledge/knowledge-rows.ts';
 import { searchReferences } from '../../references.ts';
 import type { KnowledgeHit } from '../../search/knowledge-query.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
-import { saidBy } from '../../words/said-by.ts';
+import { type NoteFacts, noteFacts } from '../../words/note-facts.ts';
 import type { FinderContext, Fit, KnowledgeCandidate } from '../candidate.ts';
 import { openedFit } from '../candidate.ts';
 import { mindReach } from '../mind-reach.ts';
@@ -40,8 +39,8 @@ export async function findNotes(
     reach.root ? search([''], hitsSearchedForTop) : [],
   ]);
   const atTop = anywhere.filter(({ item }) => !item.id.includes(':'));
-  const closed = notForAllHere(services, { runId });
-  return [...inReach, ...atTop].flatMap((hit) => hitCandidate(services, plan, hit, closed?.(hit.item)) ?? []);
+  const factsOf = noteFacts(services, { runId });
+  return [...inReach, ...atTop].flatMap((hit) => hitCandidate(services, plan, hit, factsOf(hit.item)) ?? []);
 }
 
 export async function findReferences(
@@ -53,10 +52,11 @@ export async function findReferences(
   const accepts = noteReader(services, { agentId: agent.id, runId });
   const limit = Math.min(maxReferences, plan.limit + 1);
   const hits = await searchReferences(services.knowledge, { text, subject, limit, accepts });
-  const closed = notForAllHere(services, { runId });
+  const factsOf = noteFacts(services, { runId });
   return hits.flatMap((hit) => {
-    const candidate = hitCandidate(services, plan, hit);
-    const route = dotted(['references', closed?.(hit.item)]);
+    const facts = factsOf(hit.item);
+    const candidate = hitCandidate(services, plan, hit, facts);
+    const route = dotted(['references', ...facts]);
     return candidate ? { ...candidate, kind: 'reference', route, origin: 'reference' } : [];
   });
 }
@@ -69,7 +69,7 @@ export function openNote(services: Services, { agent, runId }: FinderContext, id
   if (!item || item.expiredAt !== undefined || !noteReader(services, { agentId: agent.id, runId })(item))
     return undefined;
   return {
-    candidate: noteCandidate(item, openedFit, notForAllHere(services, { runId })?.(item)),
+    candidate: noteCandidate(item, openedFit, noteFacts(services, { runId })(item)),
     text: asLines([`${item.title} (${savedNow(services, item)})`, item.description, item.body]),
     changed: item === found ? undefined : `corrected since I found it – this is the current version note:${item.id}`,
   };
@@ -84,18 +84,18 @@ function hitCandidate(
   services: Services,
   plan: QueryPlan,
   { item, score, why }: KnowledgeHit,
-  closed?: string,
+  facts: NoteFacts,
 ): KnowledgeCandidate | undefined {
   const fit = fitOf(plan, asLines([item.title, item.description, item.body]), score, why.startsWith('similar meaning'));
-  return fit && noteCandidate(item, { ...fit, reasons: [...fit.reasons, savedNow(services, item)] }, closed);
+  return fit && noteCandidate(item, { ...fit, reasons: [...fit.reasons, savedNow(services, item)] }, facts);
 }
 
 function noteCandidate(
-  { id, title, description, scope, pinned, recordedAt, source }: KnowledgeItem,
+  { id, title, description, scope, pinned, recordedAt }: KnowledgeItem,
   { score, words, reasons }: Fit,
-  closed: string | undefined,
+  facts: NoteFacts,
 ): KnowledgeCandidate {
-  const route = dotted(['memory', scope, pinned && 'pinned', saidBy(source), closed]);
+  const route = dotted(['memory', scope, pinned && 'pinned', ...facts]);
   const version = `r${recordedAt.toString(36)}`;
   return {
     id: `note:${id}`,

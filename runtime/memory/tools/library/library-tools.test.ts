@@ -123,6 +123,7 @@ test('nothing is shared before every check has passed', async () => {
   expect(await publish('Fine.')).toMatch(/^Shared as rated--[0-9a-f]{8};/);
   const { path } = services.knowledge.memoryWrite({
     source: storedSource('user'),
+    validTo: 'never',
     title: 'Tips: travel',
     text: 'Pack light and go early.',
   });

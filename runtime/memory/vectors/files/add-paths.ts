@@ -1,19 +1,25 @@
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { realPathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
+import { type DocumentPart, documentPart, maxPdfBytes } from '../../../media/documents/document-text.ts';
 import type { Services } from '../../../services.ts';
 import { accountsDirs } from '../../../storage/data-paths.ts';
+import { readStart } from '../../../tools/files/read-start.ts';
+import { decodeText } from '../../../tools/files/text-encoding.ts';
 import { mayRead, type Reader } from '../../finder/note-reader.ts';
-import type { MeaningDoc } from '../meaning-doc.ts';
-import { addFile } from './add-file.ts';
-import { absolutePlace, lookAt, placeKey } from './place-keys.ts';
+import type { MeaningDoc, Piece } from '../meaning-doc.ts';
+import { chunkText } from './chunk-text.ts';
+import { absolutePlace, fileVersion, lookAt, pieceKey, placeKey, storedPieceKeys } from './place-keys.ts';
 import { folderRefusal } from './skip-reason.ts';
 import type { IndexDeps } from './vector-index.ts';
-import type { Skip } from './walk-folder.ts';
-import { walkFolder } from './walk-folder.ts';
+import { type Skip, walkFolder } from './walk-folder.ts';
 
 const maxListedSkips = 60;
 const inSearchAlready = 'memory and the catalog are in the search already';
+const maxFileBytes = 4 * mebibyte;
+const notReadable = { skip: 'not readable' };
 
 export interface AddOptions {
   budgetMs?: number;
@@ -104,4 +110,61 @@ function ownFolderRefusal({ paths }: Services): (path: string) => string | undef
     if (realPathWithin(memory, path)) return inSearchAlready;
     return logins.some((folder) => realPathWithin(folder, path)) ? 'secrets' : undefined;
   };
+}
+
+type Added = { outcome: 'embedded' | 'reembedded' | 'unchanged'; docs: MeaningDoc[] } | { skip: string };
+
+/** Stores a file's text in pieces, unless it is stored as of its last change. */
+async function addFile({ services, store, redact }: IndexDeps, path: string): Promise<Added> {
+  const facts = await stat(path).catch(() => undefined);
+  if (!facts?.isFile()) return notReadable;
+  const [fileKey, version] = [placeKey(path), fileVersion(facts)];
+  if (store.get(pieceKey(fileKey, 0))?.version === version)
+    return { outcome: 'unchanged', docs: storedPieceKeys(store, path).map((key) => ({ key, version })) };
+
+  const isPdf = /\.pdf$/i.test(path);
+  const read = await (isPdf ? readPdf(services, path, facts.size) : readText(path, facts.size));
+  if (read === notReadable) return notReadable;
+  const before = storedPieceKeys(store, path);
+  if (typeof read !== 'string') {
+    store.remove(before);
+    return read;
+  }
+  // Masked before it is cut, so that no cut runs through a secret. A mask over several lines shifts their numbers.
+  const masked = redact(read);
+  const hasLines = !isPdf && (masked === read || masked.split('\n').length === read.split('\n').length);
+  const pieces = chunkText(masked).map(
+    ({ text, from, to }, chunk): Piece => ({
+      key: pieceKey(fileKey, chunk),
+      path,
+      version,
+      text,
+      lines: hasLines ? [from, to] : undefined,
+    }),
+  );
+  store.together(() => {
+    store.remove(before);
+    store.put(pieces);
+  });
+  if (pieces.length === 0) return { skip: 'empty' };
+  return { outcome: before.length > 0 ? 'reembedded' : 'embedded', docs: pieces.map(({ key }) => ({ key, version })) };
+}
+
+async function readPdf({ paths }: Services, path: string, size: number): Promise<string | { skip: string }> {
+  if (size > maxPdfBytes) return { skip: 'too large' };
+  const bytes = await readStart(path, size).catch(() => undefined);
+  let text = '';
+  for (let page: number | undefined = 1; bytes && page; ) {
+    const part: DocumentPart = await documentPart(paths, bytes, 'application/pdf', page).catch(() => ({ text: '' }));
+    text += `${part.text}\n`;
+    page = part.next;
+    if (text.length > maxFileBytes) return { skip: 'too large' };
+  }
+  return text.trim() ? text : { skip: 'no readable text' };
+}
+
+async function readText(path: string, size: number): Promise<string | { skip: string }> {
+  if (size > maxFileBytes) return { skip: `too large (${Math.round(size / mebibyte)} MB)` };
+  const bytes = await readStart(path, size).catch(() => undefined);
+  return bytes ? (decodeText(bytes) ?? { skip: 'binary' }) : notReadable;
 }

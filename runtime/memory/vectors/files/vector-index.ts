@@ -1,23 +1,32 @@
-import { posix } from 'node:path';
+import { basename, posix } from 'node:path';
+import { batchesOf } from '../../../../common/batches.ts';
 import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../../machine/files/real-path.ts';
+import { nextRound } from '../../../../machine/next-round.ts';
 import type { Services } from '../../../services.ts';
+import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import { mayRead, type Reader } from '../../finder/note-reader.ts';
-import { type FoundWords, plainWords } from '../../words/said-by.ts';
+import { type FoundWords, plainWords } from '../../words/note-facts.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
-import type { MeaningDoc } from '../meaning-doc.ts';
-import { isKeyUnder } from '../meaning-doc.ts';
+import { isKeyUnder, type MeaningDoc } from '../meaning-doc.ts';
 import type { VectorStore } from '../vector-store.ts';
-import type { AddOptions, AddResult } from './add-paths.ts';
-import { addPaths } from './add-paths.ts';
-import { FileWordIndex } from './file-word-index.ts';
-import { absolutePlace, fileVersion, lookAt, pieceNumber, placeKey, storedPieceKeys } from './place-keys.ts';
+import { type AddOptions, type AddResult, addPaths } from './add-paths.ts';
+import {
+  absolutePlace,
+  fileVersion,
+  isFilePiece,
+  lookAt,
+  pieceNumber,
+  placeKey,
+  storedPieceKeys,
+} from './place-keys.ts';
 
 const snippetChars = 320;
 const changedNote = 'Some of these files changed since vector.embed read them; vector.embed reads them again.';
+const piecesAtOnce = 50;
 
 export interface IndexDeps {
   services: Services;
@@ -126,5 +135,44 @@ export class VectorIndex {
       hits.push(dropUndefined({ path, chunk: pieceNumber(key), lines, snippet, score }));
     }
     return { hits, hasChanged };
+  }
+}
+
+/** The words of the stored pieces of files. */
+class FileWordIndex {
+  #index?: SimilarWorkIndex;
+  readonly #versions = new Map<string, number>();
+  #revision = -1;
+
+  constructor(private readonly store: VectorStore) {}
+
+  async search(query: string, most: number, accepts: (key: string) => boolean): Promise<RankedHit[]> {
+    this.#index ??= new SimilarWorkIndex();
+    await this.#catchUp(this.#index);
+    return this.#index.search(query, most, accepts).map(({ id, score }) => ({ key: id, score }));
+  }
+
+  /** In slices, since the first search after a start reads every piece. */
+  async #catchUp(index: SimilarWorkIndex): Promise<void> {
+    const { store } = this;
+    const { revision } = store;
+    if (revision === this.#revision) return;
+    const isStale = (key: string) => this.#versions.get(key) !== store.get(key)?.version;
+    const stale = [...new Set([...this.#versions.keys(), ...store.keys().filter(isFilePiece)])].filter(isStale);
+    for (const keys of batchesOf(stale, piecesAtOnce)) {
+      const pieces = keys.flatMap((key) => store.text(key) ?? []);
+      index.replace(
+        keys,
+        pieces.map(({ key, version, path, text }) => ({
+          id: key,
+          version: String(version),
+          text: () => ({ title: basename(path), body: text }),
+        })),
+      );
+      for (const key of keys) this.#versions.delete(key);
+      for (const { key, version } of pieces) this.#versions.set(key, version);
+      await nextRound();
+    }
+    this.#revision = revision;
   }
 }

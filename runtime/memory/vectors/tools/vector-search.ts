@@ -4,12 +4,11 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { embeddingPaidNote } from '../../../models/uses/embedding-route.ts';
 import type { Services } from '../../../services.ts';
 import { maskText } from '../../../tools/pipeline/masking.ts';
-import { notForAllHere } from '../../colleagues/not-for-all.ts';
 import { catalogOpenHint } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
 import { noteReader, type Reader } from '../../finder/note-reader.ts';
 import { memoryKey } from '../../search/note-cache.ts';
-import { type FoundWords, plainWords, wordsOfNote } from '../../words/said-by.ts';
+import { type FoundWords, noteFacts, plainWords, wordsOfNote } from '../../words/note-facts.ts';
 import { roundScore } from '../blend-hits.ts';
 import { noEmbedderNote } from '../embedding-queue.ts';
 import type { FileHit, FileHits, FileSearch } from '../files/vector-index.ts';
@@ -76,7 +75,7 @@ async function searchPlaces(services: Services, reader: Reader, query: string, p
     places.includes('catalog') ? searchCatalog(services, { id: reader.agentId }, query, limit) : [],
     paths.length > 0 ? services.vectors.search({ query, in: paths, k: limit, reader }) : undefined,
   ]);
-  const closed = notForAllHere(services, reader);
+  const factsOf = noteFacts(services, reader);
   // Masked here, since whoever shows a snippet cuts it.
   const whole = (path: string, text: FoundWords, score: number) => ({
     path,
@@ -86,7 +85,7 @@ async function searchPlaces(services: Services, reader: Reader, query: string, p
   });
   const hits: FileHit[] = [
     ...notes.map(({ item, score }) =>
-      whole(memoryKey(item.id.replaceAll(':', '/')), wordsOfNote(item, closed?.(item)), score),
+      whole(memoryKey(item.id.replaceAll(':', '/')), wordsOfNote(item, factsOf(item)), score),
     ),
     ...entries.map(({ entry, score }) =>
       whole(entry.key, plainWords(`${entry.title}: ${entry.description} · ${catalogOpenHint(entry)}`), score),

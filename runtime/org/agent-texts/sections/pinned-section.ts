@@ -5,8 +5,7 @@ import { brief } from '../../../../common/text/cut-text.ts';
 import { joined, section } from '../../../../common/text/wording.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import { noteOpener } from '../../../memory/colleagues/colleague-memory.ts';
-import { notForAllHere } from '../../../memory/colleagues/not-for-all.ts';
-import { saidBy } from '../../../memory/words/said-by.ts';
+import { noteFacts } from '../../../memory/words/note-facts.ts';
 import { homeNoteReader } from '../../../models/home/home-notes.ts';
 import type { PromptRequest } from '../../../prompts/sections/prompt.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
@@ -71,10 +70,10 @@ function pinnedNotes(
   // On a member's PC, what is pinned for all agents is for the member's own.
   const left = [...(withoutNotes ? ['agent', 'space'] : []), ...(agent.ofCompany ? ['global', 'space'] : [])];
   const shown = notes.filter(({ scope }) => !left.includes(scope));
-  const closed = notForAllHere(services, { runId });
+  const factsOf = noteFacts(services, { runId });
   return shown.map((note) => {
-    const { id, title, body, description, recordedAt, source: from } = note;
-    const saved = joined(', ', [saidBy(from), closed?.(note), `saved ${dayLabel(recordedAt, zone, clock.now())}`]);
+    const { id, title, body, description, recordedAt } = note;
+    const saved = joined(', ', [...factsOf(note), `saved ${dayLabel(recordedAt, zone, clock.now())}`]);
     const source = `(memory.read ${notePath(id)}; ${saved})`;
     const full =
       body.length <= maxBodyChars

@@ -157,7 +157,13 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
   }
   services.skills.invalidate();
   for (const [title, text] of Object.entries({ tone: 'Calm', rules: `${long}x`, prices: long })) {
-    services.knowledge.memoryWrite({ folder: 'company/pinned', title, text, source: storedSource('user') });
+    services.knowledge.memoryWrite({
+      folder: 'company/pinned',
+      title,
+      text,
+      source: storedSource('user'),
+      validTo: 'never',
+    });
     services.clock.advance(1);
   }
   expect(pinnedSection(services, { agent, mode }, zone).split('\n')).toEqual([

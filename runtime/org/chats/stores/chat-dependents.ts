@@ -16,7 +16,7 @@ export function detachTasks(db: Database, chatId: string, spaceId: string | unde
 }
 
 /** Gives the ids of the reminders, which outlive it, too. Those that are about no task keep its name. */
-export function detachNotes(db: Database, chatId: string, name: string): string[] {
+export function detachReminders(db: Database, chatId: string, name: string): string[] {
   const sql = `UPDATE schedules SET conversation_id = iif(task_id IS NULL, conversation_id, NULL),
       payload = iif(task_id IS NULL, json_set(coalesce(payload, '{}'), '$.chatGone', ?), payload)
     WHERE conversation_id = ? AND kind <> 'message' RETURNING id`;

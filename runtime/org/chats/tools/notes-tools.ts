@@ -1,18 +1,15 @@
-import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { isPersonId } from '../../../../common/ids.ts';
 import { type ChatNotes, maxNotesLength } from '../../../../common/records/chat-notes.ts';
-import { readChatNotes, writeChatNotes } from '../../../storage/chats/chat-notes.ts';
-import { companyNotes } from '../../../sync/members/company-notes.ts';
 import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { keepValues } from '../../../tools/pipeline/keep-values.ts';
 import { changedText, textChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
+import { changeChatNotes, chatNotes } from '../chat-notes.ts';
 import { chatIdField } from './chat-fields.ts';
 
 export const readNotesTool = defineTool({
@@ -26,8 +23,7 @@ export const readNotesTool = defineTool({
   describe: ({ chatId }, context) => reversibleEffect('Read chat notes', chatId ?? contextChatId(context)),
   async run({ chatId: given }, context) {
     const chatId = requireToolChat(context, given);
-    const notes =
-      (await companyNotes(context.services, { conversationId: chatId })) ?? readChatNotes(context.services, chatId);
+    const notes = await chatNotes(context.services, chatId);
     if (notes.version === 0) return `Notes of chat ${chatId}: empty. Add to them with chat.notes.write.`;
     return notesText(context, notes);
   },
@@ -62,27 +58,14 @@ export const writeNotesTool = defineTool({
     const chatId = requireToolChat(context, given);
     const view = colleagueView(services, runId);
     const added = text && view?.people.some(isOutsider) ? `From ${view.names}:\n${text}` : text;
-    const changed = ({ text: present }: ChatNotes) => {
-      const all = added ? [...changes, { new: added }] : changes;
-      const next = `${changedText(services, present, all, 'the text of the notes').trimEnd()}\n`;
-      if (next.length > maxNotesLength)
-        throwBadRequest(
-          `Nothing was written: the notes hold at most ${maxNotesLength} characters. I shorten them first.`,
-        );
-      return changes.length > 0 ? keepValues(services, present, next, 'these notes').text : next;
-    };
-    const writer = view?.people.find(isPersonId) ?? agent.id;
-    const there = companyNotes(services, { conversationId: chatId });
-    // Nothing may come between reading and writing those here.
-    const notesThere = await there;
-    const saved = notesThere
-      ? await companyNotes(services, {
-          conversationId: chatId,
-          text: changed(notesThere),
-          onlyOver: notesThere.version,
-        })
-      : writeChatNotes(services, chatId, changed(readChatNotes(services, chatId)), writer);
-    return { ok: true, chatId, version: saved?.version };
+    const all = added ? [...changes, { new: added }] : changes;
+    const { version } = await changeChatNotes(services, {
+      conversationId: chatId,
+      by: view?.people.find(isPersonId) ?? agent.id,
+      readsMasked: true,
+      text: (present) => `${changedText(services, present, all, 'the text of the notes').trimEnd()}\n`,
+    });
+    return { ok: true, chatId, version };
   },
 });
 

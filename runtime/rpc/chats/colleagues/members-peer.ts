@@ -2,11 +2,11 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { type Fields, readFields } from '../../../../common/fields/fields.ts';
 import { asText, isPlainObject } from '../../../../common/json.ts';
 import { blockMethods } from '../../../../common/methods/blocks.ts';
+import { chatNotesMethods } from '../../../../common/methods/chat-notes.ts';
 import { chatMethods } from '../../../../common/methods/chats.ts';
 import type { AskedMethod } from '../../../../common/methods/members-pc.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
-import { noteMethods } from '../../../../common/methods/notes.ts';
 import { taskMethods } from '../../../../common/methods/tasks.ts';
 import type { ColleagueScope } from '../../../../common/rpc.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
@@ -21,14 +21,14 @@ import {
   undoColleagueTask,
   updateColleagueTask,
 } from '../../colleague-tasks/write-tasks.ts';
-import { getNotes, saveNotes } from '../../memory/notes.ts';
 import type { Handler } from '../../registrar.ts';
 import { addColleagueLine } from '../../tasks/add-line.ts';
 import { changeMembers } from '../change-chats.ts';
+import { getNotes, saveNotes } from '../chat-notes.ts';
 import { deleteMessage } from '../messages/change-message.ts';
 import { openThread } from '../read-chats.ts';
 
-const contracts = { ...chatMethods, ...messageMethods, ...noteMethods, ...blockMethods, ...taskMethods };
+const contracts = { ...chatMethods, ...messageMethods, ...chatNotesMethods, ...blockMethods, ...taskMethods };
 
 /** Each as on a colleague's phone. */
 const asked: { [Name in AskedMethod]: Handler<Name> } = {

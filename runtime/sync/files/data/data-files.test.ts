@@ -180,7 +180,7 @@ test('a PC that gets its update later has nothing against what the others noted 
   await exchange();
   await update(home);
   const newer = { path: 'company/rent.md', title: 'Rent', text: 'The rent is 950.', source: storedSource('human') };
-  home.services.knowledge.memoryWrite({ ...newer, by: 'human' });
+  home.services.knowledge.memoryWrite({ ...newer, validTo: 'never', by: 'human' });
   await home.services.sync.records.stampOutside();
   laptop.services.clock.advance(60_000);
   await update(laptop);

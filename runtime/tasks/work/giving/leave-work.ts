@@ -7,7 +7,7 @@ import { deliverHandedOver } from '../../../org/delivery/handed-over.ts';
 import { chatCoalesceKey } from '../../../org/delivery/wake-keys.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfMeant } from '../../../turns/input/words-of.ts';
-import { keepNote } from '../../../turns/repair-notes.ts';
+import { keepRepairNote } from '../../../turns/repair-notes.ts';
 import { colleaguesIn, type WhoseWords } from '../../../visibility/whose-words.ts';
 
 /**
@@ -26,7 +26,7 @@ export function leaveWork(services: Services, formerId: string, task: Task): voi
     for (const wake of wakes.waiting([formerId]).filter(({ taskId }) => taskId === task.id)) {
       const { id, reason, conversationId, coalesceKey, note, wokenBy } = wake;
       const line = { reason, conversationId, coalesceKey, note, wokenBy };
-      if (reason === 'answer' && note && isArchived) keepNote(services, formerId, threadOfWords(wokenBy), note);
+      if (reason === 'answer' && note && isArchived) keepRepairNote(services, formerId, threadOfWords(wokenBy), note);
       if (reason !== 'message') wakes.cancel(formerId, { taskId: task.id, reason });
       else if (conversationId !== roomId) {
         wakes.done([id]);

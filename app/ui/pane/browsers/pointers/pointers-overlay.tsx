@@ -6,7 +6,7 @@ import type { LiveFrame } from '../../../../../common/records/live-view.ts';
 import { avatarColor } from '../../../controls/avatars/avatar.tsx';
 import { type Box, fitRect } from '../../../live/remote/remote-input.ts';
 import './pointers.css';
-import { isMoving, placeOf, type ShownPointer } from './shown-pointers.ts';
+import { isMoving, pointerAt, type ShownPointer } from './shown-pointers.ts';
 import { useOwnPointer, usePointers } from './use-pointers.ts';
 
 interface PointersOverlayProps {
@@ -27,7 +27,7 @@ export function PointersOverlay({ agentId, frame, holder }: PointersOverlayProps
     // biome-ignore lint/a11y/useSemanticElements: these are no fields.
     <div class="pointers" role="group" aria-label="Pointers on this page">
       {pointers.map((pointer) => {
-        const { x, y, r } = placeOf(pointer, now);
+        const { x, y, r } = pointerAt(pointer, now);
         const left = picture.left + (x / frame.width) * picture.width;
         const top = picture.top + (y / frame.height) * picture.height;
         return (

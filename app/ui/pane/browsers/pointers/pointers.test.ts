@@ -3,7 +3,7 @@ import { agentPointerColour } from '../../../../../common/pointer/pointer-colour
 import type { PointerPoint } from '../../../../../common/records/pointer.ts';
 import { pathTilt } from './pointer-path.ts';
 import { PointerThrottle } from './pointer-throttle.ts';
-import { isMoving, placeOf, takePoints, visiblePointers } from './shown-pointers.ts';
+import { isMoving, pointerAt, takePoints, visiblePointers } from './shown-pointers.ts';
 
 const surface = 'agent:1/t1';
 const vera = { kind: 'agent', id: 'vera', name: 'Vera' } as const;
@@ -14,17 +14,17 @@ afterEach(() => void vi.useRealTimers());
 
 test("an agent's pointer starts where it points, then glides on from where it is drawn", () => {
   const first = takePoints([], [point({ x: 10 })], { page: 0, wall: 0 });
-  expect(placeOf(first[0]!, 0)).toEqual({ x: 10, y: 0, r: 0 });
+  expect(pointerAt(first[0]!, 0)).toEqual({ x: 10, y: 0, r: 0 });
   const second = takePoints(first, [point({ x: 410, at: 1 })], { page: 100, wall: 1 });
-  const halfway = placeOf(second[0]!, 180);
+  const halfway = pointerAt(second[0]!, 180);
   expect(halfway.x).toBeGreaterThan(20);
   expect(halfway.x).toBeLessThan(400);
   expect(halfway.r).toBeGreaterThan(0);
   expect(takePoints(second, [point({ x: 410, at: 1 })], { page: 180, wall: 81 })[0]).toBe(second[0]);
   const turned = takePoints(second, [point({ x: 0, at: 2 })], { page: 180, wall: 81 });
-  expect(Math.abs(placeOf(turned[0]!, 181).x - halfway.x)).toBeLessThan(20);
+  expect(Math.abs(pointerAt(turned[0]!, 181).x - halfway.x)).toBeLessThan(20);
   expect(isMoving(turned[0]!, 2000)).toBe(false);
-  expect(placeOf(turned[0]!, 2000).x).toBe(0);
+  expect(pointerAt(turned[0]!, 2000).x).toBe(0);
 });
 
 test('a marker leans into its way by at most 18 degrees, and stands upright at the end', () => {

@@ -37,7 +37,7 @@ export function takePoints(
   return points.map((point) => {
     const old = shown.find((one) => one.point.actor.id === point.actor.id);
     if (old?.point.at === point.at) return old;
-    const from = old && now.wall - old.point.at < shownMs ? placeOf(old, now.page) : undefined;
+    const from = old && now.wall - old.point.at < shownMs ? pointerAt(old, now.page) : undefined;
     return { point, arrived: now.page, path: pathOf(point, from) };
   });
 }
@@ -52,7 +52,7 @@ export function isMoving({ arrived, path }: ShownPointer, now: number): boolean 
   return now - arrived < pathDuration(path);
 }
 
-export function placeOf(pointer: ShownPointer, now: number): Point & { r: number } {
+export function pointerAt(pointer: ShownPointer, now: number): Point & { r: number } {
   const { point, arrived, path } = pointer;
   const onPath = isMoving(pointer, now) ? pointOnPath(path, now - arrived) : undefined;
   return onPath ?? { x: point.x, y: point.y, r: 0 };

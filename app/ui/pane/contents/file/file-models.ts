@@ -2,7 +2,7 @@ import { savedFileCount } from '../../../data/files/saved-files.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { HeldModels } from '../held-models.ts';
 import type { PathPlace } from '../path-place.ts';
-import { placeKey, placeOf } from '../path-place.ts';
+import { pathPlaceOf, placeKey } from '../path-place.ts';
 import { KeptEdit } from './kept-edit.ts';
 import { TextFileModel } from './text-file-model.ts';
 
@@ -10,7 +10,7 @@ const models = new HeldModels<TextFileModel>((model) => model.keep());
 const toCreate = new Set<string>();
 
 export function holdTextFileModel(tab: PathPlace) {
-  const place = placeOf(tab);
+  const place = pathPlaceOf(tab);
   return models.hold(placeKey(place), () => {
     const calls = {
       read: (since?: string) => rpc.call('files.readPath', { ...place, since }),

@@ -10,7 +10,7 @@ import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
 import { onSaveKey, PaneEditor } from '../pane-editor.tsx';
 import { systemOpener } from '../path-menu.ts';
 import { PathNotFound } from '../path-not-found.tsx';
-import { placeOf } from '../path-place.ts';
+import { pathPlaceOf } from '../path-place.ts';
 import { pollWithBackoff } from '../poll-with-backoff.ts';
 import { useScrollPosition } from '../positions/use-scroll-position.ts';
 import { PlainText } from '../reading/plain-text.tsx';
@@ -82,7 +82,7 @@ export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
     if (phase === 'large')
       return <NotTextView tab={tab} text={`This file is too large to edit here (${byteSizeText(size)}).`} />;
     if (phase !== 'text') return <PaneWaiting label="Loading file" error={error} />;
-    if (reading) return <FileReading kind={reading} place={placeOf(tab)} text={model.text} />;
+    if (reading) return <FileReading kind={reading} place={pathPlaceOf(tab)} text={model.text} />;
     if (excess)
       return (
         <PaneScroller label="File text">

@@ -6,7 +6,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import type { PathPlace } from '../path-place.ts';
-import { placeOf } from '../path-place.ts';
+import { pathPlaceOf } from '../path-place.ts';
 
 export function canSaveCopy(device?: string): boolean {
   return isPcWindow ? Boolean(device) && canCall('files.open') : canCall('files.uploadPath');
@@ -22,7 +22,7 @@ export function saveCopyTexts(): { label: string; hint?: string; failure: string
 }
 
 export async function saveCopyOfPath(place: PathPlace): Promise<void> {
-  const file = await rpc.call('files.uploadPath', { ...placeOf(place), unasked: false });
+  const file = await rpc.call('files.uploadPath', { ...pathPlaceOf(place), unasked: false });
   // The store knows a content by the first name it came with.
   const name = pathBaseName(place.path);
   await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile({ ...file, name }));

@@ -3,14 +3,14 @@ import { errorText } from '../../../../../common/errors.ts';
 import type { PathList } from '../../../../../common/records/path.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import type { PathPlace } from '../path-place.ts';
-import { placeKey, placeOf } from '../path-place.ts';
+import { pathPlaceOf, placeKey } from '../path-place.ts';
 import { pollWithBackoff } from '../poll-with-backoff.ts';
 
 /** The folder's entries as they change on disk. `onFile` hears that the path is no folder. */
 export function useListing(tab: PathPlace, onFile: () => void): { listing?: PathList; error?: string } {
   const [state, setState] = useState<{ listing?: PathList; error?: string }>({});
   useEffect(() => {
-    const place = placeOf(tab);
+    const place = pathPlaceOf(tab);
     let turn = 0;
     let last: string | undefined;
 

@@ -8,7 +8,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { chooseMedia, takeMediaChoice } from '../open-tabs.ts';
-import { placeOf } from '../path-place.ts';
+import { pathPlaceOf } from '../path-place.ts';
 import { pollWithBackoff } from '../poll-with-backoff.ts';
 
 interface MediaFile {
@@ -26,7 +26,7 @@ interface MediaFile {
 export function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): MediaFile & { allow(): void } {
   const [state, setState] = useState<MediaFile>({});
   const [retries, setRetries] = useState(0);
-  const place = placeOf({ path, device });
+  const place = pathPlaceOf({ path, device });
   const retry = () => setRetries((count) => count + 1);
 
   async function load(): Promise<MediaFile> {

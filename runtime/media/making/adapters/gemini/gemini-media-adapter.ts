@@ -1,17 +1,31 @@
-import { asNumber, asText } from '../../../../../common/json.ts';
-import { firstChars } from '../../../../../common/text/cut-text.ts';
+import { OstrelError } from '../../../../../common/errors.ts';
+import { asNumber, asObjects, asText, type JsonObject } from '../../../../../common/json.ts';
+import { mebibyte } from '../../../../../common/sizes.ts';
+import { firstChars, oneLine } from '../../../../../common/text/cut-text.ts';
 import { hasMark } from '../../../../../machine/files/byte-marks.ts';
 import { wavFile } from '../../../audio/wav-file.ts';
-import type { GenerationKind } from '../../generation-kinds.ts';
-import { generationKinds } from '../../generation-kinds.ts';
-import type { GeneratedMedia } from '../../generation-request.ts';
-import { fallbackUnavailable } from '../../http/error-marks.ts';
+import { type GenerationKind, generationKinds } from '../../generation-kinds.ts';
+import { type GeneratedMedia, type GenerationRequest, spokenText } from '../../generation-request.ts';
+import { failedIn, fallbackUnavailable, phaseDetails } from '../../http/error-marks.ts';
+import { type ProviderAnswer, type ProviderCallContext, providerRequest } from '../../http/provider-request.ts';
+import { mediaMaxBytes } from '../../http/sniff-answer.ts';
 import { mediaTypeOf } from '../../media-types.ts';
-import { providerBaseUrl, providerKeyHeader } from '../adapter-steps.ts';
+import { providerBaseUrl, providerKeyHeader, readJsonAnswer } from '../adapter-steps.ts';
+import { fetchResultFile } from '../fetch-result-file.ts';
 import type { MediaAdapter } from '../media-adapter.ts';
-import { geminiInputs, geminiVoice } from './gemini-inputs.ts';
-import { geminiFile, geminiInteraction } from './gemini-interaction.ts';
-import { geminiEstimateUsd } from './gemini-prices.ts';
+import { pollUntilDone } from '../waiting.ts';
+import { geminiImageSize, geminiInputs, geminiResolution, geminiVoice } from './gemini-inputs.ts';
+
+const imagePrices: [RegExp, { '1K': number; '2K'?: number; '4K'?: number }][] = [
+  [/nano-banana-2/, { '1K': 0.0336, '2K': 0.0504, '4K': 0.113 }],
+  [/3\.1-flash-lite-image/, { '1K': 0.0336 }],
+  [/3\.1-flash-image/, { '1K': 0.067, '2K': 0.101, '4K': 0.151 }],
+  [/3-pro-image|nano-banana-pro/, { '1K': 0.134, '2K': 0.134, '4K': 0.24 }],
+  [/2\.5-flash-image/, { '1K': 0.039 }],
+];
+
+const videoUsdPerSecond = (5792 * 17.5) / 1_000_000;
+const smallAnswerBytes = 256 * 1024;
 
 const kindPatterns: [GenerationKind, RegExp][] = [
   ['speech', /(?:^|[-_.])tts(?:[-_.]|$)/],
@@ -64,4 +78,96 @@ function wavOf(pcm: Buffer, type: string, sampleRate = 0): GeneratedMedia {
   const samples = Math.floor(pcm.length / 2);
   const bytes = wavFile([pcm.subarray(0, 2 * samples)], rate);
   return { bytes, mime: 'audio/wav', extension: 'wav', durationMs: Math.round((samples / rate) * 1000) };
+}
+
+interface GeminiJob {
+  kind: Exclude<GenerationKind, 'sound'>;
+  base: string;
+  headers: Record<string, string>;
+  call: ProviderCallContext;
+}
+
+/** The block that holds what was made, and what the model said beside it. */
+async function geminiInteraction(
+  { kind, base, headers, call }: GeminiJob,
+  fields: JsonObject,
+): Promise<{ block: JsonObject; said: string }> {
+  const { what } = generationKinds[kind];
+  const max = kind === 'video' ? 64 * mebibyte : Math.ceil(1.4 * mediaMaxBytes[kind]) + smallAnswerBytes;
+  const json = { ...fields, store: false };
+  const sent = await providerRequest(call, { what, url: `${base}/interactions`, json, headers, max }).catch((error) => {
+    if (kind === 'speech' || !(error instanceof OstrelError) || error.code !== 'rate_limited') throw error;
+    throw new OstrelError(
+      'rate_limited',
+      `${what}: the Gemini API limit was reached. Image, music and video models have no free tier – they need a key with billing turned on (Google AI Studio).`,
+      { details: error.details, retryAfterMs: error.retryAfterMs },
+    );
+  });
+  const { steps, status } = readJsonAnswer(sent, what);
+  const blocks = asObjects(steps).flatMap(({ type, content }) => (type === 'model_output' ? asObjects(content) : []));
+  const said = blocks
+    .flatMap(({ type, text }) => (type === 'text' ? asText(text) : []))
+    .join('\n')
+    .trim();
+  if (status === 'failed' || status === 'cancelled') {
+    throw new OstrelError(
+      'unavailable',
+      `${what} failed on the Gemini API (its safety filters may have blocked it).${quoted(said)}`,
+    );
+  }
+  const wanted = kind === 'image' || kind === 'video' ? kind : 'audio';
+  const block = blocks.findLast(({ type, data, uri }) => type === wanted && (asText(data) || asText(uri)));
+  if (!block) throw failedIn('answered', `${what} returned no ${kind === 'speech' ? 'audio' : kind}.${quoted(said)}`);
+  return { block, said };
+}
+
+/** Only the file's name is taken from the link: the key goes to the account's own server. */
+async function geminiFile({ kind, base, headers, call }: GeminiJob, uri: string): Promise<ProviderAnswer> {
+  const { what } = generationKinds[kind];
+  const name = /\/files\/([a-z\d][a-z\d-]{0,39})/i.exec(uri)?.[1];
+  if (!name) throw failedIn('answered', `${what} returned no usable file.`);
+  const url = `${base}/files/${name}`;
+  await pollUntilDone(call, what, async () => {
+    const { state } = readJsonAnswer(
+      await providerRequest(call, { what, url, method: 'GET', headers, max: smallAnswerBytes }),
+      what,
+    );
+    if (state === 'FAILED') throw failedIn('answered', `${what} failed while the Gemini API stored the file.`);
+    return state === 'ACTIVE' || undefined;
+  }).catch((error) => {
+    throw error instanceof OstrelError
+      ? new OstrelError(error.code, error.message, { details: phaseDetails('answered') })
+      : failedIn('answered', `${what} did not finish.`);
+  });
+  return fetchResultFile(call, `${url}:download?alt=media`, kind, headers);
+}
+
+function quoted(said: string): string {
+  const words = oneLine(said);
+  return words && ` The model answered: "${firstChars(words, 200)}${words.length > 200 ? '…' : ''}"`;
+}
+
+function geminiEstimateUsd(kind: GenerationKind, request: GenerationRequest, model: string): number | undefined {
+  switch (kind) {
+    case 'image': {
+      const prices = imagePrices.find(([pattern]) => pattern.test(model))?.[1] ?? { '1K': 0.15 };
+      const { sizeClass = '1K' } = geminiImageSize(request, model);
+      return (prices[sizeClass] ?? prices['1K']) + (request.image ? 0.003 : 0.001);
+    }
+    case 'speech': {
+      const tokens = Math.max(1, spokenText(request).length / 12) * 25;
+      const usdPerMillion = model.includes('flash-lite-tts') ? 12 : model.includes('3.8-flash-tts') ? 18 : 20;
+      return Math.max(0.001, (tokens * usdPerMillion) / 1_000_000);
+    }
+    case 'music':
+      return model.includes('clip') ? 0.04 : 0.08;
+    case 'video': {
+      const resolution = geminiResolution(request);
+      return (
+        videoUsdPerSecond * (resolution === '4k' ? 3 : resolution === '1080p' ? 1.5 : 1) * (request.durationS ?? 10)
+      );
+    }
+    case 'sound':
+      return undefined;
+  }
 }

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText, OstrelError, systemErrorCode } from '../../../../../common/errors.ts';
-import { asText } from '../../../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../../../common/json.ts';
 import { mebibyte } from '../../../../../common/sizes.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../../common/time/timers.ts';
@@ -12,8 +12,8 @@ import { type CliResult, runCli } from '../../../../engines/cli/run-cli.ts';
 import type { Services } from '../../../../services.ts';
 import { engineCwdDir } from '../../../../storage/data-paths.ts';
 import { stoppedError } from '../../http/error-marks.ts';
+import { isUuid } from '../is-uuid.ts';
 import { type AgyFinished, type AgyRun, agyArgs, fillRunFolder, guardMark } from './agy-run.ts';
-import { AgyStreamReader } from './agy-stream.ts';
 
 const busyRetryMs = 5 * secondMs;
 const limitReached = "Google Antigravity's usage limit is reached. Try again after it resets.";
@@ -28,6 +28,9 @@ const noOtherLogin = {
   GOOGLE_CLOUD_LOCATION: '',
   AGY_ADC_AUTH: '',
 };
+
+const plainSteps = ['user_input', 'agent_response', 'checkpoint'];
+const quotaWords = /\b429\b|quota|rate.?limit|resource.?exhausted/i;
 
 /** Runs one fenced task of the Antigravity CLI in a folder of its own, and leaves nothing of it behind. */
 export class AgyRunner {
@@ -140,4 +143,46 @@ function agyFailure(text: string): OstrelError {
     'unavailable',
     signedOut ? 'Google Antigravity asks for a sign-in. Sign in again in Settings › Models.' : couldNotDoIt,
   );
+}
+
+/** Follows the CLI's lines of JSON while they arrive. */
+class AgyStreamReader {
+  conversationId?: string;
+  result?: JsonObject;
+  readonly used: string[] = [];
+  strayed = false;
+  toolError = false;
+  toolQuota = false;
+  #readTo = 0;
+
+  constructor(private readonly allows: (name: string, parameters: JsonObject) => boolean) {}
+
+  /** `output` is all that was printed so far. Its last line counts once it has ended. */
+  read(output: string): void {
+    const end = output.lastIndexOf('\n') + 1;
+    for (const line of output.slice(this.#readTo, end).split('\n')) this.#take(asObject(tryParseJson(line)));
+    this.#readTo = end;
+  }
+
+  #take(line: JsonObject): void {
+    this.conversationId ??= [line.conversation_id, asObject(line.result).conversation_id].find(isUuid);
+    if (line.event === 'result') this.result = asObject(line.result);
+    if (line.event === 'step_update') this.#step(isPlainObject(line.step_update) ? line.step_update : line);
+  }
+
+  #step(step: JsonObject): void {
+    const type = asText(step.step_type);
+    if (plainSteps.includes(type) && !step.tool_name && !step.tool_info && !step.subagent_info) return;
+    const name = asText(step.tool_name) || type;
+    const { parameters, error } = asObject(step.tool_info);
+    if (!this.allows(name, asObject(parameters))) {
+      this.strayed = true;
+      return;
+    }
+    if (error) {
+      this.toolError = true;
+      this.toolQuota ||= quotaWords.test(JSON.stringify(error));
+    }
+    if (step.state === 'DONE') this.used.push(name);
+  }
 }

@@ -5,7 +5,7 @@ import { notePath } from '../../../../storage/memory-paths.ts';
 import { catalogLine, catalogProvenance } from '../../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../../finder/catalog/search-catalog.ts';
 import { noteReader } from '../../../finder/note-reader.ts';
-import { wordsOfNote } from '../../../words/said-by.ts';
+import { noteFacts, wordsOfNote } from '../../../words/note-facts.ts';
 import type { CompanionTool } from '../loop-context.ts';
 import { textsOf } from '../loop-context.ts';
 import { textWindow } from './text-window.ts';
@@ -27,10 +27,11 @@ export const loopKnowledgeFind: CompanionTool = {
       services.knowledge.search({ text: query, folders, conversationId, limit: maxHits, accepts }),
       searchCatalog(services, agent, query, maxHits),
     ]);
+    const factsOf = noteFacts(services, ownersTurn);
     const noteHits = notes.map(({ item, score }) => ({
       path: `memory/${notePath(item.id)}`,
       chunk: 0,
-      snippet: wordsOfNote(item),
+      snippet: wordsOfNote(item, factsOf(item)),
       score,
     }));
     const lines = [

@@ -1,6 +1,7 @@
 import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { noteKinds } from '../../../../../common/records/knowledge.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
+import { asLines } from '../../../../../common/text/wording.ts';
 import { homeNoteReader, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
 import { folderOf } from '../../../../storage/memory-paths.ts';
@@ -8,7 +9,7 @@ import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
-import { saidBy, wordsOfNote } from '../../../words/said-by.ts';
+import { noteFacts, wordsOfNote } from '../../../words/note-facts.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
 import { sourceOfText } from '../../../words/whose-text.ts';
 import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../../author.ts';
@@ -18,6 +19,8 @@ import { textsOf } from '../loop-context.ts';
 import { textWindow } from './text-window.ts';
 
 const closeTitleShare = 0.4;
+/** In others' turns, there is no companion. */
+const ownersTurn = { runId: undefined };
 
 export const loopMemoryBrowse: CompanionTool = {
   name: 'memory.browse',
@@ -39,7 +42,7 @@ export const loopMemoryRead: CompanionTool = {
     if (!note) return `No memory file ${path}.`;
     return textWindow(
       services,
-      [note.title, saidBy(note.source), note.description, note.text].filter(Boolean).join('\n'),
+      asLines([note.title, ...noteFacts(services, ownersTurn)(noteItem(note)), note.description, note.text]),
       args.from,
     );
   },
@@ -75,10 +78,13 @@ export const loopMemoryWrite: CompanionTool = {
         agentId: agent.id,
         conversationId,
       }),
+      validTo: 'unless past',
       by: subconsciousId,
     });
     const { outcome, path: place, replaced } = written;
-    const before = replaced && `\nIt no longer says: ${shownText(services, wordsOfNote(replaced), 1000)}`;
+    const before =
+      replaced &&
+      `\nIt no longer says: ${shownText(services, wordsOfNote(replaced, noteFacts(services, ownersTurn)(replaced)), 1000)}`;
     return `${outcome}: ${place}${before ?? ''}`;
   },
 };

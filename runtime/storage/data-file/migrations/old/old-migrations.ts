@@ -3,8 +3,35 @@ import type { Migration } from '../../migration.ts';
 import { addColumns } from '../add-columns.ts';
 import { convertTaskStates } from './convert-task-states.ts';
 import { convertToQuests } from './quests/convert-to-quests.ts';
-import { taskRouteKeys } from './task-route-keys.ts';
-import { templateEffort } from './template-effort.ts';
+
+/** An effort that is just what the agent's template used to bring was never the person's choice. */
+const templateEffort = `
+UPDATE agents SET model_policy = json_remove(model_policy, '$.effort')
+WHERE (template, iif(json_valid(model_policy), model_policy ->> 'effort', NULL)) IN (VALUES
+  ('ceo-assistant', 'medium'), ('computer-operator', 'high'), ('content-creator', 'medium'),
+  ('customer-support', 'medium'), ('designer', 'medium'), ('finance-bookkeeper', 'medium'),
+  ('legal-assistant', 'high'), ('marketing-lead', 'high'), ('operations', 'medium'), ('researcher', 'high'),
+  ('sales-outreach', 'medium'), ('secretary', 'medium'), ('social-media', 'medium'), ('video-editor', 'high'),
+  ('web-developer', 'high'), ('writer', 'high')
+);
+`;
+
+/** "a:b:c" becomes "a:c"; where two keys then meet, the newer row stays. */
+const taskRouteKeys = `
+CREATE TEMP TABLE long_route_keys AS
+SELECT key, substr(key, instr(key, ':') + 1) AS rest, value, updated_at
+FROM kv WHERE ns = 'next_route_task' AND key LIKE '%:%:%';
+
+DELETE FROM kv WHERE ns = 'next_route_task' AND key LIKE '%:%:%';
+
+INSERT INTO kv (ns, key, value, updated_at)
+SELECT 'next_route_task', substr(key, 1, instr(key, ':')) || substr(rest, instr(rest, ':') + 1), value, updated_at
+FROM long_route_keys WHERE true ORDER BY updated_at
+ON CONFLICT (ns, key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at
+WHERE excluded.updated_at >= kv.updated_at;
+
+DROP TABLE long_route_keys;
+`;
 
 const zero = 'INTEGER NOT NULL DEFAULT 0';
 

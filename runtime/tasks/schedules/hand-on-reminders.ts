@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { rearmSchedules } from './rearm-schedules.ts';
 
 /** An archived agent's reminders and routines go the way of its tasks. Without a successor they wait for its return. */
-export function handOnNotes(services: Services, { agentId }: { agentId: string }): void {
+export function handOnReminders(services: Services, { agentId }: { agentId: string }): void {
   const { agents, scheduler } = services;
   const successor = successorOf(ownAgents(services), agents.require(agentId));
   if (!successor) return;
@@ -17,7 +17,7 @@ export function handOnNotes(services: Services, { agentId }: { agentId: string }
 }
 
 /** To a restored agent, from whoever has them now. */
-export function giveBackNotes(services: Services, agentId: string): void {
+export function giveBackReminders(services: Services, agentId: string): void {
   const { scheduler } = services;
   for (const { id, payload } of scheduler.list()) {
     const place = payload.left?.indexOf(agentId) ?? -1;

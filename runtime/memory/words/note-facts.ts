@@ -1,0 +1,53 @@
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { dateAndTime } from '../../../common/time/format-time.ts';
+import { utcDay } from '../../../common/time/time-texts.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { isColleague, isMailSender } from '../../visibility/colleague-ids.ts';
+import { type ColleagueTurnNeeds, ColleagueView } from '../../visibility/colleague-turn.ts';
+import { type Note, noteOpener } from '../colleagues/colleague-memory.ts';
+import { hasEnded } from '../knowledge/note-end.ts';
+import { newestFirst } from './dated-facts.ts';
+import { saidAt, saidBy } from './said-by.ts';
+
+declare const told: unique symbol;
+/** What stands beside a note's words wherever an agent is shown them. */
+export type NoteFacts = readonly string[] & { readonly [told]: true };
+/** What a search shows an agent. */
+export type FoundWords = string & { readonly [told]: true };
+
+type Needs = ColleagueTurnNeeds & Pick<Services, 'clock' | 'settings'>;
+
+/** Whose words a note has, when they end, and that not everybody who reads the turn's answer may know them. */
+export function noteFacts(
+  services: Needs,
+  { runId }: { runId: string | undefined },
+): (note: Note & Pick<KnowledgeItem, 'validTo'>) => NoteFacts {
+  const isForAll = openToReaders(services, runId);
+  return (note) => {
+    const { source, validTo } = note;
+    const end =
+      validTo &&
+      `${hasEnded(note, services.clock.now()) ? 'ended' : 'until'} ${dateAndTime(validTo, personZone(services))}`;
+    const closed = !isForAll(note) && 'not everybody in this chat may know it';
+    return [saidBy(source), end, closed].filter(Boolean) as readonly string[] as NoteFacts;
+  };
+}
+
+export function wordsOfNote(note: KnowledgeItem, facts: NoteFacts): FoundWords {
+  return `${note.title} (${[utcDay(saidAt(note)), ...facts].join(', ')}): ${newestFirst(note.body)}` as FoundWords;
+}
+
+/** Of a file or a catalog, which are nobody's word here. */
+export function plainWords(text: string): FoundWords {
+  return text as FoundWords;
+}
+
+/** A turn opens whatever its own people may know, and in a group others read the answer, too. */
+function openToReaders(services: Needs, runId: string | undefined): (note: Note) => boolean {
+  const run = runId ? services.runs.get(runId) : undefined;
+  const members = run?.conversationId ? services.chats.members(run.conversationId) : [];
+  // What is said in a mailbox's chat is sent to nobody.
+  const readers = members.map(({ memberId }) => memberId).filter((id) => isColleague(id) && !isMailSender(id));
+  return run && readers.length > 0 ? noteOpener(services, new ColleagueView(services, readers, run)) : () => true;
+}
