@@ -24,7 +24,7 @@ interface PlayedPiece {
 
 /**
  * A voice's way to the loudspeaker: here it sounds, stands still and falls silent. All voices of agents take it, but for
- * those of the browser and the phone's app (`system-voice.ts`). How soon it is silent, `hush-times.ts` rests on.
+ * those of the browser and the phone's app (`system-voice.ts`). `hush-times.ts` rests on how soon it is silent.
  */
 export class VoiceOutlet {
   #made?: AudioContext;
@@ -112,7 +112,8 @@ export class VoiceOutlet {
   async #open(): Promise<void> {
     const { context } = this;
     do {
-      await this.#pause?.over;
+      // Without a pause it begins at once: some browsers forget the press otherwise.
+      if (this.#pause) await this.#pause.over;
       if (context.state !== 'running') await waitAtMost(resumeMs, context.resume());
     } while (this.#pause);
   }
