@@ -311,6 +311,7 @@ export class VoiceTalk {
     }
   }
 
+  /** It is over, or goes on without this window, which must not end it then. */
   #callEnded(talk: Talk, why?: string): void {
     talk.callId = undefined;
     this.#end(talk, why);
