@@ -1,7 +1,8 @@
+import type { MessagePriority } from '../chats/line-levels.ts';
 import { jsonList, textOrUndefined, toJson } from '../columns.ts';
 import { unturned } from '../text/unturned.ts';
 import { cell, flag, list, maybeNumber, number, object, text, word } from './cells.ts';
-import type { Attachment, AuthorKind, MessageKind, MessageMeta, MessagePriority, MessageState } from './message.ts';
+import type { Attachment, AuthorKind, MessageKind, MessageMeta, MessageState } from './message.ts';
 import { type SharedColumn, whole, wholeRead } from './shared-column.ts';
 
 /** Earlier versions stored an empty text for none. */

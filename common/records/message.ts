@@ -11,8 +11,6 @@ export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
 /** "task" is a task's card, which only earlier versions posted. */
 export type MessageKind = 'text' | 'status' | 'answer' | 'task';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
-export type MessagePriority = 'normal' | 'important';
-export type MessageLevel = MessagePriority | 'silent';
 
 export interface Attachment {
   fileId: string;

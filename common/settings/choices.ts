@@ -3,10 +3,6 @@ import { type VoiceEngineId, voiceEngineIds } from '../records/voice-offer.ts';
 export const themes = ['light', 'dark', 'system'] as const;
 export type Theme = (typeof themes)[number];
 
-/** The kinds of notice that can be pushed. */
-export const pushKinds = ['todo', 'blocker', 'important', 'reply', 'done'] as const;
-export type PushKind = (typeof pushKinds)[number];
-
 export const aiLanguages = ['same', 'english'] as const;
 export type AiLanguage = (typeof aiLanguages)[number];
 

@@ -317,7 +317,7 @@ function wordsOfWork({ wokenBy }: CallStoppedWork): WhoseWords {
 async function stopTurn(services: Services, turn: LiveActivity, by: string): Promise<void> {
   const chatId = chatOfTurn(turn);
   if (chatId) await stopChatWork(services, chatId, turn.agentId, by, true);
-  else await services.turns.cancelRun(turn.runId);
+  else await services.turns.cancelRun(turn.runId, { by, at: services.clock.now(), kind: 'turn' });
 }
 
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */

@@ -217,16 +217,16 @@ class LineDeliveries {
     const prepared = { ...delivery, call, agentId, unseen, isPicked, whose };
     const [seen, next] = [this.unseen.by(agentId, call), nextSeqOf(call)];
     const turn = turns.mainTurn(agentId);
-    const before = turn?.stopKind;
+    const wasWorking = turn !== undefined && !turn.cut && !turn.stopped;
     const isTaken = turn !== undefined && (await this.#steerIn(turn, prepared));
-    const wasStopped = before === undefined && turn?.stopKind === 'human';
+    const wasStopped = wasWorking && turn.stopped !== undefined;
     if (!isTaken && (!isPicked || wasStopped || !isFree(call, agentId))) return;
     // Stored first: lines that count as seen and are in no wake would be lost.
     if (!isTaken) this.#wake(prepared);
     else endOrders(this.services, agentId, [{ coalesceKey }]);
     seen.relayed(next);
     if (isTaken || !turn || mode !== 'now') return;
-    const urge = () => turns.urgent(agentId, call.state.conversationId);
+    const urge = () => turns.offer(agentId, call.state.conversationId, 'important');
     await guardedAsync(log, 'urgent call line not delivered', urge, { agentId });
   }
 
@@ -240,7 +240,7 @@ class LineDeliveries {
     const from = seen.next;
     const retry = () => {
       // Whom the person stopped does not begin anew by itself.
-      if (isPicked && turn.stopKind !== 'human') this.#wake({ ...prepared, asked: undefined });
+      if (isPicked && !turn.stopped) this.#wake({ ...prepared, asked: undefined });
       else if (this.calls.has(call)) seen.handBack(from);
       else keepCallBlock(services, agentId, endBlock(unseen.lines, callView(services, call, agentId)));
     };

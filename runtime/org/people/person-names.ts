@@ -51,7 +51,7 @@ export function requireFreeName(services: Pick<Services, 'agents' | 'people'>, p
 
 /** The owner hears of each name that they haven't given themselves. */
 export function tellOfNewName(
-  { db, notifications, people }: Pick<Services, 'db' | 'notifications' | 'people'>,
+  { notifications, people }: Pick<Services, 'notifications' | 'people'>,
   before: Named,
   { id, name }: Named,
   actor: string,
@@ -68,7 +68,7 @@ export function tellOfNewName(
     route: `#/team/person/${id}`,
     tag: `name:${id}`,
   };
-  db.afterCommit(() => notifications.notify({ person: humanId }, { kind: 'done', ...notice }));
+  notifications.notify({ person: humanId }, { kind: 'done', ...notice });
 }
 
 type SettleNeeds = Pick<

@@ -17,7 +17,7 @@ import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
-import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
+import { allowFor } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Services } from '../../services.ts';
 import { tellHeld } from '../../turns/dispatch/tell-held.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';

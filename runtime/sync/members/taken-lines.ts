@@ -1,4 +1,5 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
+import { messageLevel, storedLevel } from '../../../common/chats/line-levels.ts';
 import { maxAttachments, maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { hasMember } from '../../../common/chats/members.ts';
 import { boolToInt, dropUndefined, jsonList, jsonObject, orNull, toJson } from '../../../common/columns.ts';
@@ -92,6 +93,7 @@ export function takenLine(
   const writtenAt = madeAt(services, reader.deviceId, given.createdAt);
   // Silent for those over there alone: the call's voice answers it here.
   const isSilent = given.silent && (call !== undefined || !given.meta.call?.relay);
+  const { priority, silent } = storedLevel(isSilent ? 'silent' : messageLevel({ priority: given.priority }));
   return {
     id,
     conversation_id: chatId,
@@ -101,10 +103,10 @@ export function takenLine(
     body,
     attachments: toJson(attached),
     mentions: toJson(given.mentions.map((it) => idFromColleague(personId, it)).filter((it) => hasMember(members, it))),
-    priority: given.priority === 'important' && !isSilent ? 'important' : 'normal',
+    priority,
     reply_to: orNull(lineHere(given.replyTo)),
     state: 'final',
-    silent: boolToInt(isSilent),
+    silent: boolToInt(silent),
     meta: toJson(
       isPersons
         ? { ...personMeta(state, body), call }

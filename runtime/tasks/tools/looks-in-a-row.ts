@@ -15,7 +15,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { scrubbedPreview } from '../../turns/journal/scrubbed-preview.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
-import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
+import { whoHearsOfTrouble } from '../../visibility/who-hears-of-trouble.ts';
 import { shortestGap } from './shortest-gap.ts';
 
 /** The next look is put off by this share of the time since the first. */
@@ -138,7 +138,7 @@ function askToLookOn(context: ToolContext, note: string, since: number, paceMs: 
   const { services, agent, runId, taskId, conversationId } = context;
   const now = services.clock.now();
   const pace = paceMs < dayMs ? `every ${countOf(Math.ceil(paceMs / minuteMs), 'minute')}` : 'once a day';
-  const hearers = whoHearsOfWork(services, colleaguesBehind(services, runId), { conversationId, taskId });
+  const hearers = whoHearsOfTrouble(services, colleaguesBehind(services, runId), { conversationId, taskId });
   const why = `${agent.name} has stopped looking: nothing came of it since ${shownTime(context, since)}.`;
   const how = `Write to ${agent.name} whether it should go on, ${pace}.`;
   const notice = {

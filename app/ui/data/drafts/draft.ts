@@ -1,6 +1,7 @@
+import type { MessageLevel } from '../../../../common/chats/line-levels.ts';
 import type { DictationMarks } from '../../../../common/dictation/marks.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
-import type { Attachment, MessageLevel, Speech } from '../../../../common/records/message.ts';
+import type { Attachment, Speech } from '../../../../common/records/message.ts';
 
 export interface Draft {
   text: string;

@@ -1,3 +1,4 @@
+import type { OptionalPushKind } from '../../../../common/notice-kinds.ts';
 import type { Settings } from '../../../../common/settings/settings.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
@@ -9,10 +10,11 @@ import { QuietHoursRow } from './quiet-hours-row.tsx';
 
 type Notifications = Settings['notifications'];
 
-const usual = [
-  { kind: 'reply', label: 'Replies', hint: 'Also notifies you when an agent has answered' },
-  { kind: 'done', label: 'Finished work', hint: 'Also notifies you when an agent has finished a task' },
-] as const;
+const optional: Readonly<Record<OptionalPushKind, { label: string; hint: string }>> = {
+  reply: { label: 'Replies', hint: 'Also notifies you when an agent has answered' },
+  done: { label: 'Finished work', hint: 'Also notifies you when an agent has finished a task' },
+};
+const optionalKinds = Object.keys(optional) as OptionalPushKind[];
 
 export function NotificationsSection({ notifications }: { notifications: Notifications }) {
   const editable = canEditSettings();
@@ -29,10 +31,10 @@ export function NotificationsSection({ notifications }: { notifications: Notific
       <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
         {toggle('sound', 'Sound')}
       </SettingsRow>
-      {usual.map(({ kind, label, hint }) => (
-        <SettingsRow key={kind} label={label} hint={hint}>
+      {optionalKinds.map((kind) => (
+        <SettingsRow key={kind} {...optional[kind]}>
           <Switch
-            label={label}
+            label={optional[kind].label}
             checked={notifications.enabled && notifications.pushFor.includes(kind)}
             disabled={!editable}
             onChange={(on) => saveSettings({ notifications: withKind(notifications, kind, on) })}
@@ -51,7 +53,7 @@ export function NotificationsSection({ notifications }: { notifications: Notific
 }
 
 /** Where an earlier version has turned both off together, only the wanted one comes back. */
-function withKind({ enabled, pushFor }: Notifications, kind: 'reply' | 'done', on: boolean): Partial<Notifications> {
-  const others = pushFor.filter((other) => other !== kind && (enabled || (other !== 'reply' && other !== 'done')));
+function withKind({ enabled, pushFor }: Notifications, kind: OptionalPushKind, on: boolean): Partial<Notifications> {
+  const others = pushFor.filter((other) => other !== kind && (enabled || !Object.hasOwn(optional, other)));
   return on ? { enabled: true, pushFor: [...others, kind] } : { pushFor: others };
 }

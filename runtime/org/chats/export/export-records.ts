@@ -1,6 +1,6 @@
 import { chatTitleFor } from '../../../../common/chats/chat-title.ts';
 import { isExternalId, lastIdPart } from '../../../../common/chats/external-ids.ts';
-import { messageLevel } from '../../../../common/chats/line-rules.ts';
+import { messageLevel } from '../../../../common/chats/line-levels.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId, isOtherHuman, systemId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';

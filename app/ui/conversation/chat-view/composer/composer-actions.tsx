@@ -1,4 +1,5 @@
 import type { RefObject } from 'preact';
+import { type ChosenLevel, lineLevels } from '../../../../../common/chats/line-levels.ts';
 import { IconButton } from '../../../controls/button.tsx';
 import { RemovableChip } from '../../../controls/chip.tsx';
 import { usePopover } from '../../../controls/layers/use-popover.ts';
@@ -53,7 +54,7 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
       {plus.popover.open && (
         <LazyPlusMenu chat={chat} submit={submit} onSecret={onSecret} returnFocusTo={returnFocusTo} {...plus.popover} />
       )}
-      {draft.level !== 'normal' && <LevelChip chatId={chat.id} important={draft.level === 'important'} />}
+      {draft.level !== 'normal' && <LevelChip chatId={chat.id} level={draft.level} />}
       <span class="grow">{speech && speech !== 'transcribing' && <LazyVoiceWave live={speech === 'speaking'} />}</span>
       {agentId && <ModelChip chat={chat} agentId={agentId} returnFocusTo={returnFocusTo} />}
       <LazyDictation chatId={chat.id} field={field} />
@@ -72,15 +73,16 @@ export function ComposerActions({ chat, submit, field, onSecret }: ComposerActio
   );
 }
 
-function LevelChip({ chatId, important }: { chatId: string; important: boolean }) {
+function LevelChip({ chatId, level }: { chatId: string; level: ChosenLevel }) {
+  const { label, chosen } = lineLevels[level];
   return (
     <RemovableChip
-      icon={important ? 'megaphone' : 'bell-slash'}
-      tone={important ? 'warn' : 'default'}
+      icon={chosen.icon}
+      tone={chosen.tone}
       removeLabel="Back to a normal message"
       onRemove={() => updateDraft(chatId, { level: 'normal' })}
     >
-      {important ? 'Important' : 'Silent'}
+      {label}
     </RemovableChip>
   );
 }

@@ -16,7 +16,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { chatPanel } from '../../../foundation/page-signals.ts';
 import { deleteSchedule, setScheduleActive } from '../../../tasks/schedule-actions.ts';
 import { isEditableMessageSchedule } from '../../schedules/form-from-schedule.ts';
-import { levelLabels, scheduleLevel } from '../../schedules/schedule-edit-params.ts';
+import { scheduleLevelLabel } from '../../schedules/schedule-edit-params.ts';
 import { isRepeatSpec } from '../../schedules/schedule-form.ts';
 import { bySchedule } from '../../schedules/schedule-lists.ts';
 import { scheduleRuleText } from '../../schedules/schedule-phrase.ts';
@@ -52,9 +52,7 @@ export function ChatSchedulesSection({ conversationId }: { conversationId: strin
 function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
   const { title, kind, spec, ownerId, active } = schedule;
   const { icon, label } = scheduleKinds[kind] ?? scheduleKinds.message;
-  const meta = presentTexts([levelLabels[scheduleLevel(schedule)], ownerId !== humanId && authorName(ownerId)]).join(
-    ' · ',
-  );
+  const meta = presentTexts([scheduleLevelLabel(schedule), ownerId !== humanId && authorName(ownerId)]).join(' · ');
   return (
     <DetailsRow
       name={title}

@@ -1,6 +1,6 @@
+import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { hasMember } from '../../../../../common/chats/members.ts';
 import { humanId } from '../../../../../common/ids.ts';
-import type { MessageLevel } from '../../../../../common/records/message.ts';
 import type { Schedule } from '../../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../../common/schedules/schedule-spec.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
+import { lineLevels, messageLevels } from '../../../../../common/chats/line-levels.ts';
 import { maxBodyLength } from '../../../../../common/chats/line-limits.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
@@ -27,11 +28,7 @@ import type { ScheduleDraft, ScheduleTarget } from './schedule-target.ts';
 import { firstScheduleDraft, saveScheduleDraft, scheduleChatOptions } from './schedule-target.ts';
 import './scheduled-message-dialog.css';
 
-const sendLevels = [
-  { value: 'normal', label: 'Normal' },
-  { value: 'important', label: 'Important' },
-  { value: 'silent', label: 'Silent' },
-] as const;
+const sendLevels = messageLevels.map((value) => ({ value, label: lineLevels[value].label }));
 
 export function ScheduledMessageDialog({ target, onClose }: { target: ScheduleTarget | undefined; onClose(): void }) {
   const { edit, copyOf } = target ?? {};

@@ -2,7 +2,7 @@ import type { Run, RunItem } from '../../../../../common/records/run.ts';
 import { runCostText } from '../../../../../common/records/run-cost.ts';
 import { brief, oneLine } from '../../../../../common/text/cut-text.ts';
 import { dotted } from '../../../../../common/text/wording.ts';
-import { secondMs } from '../../../../../common/time/durations.ts';
+import { lengthText } from '../../../../../common/time/durations.ts';
 import { clockTime } from '../../../../../common/time/format-time.ts';
 import type { Services } from '../../../../services.ts';
 import { personZone } from '../../../../storage/person-zone.ts';
@@ -72,7 +72,7 @@ function footLine(run: Run, now: number): string {
     count !== undefined && `${count.toLocaleString('en-US')} ${what}`;
   return `── ${dotted([
     statusLabels[run.status],
-    run.startedAt !== undefined && runLength((run.endedAt ?? now) - run.startedAt),
+    run.startedAt !== undefined && lengthText((run.endedAt ?? now) - run.startedAt),
     brief(run.error ?? '', 200),
     used(run.inputTokens, 'in'),
     used(run.cachedTokens, 'cached'),
@@ -80,11 +80,4 @@ function footLine(run: Run, now: number): string {
     used(run.modelCalls, run.modelCalls === 1 ? 'call' : 'calls'),
     runCostText(run),
   ])}`;
-}
-
-function runLength(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / secondMs));
-  const minutes = Math.floor(seconds / 60);
-  if (minutes === 0) return `${seconds} s`;
-  return minutes < 60 ? `${minutes} min ${seconds % 60} s` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
 }

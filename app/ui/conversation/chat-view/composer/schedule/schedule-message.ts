@@ -1,4 +1,4 @@
-import type { MessageLevel } from '../../../../../../common/records/message.ts';
+import type { MessageLevel } from '../../../../../../common/chats/line-levels.ts';
 import { showToast, toastError } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../../data/drafts/drafts.ts';

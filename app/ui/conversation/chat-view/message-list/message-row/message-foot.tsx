@@ -1,3 +1,4 @@
+import { lineLevels, messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
@@ -57,11 +58,19 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
           {meta.unsent === 'waits' ? 'not in Telegram yet' : 'refused by Telegram'}
         </span>
       )}
-      {own && waitsForTurn(message) && <span title="It is read at the next step">waiting</span>}
+      {own && waitsForTurn(message) && (
+        <span title={waitTitles[lineLevels[messageLevel(message)].reaches]}>waiting</span>
+      )}
       {own ? <Receipt message={message} held={held} /> : tools}
     </footer>
   );
 }
+
+const waitTitles = {
+  'at once': 'It is read at the next step',
+  'next step': 'It is read at the next step',
+  idle: 'It is read after the work that is under way',
+};
 
 /** Somebody was at work when it was written, and has said nothing since. */
 function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
@@ -89,10 +98,14 @@ function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
   );
 }
 
-function marksOf({ priority, silent, authorKind, meta: { via, ultra, call, bridge } }: Line): [IconName, string][] {
+function marksOf(line: Line): [IconName, string][] {
+  const { authorKind, meta } = line;
+  const { via, ultra, call, bridge } = meta;
+  const level = messageLevel(line);
   const marks: [IconName, string][] = [];
-  if (silent && !call) marks.push(['bell-slash', 'Silent']);
-  else if (!silent && priority === 'important') marks.push(['warning-circle', 'Important']);
+  // What is said in a call is silent anyway.
+  if (level !== 'normal' && !(line.silent && call))
+    marks.push([lineLevels[level].chosen.mark, lineLevels[level].label]);
   if (ultra) marks.push(['lightning', 'Ultra suggested']);
   if (via === 'script') marks.push(['terminal-window', 'Sent by a script']);
   if (via === 'schedule') marks.push(['clock', 'Scheduled']);

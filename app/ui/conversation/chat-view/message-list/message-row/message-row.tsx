@@ -1,4 +1,4 @@
-import { messageLevel } from '../../../../../../common/chats/line-rules.ts';
+import { messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import { classes } from '../../../../controls/classes.ts';
 import { lazyView } from '../../../../controls/lazy.tsx';
