@@ -87,7 +87,6 @@ interface LineBridge {
 
 export interface MessageMeta {
   status?: StatusLine;
-  fromRun?: string;
   /** A script's line stands under the person's name, scheduled ones too, but orders nothing in it. */
   via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;

@@ -1,7 +1,7 @@
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
-import { timeDescription } from '../../tasks/tools/task-fields.ts';
+import { timeDescription } from '../../tasks/tools/task-arguments.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 
 export const defaultMinutes = 30;

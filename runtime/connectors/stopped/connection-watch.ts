@@ -1,6 +1,6 @@
 import type { SourceKind } from '../../../common/records/calendar-source.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
-import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+import type { NewTask } from '../../tasks/work/changes/create-task.ts';
 import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
 
 /** Every kind of connection to a service outside. Each has its watch, or `connectionWatches` does not compile. */

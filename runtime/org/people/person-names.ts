@@ -32,7 +32,7 @@ function namesakesOf(services: Pick<Services, 'agents' | 'people'>, { id, name }
 }
 
 /** The name itself, or "Ann 2" while there is an Ann. */
-export function freeName(services: Pick<Services, 'agents' | 'people'>, person: Named): string {
+export function freePersonName(services: Pick<Services, 'agents' | 'people'>, person: Named): string {
   let name = person.name;
   for (let number = 2; namesakesOf(services, { ...person, name }).length > 0; number++) {
     const end = ` ${number}`;
@@ -130,7 +130,7 @@ function settleName(services: SettleNeeds, person: Person): void {
   );
   // An agent keeps its name.
   const late = colleagues.length > others.length ? byAge.slice(1) : byAge;
-  for (const { id, name } of late) people.save({ id, name: freeName(services, { id, name }) }, systemId);
+  for (const { id, name } of late) people.save({ id, name: freePersonName(services, { id, name }) }, systemId);
 }
 
 function wasChangedHere({ numbers, sync }: SettleNeeds, id: string): boolean {

@@ -14,7 +14,7 @@ import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
-import { isNewsOfMail, leaveMail } from '../../tasks/wakes/heard-mail.ts';
+import { isNewsOfMail, leaveMail } from '../../tasks/wakes/mail-wakes.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/end/seen-to.ts';
 import { signed } from '../../turns/input/words-of.ts';

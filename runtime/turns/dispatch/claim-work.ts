@@ -9,7 +9,7 @@ import { isOrderOver } from '../../org/delivery/call-orders.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
-import { isNewMail } from '../../tasks/wakes/mail-wake-key.ts';
+import { isNewMail } from '../../tasks/wakes/mail-wakes.ts';
 import { type ClaimedWake, reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';

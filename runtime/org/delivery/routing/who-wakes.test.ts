@@ -29,12 +29,12 @@ const contact = 'ext:tg:42:Kim';
 const important = { priority: 'important' } as const;
 const trusted = { meta: { bridge: { trusted: true } } };
 
-/** What the only agent of a chat is told, by when the line's level reaches it. */
-const reached = { 'at once': 'wake urgent addressed', 'next step': 'wake steer addressed', idle: 'quiet' };
-const ofEachLevel = messageLevels.map((level): [string, Case] => [
-  `a person's line that is ${level}`,
-  { agents: ['ben'], line: storedLevel(level), expected: { ben: reached[lineLevels[level].reaches] } },
-]);
+/** What becomes of a line to the only agent of a chat, by when its level reaches that. A silent one alone wakes nobody. */
+const reached = { 'at once': 'wake urgent addressed', 'next step': 'wake steer addressed', idle: 'wake addressed' };
+const ofEachLevel = messageLevels.map((level): [string, Case] => {
+  const ben = level === 'silent' ? 'quiet' : reached[lineLevels[level].reaches];
+  return [`a person's line that is ${level}`, { agents: ['ben'], line: storedLevel(level), expected: { ben } }];
+});
 
 // Mara manages Ben and Ida, and leads; Theo reports to nobody here.
 // biome-ignore format: a table

@@ -1,4 +1,5 @@
 import { parseDurationMs } from '../../../../../common/blocks/values/duration.ts';
+import { todoRepeats } from '../../../../../common/tasks/todo-repeat.ts';
 import { dayMs, hourMs, lengthText, minuteMs, weekMs } from '../../../../../common/time/durations.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Icon } from '../../../controls/icon.tsx';
@@ -11,8 +12,6 @@ import { snoozePresets } from '../../../data/tasks/snooze.ts';
 import { useCountdownNow } from '../../schedules/countdown.ts';
 import type { WidgetProps } from './widget.ts';
 
-const repeatWords = { daily: 'Daily', weekdays: 'Weekdays', weekly: 'Weekly' };
-
 export function TimerWidget({ block: { label, at, duration, repeat }, submit, snooze, busy }: WidgetProps<'timer'>) {
   const { button, popover } = usePopover();
   const time = Date.parse(at?.match(/^\d{4}-\d\d-\d\d.*/)?.[0] ?? '');
@@ -20,7 +19,9 @@ export function TimerWidget({ block: { label, at, duration, repeat }, submit, sn
   const now = useCountdownNow(time);
   // Words such as "tomorrow 9:00" meant the day they were written on, so they stand as they are.
   const when = Number.isNaN(time) ? at : timerTimeText(time, now);
-  const facts = [when, length && lengthText(length, { inDays: true }), repeat && repeatWords[repeat]].filter(Boolean);
+  const facts = [when, length && lengthText(length, { inDays: true }), repeat && todoRepeats[repeat]?.name].filter(
+    Boolean,
+  );
   const choices = snoozePresets(now, settingsValue.value?.day.workStart).map(({ label }, place) => ({
     label,
     icon: 'clock' as const,

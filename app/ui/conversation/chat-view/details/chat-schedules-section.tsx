@@ -1,5 +1,6 @@
 import { humanId } from '../../../../../common/ids.ts';
 import type { ShownSchedule } from '../../../../../common/records/schedule.ts';
+import { isRepeatSpec } from '../../../../../common/schedules/schedule-spec.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
 import { classes } from '../../../controls/classes.ts';
@@ -15,9 +16,8 @@ import { coarsePointer, compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { chatPanel } from '../../../foundation/page-signals.ts';
 import { deleteSchedule, setScheduleActive } from '../../../tasks/schedule-actions.ts';
-import { isEditableMessageSchedule } from '../../schedules/form-from-schedule.ts';
 import { scheduleLevelLabel } from '../../schedules/schedule-edit-params.ts';
-import { isRepeatSpec } from '../../schedules/schedule-form.ts';
+import { isEditableMessageSchedule } from '../../schedules/schedule-form.ts';
 import { bySchedule } from '../../schedules/schedule-lists.ts';
 import { scheduleRuleText } from '../../schedules/schedule-phrase.ts';
 import { ScheduleTiming } from '../../schedules/schedule-timing.tsx';

@@ -10,10 +10,9 @@ import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
 import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { chatGroup } from '../../chat-list/chat-groups.ts';
-import { copyFormOfSchedule, formFromSchedule } from '../form-from-schedule.ts';
 import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
-import { nowScheduleForm } from '../schedule-form.ts';
+import { copyFormOfSchedule, formFromSchedule, nowScheduleForm } from '../schedule-form.ts';
 
 /** With neither it is a new message. */
 export interface ScheduleTarget {

@@ -59,18 +59,16 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
         </span>
       )}
       {own && waitsForTurn(message) && (
-        <span title={waitTitles[lineLevels[messageLevel(message)].reaches]}>waiting</span>
+        <span
+          title={`It is read ${lineLevels[messageLevel(message)].reaches === 'idle' ? 'after this work' : 'at the next step'}`}
+        >
+          waiting
+        </span>
       )}
       {own ? <Receipt message={message} held={held} /> : tools}
     </footer>
   );
 }
-
-const waitTitles = {
-  'at once': 'It is read at the next step',
-  'next step': 'It is read at the next step',
-  idle: 'It is read after the work that is under way',
-};
 
 /** Somebody was at work when it was written, and has said nothing since. */
 function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
