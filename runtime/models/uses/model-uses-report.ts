@@ -9,6 +9,7 @@ import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { generalModeKey } from '../../../common/records/mode.ts';
 import type { ModelUseEntry } from '../../../common/records/model-use-entry.ts';
 import type { Route } from '../../../common/records/route.ts';
+import { voiceEngineLabels } from '../../../common/records/voice-offer.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { planLoginAccount } from '../../media/hearing/plan-login.ts';
@@ -27,7 +28,6 @@ import { accountAccess } from '../routing/pool/account-access.ts';
 import type { RouteRequest } from '../routing/route-request.ts';
 import { realtimeRoute } from '../voices/realtime-route.ts';
 import { voiceCandidates } from '../voices/voice-candidates.ts';
-import { engineLabels } from '../voices/voice-offers.ts';
 import { decisionRoute } from './decision-route.ts';
 import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
 import { hardwareFacts, localVoiceOffer } from './local-speech-offers.ts';
@@ -222,7 +222,7 @@ function resolveVoice(services: Services, stored: string, { connectionOf }: Choi
     accountId: account.id,
     gone,
     modelId: `${connectionOf(account)}:${model}`,
-    name: isPlan ? engineLabels[offer.id] : model,
+    name: isPlan ? voiceEngineLabels[offer.id] : model,
   };
 }
 

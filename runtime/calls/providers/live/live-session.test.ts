@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { splitByBytes } from './split-by-bytes.ts';
+import { splitByBytes } from './live-session.ts';
 
 test('long texts go out in pieces that keep words and characters whole', () => {
   expect(splitByBytes('a bc def ghij', 6)).toEqual(['a bc ', 'def ', 'ghij']);

@@ -4,8 +4,7 @@ import { speakTones } from '../../../fakes/live-voice/tone-speech.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import type { MadeAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceEvents } from '../voices/voice-engine.ts';
-import { GeminiSession } from './gemini-session.ts';
-import { PcmResampler } from './pcm-resampler.ts';
+import { GeminiSession, PcmResampler } from './gemini-live.ts';
 
 function session() {
   useFakeTimers();

@@ -1,8 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { voiceMethods } from '../../../common/methods/voice.ts';
+import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
+import { speedFor, voiceSpeeds } from '../../models/voices/voice-offers.ts';
 import type { MadeAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
-import { GptSession } from './gpt-session.ts';
+import { geminiSetup } from './gemini-live.ts';
+import { GptSession } from './gpt-realtime.ts';
+import { keyDialect, planDialect } from './live/live-dialect.ts';
 
 function session(more: Partial<VoiceConfig> = {}) {
   const events = new Proxy({} as VoiceEvents & JsonObject, {
@@ -92,14 +97,22 @@ test('a newer background takes the place of the one before', () => {
   expect(sent()).toEqual(['item.create', 'item.delete', 'item.create']);
 });
 
-test.each([
-  [2, 1.5],
-  [0.1, 0.25],
-  [undefined, undefined],
-])('a speed of %s becomes %s', (speed, expected) => {
-  const { setup } = session({ speed });
-  expect(setup).toMatchObject([{ session: { audio: { output: { voice: 'marin' } } } }]);
-  expect((setup[0] as { session: { audio: { output: JsonObject } } }).session.audio.output.speed).toBe(expected);
+/** What each voice is told of how to speak. */
+const told: Record<VoiceEngineId, (config: VoiceConfig) => object> = {
+  'codex-live': (config) => planDialect.body('', config),
+  'gpt-live': (config) => keyDialect.body('', config),
+  'gpt-realtime': (config) => session(config).setup,
+  'gemini-live': (config) => geminiSetup('m', config),
+  talker: () => Object.keys(voiceMethods['voice.speak'].fields),
+};
+
+test.each(Object.entries(told))('%s is told an agent’s speed if it heeds one', (engine, toldBy) => {
+  const id = engine as VoiceEngineId;
+  const withSpeed = JSON.stringify(toldBy({ instructions: '', speed: 1.23 }));
+  expect(/speed|1\.23/.test(withSpeed)).toBe(voiceSpeeds[id] !== 'none');
+  expect([2, 0.1, undefined].map((speed) => speedFor(id, speed))).toEqual(
+    voiceSpeeds[id] === 'none' ? [undefined, undefined, undefined] : [...voiceSpeeds[id].toReversed(), undefined],
+  );
 });
 
 test('a quiet voice answers what was asked before somebody found that it should', () => {

@@ -1,6 +1,6 @@
 import { effect } from '@preact/signals';
 import { callMovedReason, type VoiceControl } from '../../../../../common/calls/call-constants.ts';
-import { coughMs } from '../../../../../common/sound/cough.ts';
+import { coughMs } from '../../../../../common/sound/hush-times.ts';
 import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
 import { together } from '../../../controls/listen.ts';
@@ -9,7 +9,7 @@ import { lostText } from '../../../foundation/link/rpc-error.ts';
 import { onLongLoss } from '../free/while-talking.ts';
 import { type LivePhase, personSpeaks } from '../talk-state.ts';
 import { clearLevels, speechFrom, voiceOutputLevels } from './call-levels.ts';
-import type { VoiceMeans } from './held-voice.ts';
+import type { VoiceMeans } from './live-voice.ts';
 import { ProviderLine } from './provider-line.ts';
 
 const measureMs = 50;
@@ -20,7 +20,7 @@ const goneMs = 2500;
 /** The provider still hears out what was said last. */
 const hangUpMs = 2500;
 
-interface LiveSessionNeeds extends VoiceMeans {
+interface StraightSessionNeeds extends VoiceMeans {
   call: { callId: string; holder: string };
   phase(phase: LivePhase): void;
   /** It ended by itself. */
@@ -31,7 +31,7 @@ interface LiveSessionNeeds extends VoiceMeans {
  * A voice that this window hears straight from its provider. The runtime knows the provider's account and steers the
  * voice; single agents may speak with voices of their own beside it.
  */
-export class LiveSession {
+export class StraightSession {
   #line: ProviderLine;
   readonly #agentLines = new Map<string, ProviderLine>();
   readonly #silence: MediaStreamTrack;
@@ -45,9 +45,9 @@ export class LiveSession {
   #soundAt = Number.NEGATIVE_INFINITY;
   #stop = () => {};
 
-  constructor(private readonly needs: LiveSessionNeeds) {
-    const { microphone, output } = needs;
-    const [silence] = output.createMediaStreamDestination().stream.getAudioTracks();
+  constructor(private readonly needs: StraightSessionNeeds) {
+    const { microphone, outlet } = needs;
+    const [silence] = outlet.context.createMediaStreamDestination().stream.getAudioTracks();
     if (!silence || !microphone.track) throw new Error('This browser gives no sound.');
     this.#silence = silence;
     this.#line = this.#newLine(microphone.track);
@@ -85,7 +85,7 @@ export class LiveSession {
     clearTimeout(this.#cough);
     for (const agentId of [...this.#agentLines.keys()]) this.#closeAgent(agentId);
     clearLevels();
-    this.#line.muted = true;
+    this.#line.voice.hush(true);
     await this.#line.send(this.#silence).catch(() => {});
     await new Promise((resolve) => setTimeout(resolve, hangUpMs));
     this.#line.close();
@@ -118,7 +118,7 @@ export class LiveSession {
   }
 
   #newLine(track: MediaStreamTrack): ProviderLine {
-    const line: ProviderLine = new ProviderLine(track, this.needs.output, () => {
+    const line: ProviderLine = new ProviderLine(track, this.needs.outlet, () => {
       if (line !== this.#line) return;
       this.#tellRuntime({ type: 'session.closed', reason: 'Its connection on the device was lost' });
       this.#end(liveVoiceLine('ended', 'talker'));
@@ -170,7 +170,7 @@ export class LiveSession {
       this.#closeAgent(agentId);
       this.#tellRuntime({ type: 'session.closed', reason: 'its connection on the device was lost' }, agentId);
     };
-    const line = new ProviderLine(this.#silence.clone(), this.needs.output, lost);
+    const line = new ProviderLine(this.#silence.clone(), this.needs.outlet, lost);
     this.#agentLines.set(agentId, line);
     this.#hush();
     await line.connect((sdp) => rpc.call('calls.voiceOffer', { callId, sdp, agentId })).catch(lost);
@@ -191,8 +191,8 @@ export class LiveSession {
   /** Nobody talks over people. The provider notices them later than this window does, or never. */
   #hush(): void {
     const isSpokenOver = this.#personSpeaks || this.#othersSpeak;
-    this.#line.muted = this.#cut.has('') || isSpokenOver;
-    for (const [agentId, line] of this.#agentLines) line.muted = this.#cut.has(agentId) || isSpokenOver;
+    this.#line.voice.hush(this.#cut.has('') || isSpokenOver);
+    for (const [agentId, line] of this.#agentLines) line.voice.hush(this.#cut.has(agentId) || isSpokenOver);
   }
 
   #tellRuntime(event: { type: string; reason?: string }, agentId?: string): void {
@@ -204,7 +204,7 @@ export class LiveSession {
 
   #measure(): void {
     const now = performance.now();
-    const level = Math.max(...[this.#line, ...this.#agentLines.values()].map((line) => line.level));
+    const level = Math.max(...[this.#line, ...this.#agentLines.values()].map((line) => line.voice.level));
     voiceOutputLevels.queue(level, now, measureMs);
     if (level >= speechFrom) this.#soundAt = now;
     this.needs.phase(now - this.#soundAt < answerPauseMs ? 'speaking' : 'listening');
