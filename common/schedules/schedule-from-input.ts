@@ -1,6 +1,6 @@
 // The friendlier form in which agents' tools take a schedule. Each step gives its result or, as text, its problem.
 import { is } from '../fields/is.ts';
-import { isGiven, isPlainObject, type JsonObject } from '../json.ts';
+import { isGiven, isPlainObject } from '../json.ts';
 import { minuteMs } from '../time/durations.ts';
 import { clockMinutes, laterBy } from '../time/local-time.ts';
 import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
@@ -37,6 +37,9 @@ export const repeatField = is
   })
   .about('One of every, times or cron; days, window, start, until, count narrow it.');
 
+/** What `repeatField` offers, as it arrives. */
+type Repeat = { [Name in keyof ReturnType<(typeof repeatField)['read']>]?: unknown };
+
 const giveWhen = 'Give when: {"at": "<time>"} or {"repeat": {"every" | "times" | "cron": …}}.';
 const interval = /^(\d+(?:\.\d+)?)\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
 
@@ -54,7 +57,7 @@ function onceSpec(when: unknown, now: number, tz: string): ScheduleSpec | string
   return at < now - minuteMs ? 'That time is in the past.' : { at, tz, catchUp: 'once' };
 }
 
-function repeatSpec(repeat: JsonObject, now: number, tz: string): ScheduleSpec | string {
+function repeatSpec(repeat: Repeat, now: number, tz: string): ScheduleSpec | string {
   const rule = readRule(repeat, now, tz);
   if (typeof rule === 'string') return rule;
   const limits = readLimits(repeat, now, tz);
@@ -63,7 +66,7 @@ function repeatSpec(repeat: JsonObject, now: number, tz: string): ScheduleSpec |
   return typeof spec === 'string' || nextFire(spec, now) !== undefined ? spec : 'That schedule never fires.';
 }
 
-function readRule({ every, times, cron, start }: JsonObject, now: number, tz: string): UncheckedSpec | string {
+function readRule({ every, times, cron, start }: Repeat, now: number, tz: string): UncheckedSpec | string {
   const rules = [every, times, cron].filter(isGiven).length;
   if (rules > 1) return 'Use only one of "every", "times" and "cron".';
   if (rules === 0) return 'A repeat needs "every", "times" or "cron".';
@@ -82,7 +85,7 @@ function readRule({ every, times, cron, start }: JsonObject, now: number, tz: st
   return { times: [...new Set(clockTimes)].sort(), at };
 }
 
-function readLimits(repeat: JsonObject, now: number, tz: string): UncheckedSpec | string {
+function readLimits(repeat: Repeat, now: number, tz: string): UncheckedSpec | string {
   const days = readDays(repeat.days);
   if (isGiven(repeat.days) && !days) return '"days" must be weekday names like "mon".';
   const until = readUntil(repeat.until, now, tz);
