@@ -8,7 +8,7 @@ import { catchUpModes, isOnceSpec, lastInstant, repeatRules, type ScheduleSpec }
 
 export const maxClockTimes = 24;
 
-/** What a field of a schedule does. Its words stand in `describe-schedule.ts` for agents and on the page for people. */
+/** What a field of a schedule does. Its words stand in `schedule-for-agents.ts`, and on the page for people. */
 interface SpecField<Value> {
   /** What may be given, and what whoever gives something else is told. */
   fits(value: unknown, minEveryMs: number): boolean;
