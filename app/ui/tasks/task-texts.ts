@@ -1,5 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
-import type { Changeable, Wording } from '../../../common/methods/task-fields.ts';
+import type { PlainField, Wording } from '../../../common/methods/task-fields.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
@@ -27,11 +27,8 @@ interface TaskMark {
   text: string;
 }
 
-/** What a task's row and its details show of what people may change, besides its words and its time. */
-const taskMarks: Record<
-  Exclude<Changeable, 'title' | 'notes' | 'doneWhen' | 'at' | 'minutes'>,
-  (task: Task) => TaskMark | undefined
-> = {
+/** What a task's row and its details show of what people may change, besides its texts and its time. */
+const taskMarks: Record<PlainField, (task: Task) => TaskMark | undefined> = {
   priority: ({ priority }) => (priority > 0 ? { mark: '!', text: 'Important' } : undefined),
 };
 
