@@ -1,8 +1,7 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import { type NoticeKind, noticeKinds } from '../../../../common/notice-kinds.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { alsoOverHttp, expecting, isOneOf, matches, toggle } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { alsoOverHttp, expecting, isOneOf, matches, section, toggle } from './builders.ts';
 
 const kinds = Object.keys(noticeKinds) as NoticeKind[];
 const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
@@ -10,7 +9,7 @@ const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
 const isTime = matches(settingPatterns.clock);
 const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
 
-export const notifications: SectionDefinition = {
+export const notifications = section({
   key: 'notifications',
   title: 'Notifications – what reaches you outside the app',
   notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
@@ -45,4 +44,4 @@ export const notifications: SectionDefinition = {
       ),
     },
   ]),
-};
+});
