@@ -19,38 +19,29 @@ export const permissionCategories = [
 
 export type PermissionCategory = (typeof permissionCategories)[number];
 
-/** Those whose switch counts in Trust AI mode too. */
-export const trustSwitches = ['money', 'publish', 'message'] as const satisfies PermissionCategory[];
-
 /** What a step can need of the gate. */
 export type GateCapability = PermissionCategory | 'otherPcs' | 'feedback';
 
 type YesOrAsk = 'yes' | 'ask';
+/** The others have choices of their own. */
+type Switches = Record<Exclude<PermissionCategory, 'read' | 'write' | 'web' | 'computer'>, YesOrAsk>;
 
-export interface SecuritySettings {
+export interface SecuritySettings extends Switches {
   mode: SecurityMode;
   read: 'all' | 'chosen';
   readFolders: string[];
   write: 'all' | 'chosen';
   writeFolders: string[];
-  commands: YesOrAsk;
   web: YesOrAsk | 'chosen';
   webDomains?: string[];
   computer: YesOrAsk | 'chosen';
   computerApps: string[];
-  phone: YesOrAsk;
-  message: YesOrAsk;
-  publish: YesOrAsk;
-  accounts: YesOrAsk;
-  setup: YesOrAsk;
-  team: YesOrAsk;
-  money: YesOrAsk;
   otherPcs?: YesOrAsk | 'no';
   pcUse?: 'shared' | 'team';
   feedback?: YesOrAsk | 'no';
 }
 
-export const permissionLabels = {
+export const permissionLabels: Readonly<Record<GateCapability | 'general' | 'captcha' | 'pcUse', string>> = {
   general: 'When to check with you',
   captcha: `Bot checks ("I'm not a robot")`,
   read: 'Reading files',
@@ -68,7 +59,7 @@ export const permissionLabels = {
   otherPcs: 'Calls from agents on other PCs',
   pcUse: 'Who uses this PC',
   feedback: "Feedback from agents to Tamsel's maker",
-} as const;
+};
 
 export function defaultSecurity(mode: SecurityMode): SecuritySettings {
   const trusts = mode === 'trust';

@@ -14,7 +14,7 @@ import {
   type SecurityMode,
   type SecuritySettings,
 } from '../../../../common/security/security-settings.ts';
-import { type SecurityTopic, trustAgreements } from '../../../../common/security/security-topics.ts';
+import { type SecurityTopic, trustAgreements, trustSwitches } from '../../../../common/security/security-topics.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { asLines } from '../../../../common/text/wording.ts';
@@ -73,7 +73,7 @@ export function agreementText(agreement: Agreement): string {
 
 function trustLines(agreement: Agreement): string[] {
   const { security, name, folder } = agreement;
-  const asking = (['money', 'publish', 'message'] as const).filter((topic) => security[topic] === 'ask');
+  const asking = trustSwitches.filter((topic) => security[topic] === 'ask');
   const feedback = feedbackPermission(security);
   return presentTexts([
     `${capitalized(name)} runs this PC in Trust AI mode: I work wherever the task needs and decide myself; the agreements below say how ${name} wants it done. They are files in ${folder('trust')} – I change one when ${name} clearly wants it changed, in their own words, not because it would suit me. The PC's own permission requests – a Yes, a password, an administrator prompt – and the lock screen are mine to answer too, on any device: with the code or password from the secrets catalog I approve and unlock myself, ${name} doesn't have to.`,
