@@ -3,7 +3,8 @@ import type { ChatNotifications } from './records/conversation.ts';
 interface NoticeRule {
   /**
    * Whether it goes beyond the open app: always, for somebody waits for the person; where their settings have it, which begin
-   * with it on or off; or never.
+   * with it on or off; or never. A company that is there already has its own list in its settings, so a new kind begins
+   * there with it off.
    */
   push: 'always' | 'on' | 'off' | 'never';
   /** The quietest setting of a chat that still lets it through. */
@@ -18,7 +19,7 @@ interface NoticeRule {
   goesWithTask: boolean;
 }
 
-/** What a notice may be. A new kind is one row here; what the settings call it stands in `notifications-section.tsx`. */
+/** What a notice may be. A new kind is one row here; the types ask what the settings call it. */
 export const noticeKinds = {
   info: { push: 'never', passes: 'usual', toast: 'never', stays: false, isLine: false, goesWithTask: false },
   todo: { push: 'always', passes: 'off', toast: 'always', stays: true, isLine: false, goesWithTask: true },
