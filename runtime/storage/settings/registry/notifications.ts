@@ -1,16 +1,12 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { type NoticeKind, noticeKinds, type OptionalPushKind } from '../../../../common/notice-kinds.ts';
+import { type NoticeKind, noticeKinds, optionalKinds, optionalNotices } from '../../../../common/notice-kinds.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { alsoOverHttp, expecting, isOneOf, matches, section, toggle } from './builders.ts';
 
 const kinds = Object.keys(noticeKinds) as NoticeKind[];
 const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
 
-const optionalKinds: Readonly<Record<OptionalPushKind, string>> = {
-  reply: "an agent's answer in a chat",
-  done: 'finished work',
-};
-const optionalTexts = Object.entries(optionalKinds).map(([kind, text]) => `${kind} = ${text}`);
+const meanings = optionalKinds.map((kind) => `${kind} = ${optionalNotices[kind].meaning}`);
 
 const isTime = matches(settingPatterns.clock);
 const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
@@ -25,7 +21,7 @@ export const notifications = section({
     toggle('computerUse', 'Show a line in the app while an agent uses this PC', true),
     {
       key: 'pushFor',
-      about: `What you are notified of; ${optionalTexts.join(', ')}`,
+      about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
       options: pushKinds,
       default: pushKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
