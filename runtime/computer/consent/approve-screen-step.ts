@@ -2,6 +2,7 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
+import { refusePaste } from '../../consent/refuse-paste.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { paymentSight } from '../../consent/way-to-pay.ts';
 import { Yes } from '../../security/gate/yes.ts';
@@ -36,10 +37,11 @@ export interface ScreenCommit {
  * shell or writes a password. Throws the refusal.
  */
 export async function approveScreenStep(context: ToolRun, step: ScreenCommit): Promise<Yes> {
-  await approveCommands(context, step);
-  await approveFormula(context, step);
   const { action, value, at, from } = step;
   const key = step.key && driverKeys(step.key);
+  refusePaste(context, key ?? '', 'computer.type');
+  await approveCommands(context, step);
+  await approveFormula(context, step);
   await approveWritten(context, { ...step, key });
   if (!commitChecksOn(context)) return Yes.to(context.agent.id);
   const { secrets } = context.services;
@@ -124,7 +126,7 @@ async function windowOf(
   return element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
 }
 
-/** "ctrl+return" as a browser's driver takes it. */
+/** "ctrl+return" as a browser's driver takes it, which holds each key down for the next: "v+ctrl" is pressed as "ctrl+v". */
 function driverKeys(keys: string): string {
   const names: Record<string, string> = {
     ctrl: 'Control',
@@ -136,5 +138,7 @@ function driverKeys(keys: string): string {
     del: 'Delete',
   };
   const parts = keys.trim().split(/\s*\+\s*/);
-  return parts.map((part) => names[part.toLowerCase()] ?? part).join('+');
+  const named = parts.map((part) => names[part.toLowerCase()] ?? part);
+  const isHeld = (part: string) => /^(control|meta|alt|shift)$/i.test(part);
+  return [...named.filter(isHeld), ...named.filter((part) => !isHeld(part))].join('+');
 }
