@@ -6,9 +6,9 @@ import type { Services } from '../../../services.ts';
 import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
-import { senderOf } from '../letter-senders.ts';
 import type { UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';
+import { sendingTurnOf } from '../sending-turns.ts';
 import type { WatchedMailbox } from './mail-wake-note.ts';
 
 /**
@@ -22,7 +22,7 @@ export function tellUndelivered(
   when: { dueAt: number; origin: Origin },
 ): 'woken' | undefined {
   const { letter, report } = undelivered;
-  const run = senderOf(services, letter);
+  const run = sendingTurnOf(services, letter);
   const to = plainSnippet(undelivered.to.replaceAll('<', '(').replaceAll('>', ')'), 120);
   const subject = plainSnippet(undelivered.subject, 120);
   if (run && isLiveAgentId(services, run.agentId)) {
