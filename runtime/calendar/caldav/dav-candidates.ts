@@ -1,4 +1,5 @@
 import type { SrvRecord } from 'node:dns';
+import { isMicrosoftMail, mailServiceAt, mailServiceIds } from '../../../common/connectors/mail-services.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isHostName, tryParseUrl, withScheme } from '../../../common/web-hosts.ts';
 import type { Addresses } from '../../outside/addresses.ts';
@@ -12,24 +13,11 @@ interface AccountPlace {
 type SrvLookup = (name: string) => Promise<SrvRecord[]>;
 
 const wellKnown = '/.well-known/caldav';
-const googleDomains = ['gmail.com', 'googlemail.com'];
-const microsoftDomains = /^((outlook|hotmail|live)\.[a-z.]{2,6}|msn\.com)$/;
 
 /** The server of a service that needs no search. */
 export function presetServer(domain: string, addresses: Addresses): string | undefined {
-  return presets(addresses).find(({ domains }) => domains.includes(domain))?.server;
-}
-
-function presets(addresses: Addresses): { server: string; domains: string[] }[] {
-  return [
-    { server: addresses.icloudCaldav, domains: ['icloud.com', 'me.com', 'mac.com'] },
-    { server: addresses.fastmailCaldav, domains: ['fastmail.com', 'fastmail.fm'] },
-    { server: addresses.gmxCaldav, domains: ['gmx.net', 'gmx.de', 'gmx.at', 'gmx.ch'] },
-    { server: addresses.webDeCaldav, domains: ['web.de'] },
-    { server: addresses.mailboxOrgCaldav, domains: ['mailbox.org'] },
-    { server: addresses.posteoCaldav, domains: ['posteo.de', 'posteo.net'] },
-    { server: addresses.yahooCaldav, domains: ['yahoo.com'] },
-  ];
+  const service = mailServiceAt(domain);
+  return service && addresses[`${service}Caldav`];
 }
 
 /** Where an account's calendars may be, the likeliest place first. */
@@ -74,10 +62,10 @@ function serverAddress(given: string): URL {
 }
 
 function refuseSignInServices(domain: string): void {
-  if (googleDomains.includes(domain)) {
+  if (mailServiceAt(domain) === 'gmail') {
     throwBadRequest('Google calendars connect through Google sign-in or their secret address in iCal format.');
   }
-  if (microsoftDomains.test(domain)) {
+  if (isMicrosoftMail(domain)) {
     throwBadRequest('Outlook calendars connect through Microsoft sign-in or their published ICS address.');
   }
 }
@@ -94,7 +82,8 @@ async function announcedServer(
   const records = await resolveSrv(`_caldavs._tcp.${domain}`).catch(() => []);
   const [first] = records.sort((a, b) => (a.priority ?? 0) - (b.priority ?? 0));
   const host = hostName(first?.name ?? '');
-  const known = [domain, ...presets(addresses).map(({ server }) => new URL(server).hostname)];
+  const services = mailServiceIds.flatMap((id) => addresses[`${id}Caldav`] ?? []);
+  const known = [domain, ...services.map((server) => new URL(server).hostname)];
   if (!first || !host || !known.some((name) => isSameSite(host, name))) return undefined;
   return `https://${host}${first.port && first.port !== 443 ? `:${first.port}` : ''}`;
 }

@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { mailServiceNames, mailServices } from '../../../common/connectors/mail-services.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -62,6 +63,8 @@ const wishes: Partial<Record<Args['action'], string>> = {
   remove: 'disconnect the calendar',
 };
 
+const otherCaldav = mailServiceNames(({ name, caldav }) => caldav !== null && name !== mailServices.icloud.name);
+
 /** It shows or reads again what is connected already. */
 const isLook = (action: Args['action']) => action === 'list' || action === 'sync';
 
@@ -69,7 +72,7 @@ export const connectCalendarTool = defineTool({
   name: 'calendar.connect',
   description: `Lists, adds, syncs or removes the connected calendars of the person and of rooms. An added calendar shows on the Tasks page, calendar.list reads it, and calendar.meeting writes into the ones that can. Which way to connect:
 - Outlook, Microsoft 365 or Teams: microsoft (a sign-in link for the person), else the calendar's published ICS address.
-- iCloud (with an app-specific password from Apple's account page), Fastmail, GMX, web.de, mailbox.org, Posteo, Yahoo, Nextcloud: caldav.
+- iCloud (with an app-specific password from Apple's account page), ${otherCaldav.join(', ')}, Nextcloud: caldav.
 - Google: google (a sign-in link) when this app has the person's own Google client, else the secret address in iCal format (Google Calendar › Settings › the calendar › Integrate calendar), which I read where that Google account is signed in (the person's pane or their Chrome).
 - Anything else: add_ics with its https ICS address (read only).`,
   fields,

@@ -1,4 +1,4 @@
-import { domainAllowed } from '../../../../common/web-hosts.ts';
+import { mailServiceOfHost } from '../../../../common/connectors/mail-services.ts';
 import type { McpToolResult } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { LetterNotInSent } from '../mail-target.ts';
@@ -20,7 +20,6 @@ interface DeliverOptions {
 }
 
 const sentFolder = { role: 'sent', name: 'Sent', flags: ['\\Seen'] } as const;
-const gmailDomains = ['gmail.com', 'googlemail.com'];
 
 /** Sends it once. After the server took it nothing here fails any more: what did not work is told in notes. */
 export async function deliverMail(
@@ -47,7 +46,7 @@ export async function deliverMail(
   const keep = async () => {
     try {
       const isKept =
-        domainAllowed(gmailDomains, target.smtp.host) || (await providers.has(mailbox, messageId).catch(() => false));
+        mailServiceOfHost(target.smtp.host) === 'gmail' || (await providers.has(mailbox, messageId).catch(() => false));
       if (!isKept) await keepMessage(mailbox, message, sentFolder);
       forgetNotInSent(target, noted);
     } catch (error) {
