@@ -1,7 +1,8 @@
+import type { CalendarKind, SignInKind } from '../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import { nameAmong } from '../../common/named.ts';
-import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
+import type { CalendarSource, CalendarSourceView } from '../../common/records/calendar-source.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
@@ -26,7 +27,7 @@ import type { ProviderParts } from './sources/provider-parts.ts';
 import { PublishedCalendar } from './sources/published-calendar.ts';
 import { SourceReader } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
-import { kindLabel, signInExpiredText } from './texts.ts';
+import { kindLabel, signInExpired } from './texts.ts';
 import { isRoomId } from './who/room-id.ts';
 
 const firstReadMs = 4 * secondMs;
@@ -36,11 +37,10 @@ const freshenWaitMs = 10 * secondMs;
 export class CalendarSources {
   /** What is written into them. */
   readonly meetings: MeetingWriter;
-  readonly google: LoopbackConsent;
-  readonly microsoft: LoopbackConsent;
+  readonly signIns: Record<SignInKind, LoopbackConsent>;
   readonly #sources: CalendarSourceRepo;
   readonly #mirror: CalendarMirror;
-  readonly #providers: Record<SourceKind, CalendarProvider>;
+  readonly #providers: Record<CalendarKind, CalendarProvider>;
   readonly #reader: SourceReader;
   readonly #blocks: GoogleBlockWriter;
   #firstRead?: unknown;
@@ -65,8 +65,7 @@ export class CalendarSources {
     const needsReconnect = (id: string) => this.#needsReconnect(id);
     this.#sources = sources;
     this.#mirror = mirror;
-    this.google = google.consent;
-    this.microsoft = microsoft.consent;
+    this.signIns = { google: google.consent, microsoft: microsoft.consent };
     this.#providers = {
       ics: new PublishedCalendar(services),
       caldav: new CalDavCalendar(services, parts),
@@ -113,8 +112,7 @@ export class CalendarSources {
   stop(): void {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
     unrefTimers.clear(this.#firstRead);
-    this.google.stop();
-    this.microsoft.stop();
+    for (const signIn of Object.values(this.signIns)) signIn.stop();
     this.#blocks.stop();
     this.#reader.stop();
   }
@@ -248,8 +246,8 @@ export class CalendarSources {
   #needsReconnect(id: string): void {
     const { kind } = this.#sources.get(id) ?? {};
     if (!kind) return;
-    this.#sources.patch(id, { status: 'reconnect', error: signInExpiredText(kind) });
-    if (kind === 'google') this.google.tokens.forget(id);
+    this.#sources.patch(id, { status: 'reconnect', error: signInExpired(kind).message });
+    if (kind === 'google') this.signIns.google.tokens.forget(id);
     this.#changed();
   }
 

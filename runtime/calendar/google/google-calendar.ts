@@ -1,3 +1,4 @@
+import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asText } from '../../../common/json.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
@@ -139,7 +140,7 @@ export class GoogleCalendar implements CalendarProvider {
       .flatMap((item) => googleEntry(item, zone) ?? [])
       .filter((entry) => overlaps(entry, { startAt: from, endAt: horizon }));
     const keep = () => {
-      const isUnnamed = list.summary && sources.get(id)?.label === this.#preset.label;
+      const isUnnamed = list.summary && sources.get(id)?.label === calendarKinds.google.name;
       sources.patch(id, {
         syncToken: list.nextSyncToken ?? null,
         ...(isUnnamed && { label: firstChars(list.summary ?? '', 80) }),

@@ -110,7 +110,7 @@ export class GraphCalendarApi {
       });
     } catch (error) {
       if (!(error instanceof HttpFailure)) throw error;
-      if (error.status === 401) throw signInExpired('Microsoft');
+      if (error.status === 401) throw signInExpired('microsoft');
       if (error.status === allowed) return undefined;
       throw graphError(error.status);
     }

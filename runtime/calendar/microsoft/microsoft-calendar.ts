@@ -119,7 +119,7 @@ export class MicrosoftCalendar implements CalendarProvider {
   }
 
   #apiOf({ id, secretId }: CalendarSource): GraphCalendarApi {
-    if (!secretId) throw signInExpired('Microsoft');
+    if (!secretId) throw signInExpired('microsoft');
     return this.#api((force) => this.consent.tokens.access(id, secretId, force));
   }
 

@@ -52,7 +52,7 @@ export class OAuthTokens {
     const { clock, secrets, preset, client } = this.options;
     const change = this.#changes.get(sourceId);
     const refreshToken = await this.refreshToken(secretId);
-    if (!refreshToken) throw signInExpired(preset.name);
+    if (!refreshToken) throw signInExpired(preset.kind);
     const renewed = await refreshAccess(preset, await client(sourceId), refreshToken, clock.now());
     if (this.#changes.get(sourceId) !== change) return renewed.accessToken;
     this.#held.set(sourceId, { token: renewed.accessToken, expiresAt: renewed.expiresAt });

@@ -1,3 +1,4 @@
+import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
@@ -30,7 +31,10 @@ export async function exchangeCode(
   const answer = await callForToken(preset, client, fields);
   const { accessToken, expiresAt, refreshToken } = readToken(answer, now);
   if (!accessToken || !refreshToken) {
-    throw new OstrelError('unavailable', `${preset.name} did not grant offline access. Try again.`);
+    throw new OstrelError(
+      'unavailable',
+      `${calendarKinds[preset.kind].account} did not grant offline access. Try again.`,
+    );
   }
   return { accessToken, expiresAt, refreshToken, granted: asText(answer.scope).split(/\s+/).filter(Boolean) };
 }
@@ -43,13 +47,14 @@ export async function refreshAccess(
 ): Promise<AccessToken> {
   const fields = { grant_type: 'refresh_token', refresh_token: refreshToken };
   const token = readToken(await callForToken(preset, client, fields), now);
-  if (!token.accessToken) throw new OstrelError('unavailable', `${preset.name} did not renew the sign-in.`);
+  if (!token.accessToken)
+    throw new OstrelError('unavailable', `${calendarKinds[preset.kind].account} did not renew the sign-in.`);
   return token;
 }
 
 /** The person's wish counts, whether or not the service hears of it. */
-export async function revokeToken({ revokeUrl, name }: OAuthPreset, token: string): Promise<void> {
-  if (revokeUrl) await jsonRequest(revokeUrl, { form: { token }, timeoutMs: 10 * secondMs }, name).catch(() => {});
+export async function revokeToken({ revokeUrl, kind }: OAuthPreset, token: string): Promise<void> {
+  if (revokeUrl) await jsonRequest(revokeUrl, { form: { token }, timeoutMs: 10 * secondMs }, kind).catch(() => {});
 }
 
 /** Over the secret of that id when there is one. Gives its id. */
@@ -60,26 +65,27 @@ export async function saveRefreshToken(
   secretId?: string,
 ): Promise<string> {
   const source = tokenHost(preset);
-  const label = `${preset.label} sign-in`;
+  const label = `${calendarKinds[preset.kind].name} sign-in`;
   return (await secrets.save({ id: secretId, label, kind: 'token', value: token, source, createdBy: systemId })).id;
 }
 
 async function callForToken(
-  { name, tokenUrl, scopes, scopeInTokenCalls }: OAuthPreset,
+  { kind, tokenUrl, scopes, scopeInTokenCalls }: OAuthPreset,
   { clientId, clientSecret }: OAuthClient,
   fields: Record<string, string>,
 ): Promise<JsonObject> {
+  const { account } = calendarKinds[kind];
   const scope = scopeInTokenCalls ? scopes.join(' ') : undefined;
   const form = { ...fields, client_id: clientId, client_secret: clientSecret, scope };
   try {
-    return asObject(await jsonRequest(tokenUrl, { form }, `${name} sign-in`));
+    return asObject(await jsonRequest(tokenUrl, { form }, `${account} sign-in`));
   } catch (error) {
     if (!(error instanceof HttpFailure)) throw error;
-    if (error.code === 'invalid_grant') throw signInExpired(name);
+    if (error.code === 'invalid_grant') throw signInExpired(kind);
     if (error.code === 'invalid_client' || error.code === 'unauthorized_client') {
-      throw new OstrelError('bad_request', `${name} refused the client ID or client secret.`);
+      throw new OstrelError('bad_request', `${account} refused the client ID or client secret.`);
     }
-    throw new OstrelError('unavailable', `${name} sign-in failed (HTTP ${error.status}).`);
+    throw new OstrelError('unavailable', `${account} sign-in failed (HTTP ${error.status}).`);
   }
 }
 

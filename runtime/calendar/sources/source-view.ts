@@ -1,10 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type {
-  CalendarSource,
-  CalendarSourceView,
-  MeetingKind,
-  SourceKind,
-} from '../../../common/records/calendar-source.ts';
+import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts';
+import type { CalendarSource, CalendarSourceView, MeetingKind } from '../../../common/records/calendar-source.ts';
 
 interface SourceNow {
   writable: boolean;
@@ -22,7 +18,9 @@ export function sourceView(
 ): CalendarSourceView {
   const { id, ownerId, kind, label, visible, color, error, lastSyncAt, pcDeviceId } = source;
   const status = isReading ? 'syncing' : source.status;
-  const meetingKinds: Partial<Record<SourceKind, MeetingKind[]>> = {
+  const meetingKinds: Record<CalendarKind, MeetingKind[] | undefined> = {
+    ics: undefined,
+    caldav: undefined,
     google: ['meet'],
     microsoft: makesTeams ? ['teams'] : undefined,
   };

@@ -1,3 +1,4 @@
+import { signInKinds } from '../../../../common/connectors/calendar-kinds.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
@@ -26,8 +27,9 @@ export function CalendarsSection() {
       {!error && sources.map((source) => <CalendarSourceRow key={source.id} source={source} />)}
       {canCall('calendar.addIcs') && <AddIcsRow />}
       {canCall('calendar.addCaldav') && <AddCaldavRow />}
-      <ConnectCalendarRow kind="google" />
-      <ConnectCalendarRow kind="microsoft" />
+      {signInKinds.map((kind) => (
+        <ConnectCalendarRow key={kind} kind={kind} />
+      ))}
       <AdvancedCalendarApps />
     </SettingsGroup>
   );

@@ -1,4 +1,5 @@
 import { useEffect } from 'preact/hooks';
+import type { SignInKind } from '../../../../common/connectors/calendar-kinds.ts';
 import type { CalendarSignIn } from '../../../../common/records/calendar-source.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -9,10 +10,9 @@ import { calendarSourceList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
-import type { SignInKind } from './connect-calendar.ts';
 import { connectCalendar, connectMethods, signInPages } from './connect-calendar.ts';
 
-const texts = {
+const texts: Record<SignInKind, { label: string; usual: string; noApp: string }> = {
   google: {
     label: 'Connect Google Calendar',
     usual: 'Reads your main calendar and writes to-do blocks to an “Tamsel” calendar',
