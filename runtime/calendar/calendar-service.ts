@@ -2,7 +2,13 @@ import { hash } from 'node:crypto';
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId } from '../../common/ids.ts';
-import { type CalendarEntry, localSource, type TimeSpan } from '../../common/records/calendar-entry.ts';
+import {
+  type CalendarEntry,
+  type EntryKind,
+  entryKinds,
+  localSource,
+  type TimeSpan,
+} from '../../common/records/calendar-entry.ts';
 import type { CalendarList } from '../../common/records/calendar-list.ts';
 import type { Task } from '../../common/records/task.ts';
 import { firstChars, firstLine } from '../../common/text/cut-text.ts';
@@ -22,8 +28,8 @@ interface NewEntry {
   text: string;
   startAt: number;
   endAt?: number;
-  /** All but "event" make a to-do. */
-  kind?: 'event' | 'todo' | 'auto';
+  /** "auto" makes a to-do. */
+  kind?: EntryKind | 'auto';
   clientId?: string;
 }
 
@@ -82,9 +88,11 @@ export class CalendarService {
     const text = entry.text.trim();
     const title = firstChars(firstLine(text).trim(), maxTitle);
     if (!title) throwBadRequest('Type what goes into the calendar.');
+    const { kind = 'auto' } = entry;
+    if (kind === 'auto' || kind === 'todo') return this.#addTodo(entry, text, by);
     // An agent gets free time only, as the person's calendars have it now.
-    if (entry.kind === 'event' && setterOf(by) === 'agent') await this.services.calendarSources.freshen();
-    return entry.kind === 'event' ? { event: this.#addEvent(entry, title, text, by) } : this.#addTodo(entry, text, by);
+    if (setterOf(by) === 'agent') await this.services.calendarSources.freshen();
+    return { event: this.#addAppointment({ ...entry, kind }, title, text, by) };
   }
 
   move(id: string, startAt: number, endAt: number, expectedRev: number, by: string): CalendarEntry {
@@ -127,7 +135,12 @@ export class CalendarService {
     return this.#announcer.listen(listener);
   }
 
-  #addEvent({ startAt, endAt = startAt + hourMs, clientId }: NewEntry, title: string, text: string, by: string) {
+  #addAppointment(
+    { kind, startAt, endAt = startAt + hourMs, clientId }: NewEntry & { kind: Exclude<EntryKind, 'todo'> },
+    title: string,
+    text: string,
+    by: string,
+  ) {
     // Made of the client id, so that an appointment sent again after a crash is the stored one.
     const id = clientId ? `cev_${hash('sha256', `${by}:${clientId}`).slice(0, 16)}` : newId('cev');
     const made = this.repo.get(id);
@@ -140,7 +153,7 @@ export class CalendarService {
     const entry: CalendarEntry = dropUndefined({
       id,
       ownerId,
-      kind: 'event',
+      kind,
       title,
       notes: text.includes('\n') ? text : undefined,
       startAt,
@@ -173,8 +186,9 @@ export class CalendarService {
     const taken = this.#planned(ownerId, span.startAt, span.endAt).find(isFixed);
     if (!taken) return;
     const { id: eventId, startAt, endAt, kind } = taken;
-    const what = kind === 'event' ? 'an appointment in the calendar' : 'a to-do the person placed';
-    throw new OstrelError('conflict', `That time is taken by ${what}.`, { details: { eventId, startAt, endAt } });
+    throw new OstrelError('conflict', `That time is taken by ${entryKinds[kind].taken}.`, {
+      details: { eventId, startAt, endAt },
+    });
   }
 
   #planned(ownerId: string, from: number, to: number): CalendarEntry[] {

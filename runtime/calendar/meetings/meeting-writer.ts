@@ -59,7 +59,7 @@ export class MeetingWriter {
 
   row(entryId: string): CalendarEntry | undefined {
     const entry = this.parts.entries.get(entryId);
-    return entry?.kind === 'event' ? entry : undefined;
+    return entry?.kind === 'todo' ? undefined : entry;
   }
 
   /** Why the source takes no meetings now. */

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
+import { type CalendarEntry, entryKinds, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { addDays } from '../../../common/time/local-time.ts';
@@ -38,7 +38,7 @@ export function entryView(
   const { id, kind, setBy, state, allDay, sourceId } = entry;
   return dropUndefined({
     id,
-    kind: kind === 'todo' ? 'to-do block' : 'event',
+    kind: entryKinds[kind].name,
     title: titleOf(entry, task),
     ...entrySpan(entry, zone),
     setBy,

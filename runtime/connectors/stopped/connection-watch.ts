@@ -1,10 +1,10 @@
+import type { BridgeKind } from '../../../common/bridges/bridge-kinds.ts';
 import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
-import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
 
 /** Every kind of connection to a service outside. Each has its watch, or `connectionWatches` does not compile. */
-export type ConnectionKind = Connector['transport'] | CalendarKind | TelegramBridge['kind'] | 'account';
+export type ConnectionKind = Connector['transport'] | CalendarKind | BridgeKind | 'account';
 
 export interface Connection {
   kind: ConnectionKind;

@@ -1,3 +1,4 @@
+import type { BridgeKind } from '../../../common/bridges/bridge-kinds.ts';
 import { errorText, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
@@ -24,7 +25,7 @@ import { noToken, readFrom, resumeBridges } from './resume-bridges.ts';
 
 /** Mirrors chats of the company into Telegram chats and back, through bots that the person made. */
 export class TelegramBridge {
-  readonly kind = 'telegram';
+  readonly kind: BridgeKind = 'telegram';
   readonly api: TelegramApi;
   readonly store: BridgeStore;
   readonly streams: TelegramStreams;

@@ -1,3 +1,4 @@
+import { bridgeKinds } from '../../../common/bridges/bridge-kinds.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
@@ -94,8 +95,9 @@ function phoneFacts({ db, clock, settings }: Services): { paired: number; bind?:
 }
 
 function bridgeFacts({ db }: Services) {
-  const bridges = new BridgeStore(db).list().filter(({ kind }) => kind === 'telegram');
-  const byStatus: Record<string, number> = {};
-  for (const { status } of bridges) byStatus[status] = (byStatus[status] ?? 0) + 1;
-  return { telegram: bridges.length, byStatus };
+  const bridges = new BridgeStore(db).list();
+  return Object.entries(bridgeKinds).map(([id, { name }]) => ({
+    name,
+    statuses: bridges.flatMap(({ kind, status }) => (kind === id ? status : [])),
+  }));
 }

@@ -60,8 +60,11 @@ function modelsLine({ strong, other }: Fact<'models'>): string {
   return `- Strong model: none usable (${other.length > 0 ? `usable: ${other.slice(0, 2).join(', ')}` : 'no model usable'})`;
 }
 
-function bridgesLine({ telegram, byStatus }: Fact<'bridges'>): string {
-  if (telegram === 0) return '- Chat bridges: Telegram off';
-  const counts = Object.entries(byStatus).map(([status, count]) => `${count} ${status}`);
-  return `- Chat bridges: Telegram on – ${countOf(telegram, 'chat')} (${counts.join(', ')})`;
+function bridgesLine(messengers: Fact<'bridges'>): string {
+  const texts = messengers.map(({ name, statuses }) => {
+    if (statuses.length === 0) return `${name} off`;
+    const counts = [...new Set(statuses)].map((one) => `${statuses.filter((each) => each === one).length} ${one}`);
+    return `${name} on – ${countOf(statuses.length, 'chat')} (${counts.join(', ')})`;
+  });
+  return `- Chat bridges: ${texts.join('; ')}`;
 }

@@ -1,3 +1,4 @@
+import { bridgeName, unsentNotes } from '../../../../../../common/bridges/bridge-kinds.ts';
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
@@ -52,11 +53,7 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
       )}
       {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
       {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
-      {meta.unsent && (
-        <span title="The details of the chat say why">
-          {meta.unsent === 'waits' ? 'not in Telegram yet' : 'refused by Telegram'}
-        </span>
-      )}
+      {meta.unsent && <span title="The details of the chat say why">{unsentNotes[meta.unsent]}</span>}
       {own && waitsForTurn(message) && <span title="It is read at the next step">waiting</span>}
       {own ? <Receipt message={message} held={held} /> : tools}
     </footer>
@@ -98,8 +95,7 @@ function marksOf({ priority, silent, authorKind, meta: { via, ultra, call, bridg
   if (via === 'schedule') marks.push(['clock', 'Scheduled']);
   if (via === 'voice')
     marks.push(call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice']);
-  if (via === 'bridge' && authorKind === 'human')
-    marks.push(['chat-circle', bridge?.kind === 'telegram' ? 'Sent from Telegram' : 'Sent from a linked messenger']);
+  if (via === 'bridge' && authorKind === 'human') marks.push(['chat-circle', `Sent from ${bridgeName(bridge?.kind)}`]);
   return marks;
 }
 
