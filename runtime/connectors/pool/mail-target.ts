@@ -3,7 +3,7 @@ import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { MailTarget } from '../mail/mail-target.ts';
-import { contactStopPath } from '../mail/rules/contact-stop-path.ts';
+import { contactStopPath } from '../mail/rules/contact-stops.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';
 import { resolveHandles } from './resolve-handles.ts';
 import type { TargetSources } from './target-sources.ts';
