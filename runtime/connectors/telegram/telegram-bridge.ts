@@ -12,16 +12,13 @@ import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { TelegramApi } from './api/telegram-api.ts';
 import { maskBotToken } from './api/telegram-error.ts';
 import { BridgeStates } from './bridge-states.ts';
-import { plainToken } from './connect/bot-tokens.ts';
-import { connectTelegram, type NewTelegramBridge } from './connect/connect-telegram.ts';
-import { OwnerLinkCodes } from './incoming/owner-link-codes.ts';
-import { receiveMessage } from './incoming/receive-message.ts';
-import { deliverPieces } from './outgoing/deliver-pieces.ts';
-import { OutgoingLines } from './outgoing/outgoing-lines.ts';
-import { sendUnsent } from './outgoing/send-unsent.ts';
-import { UnsentLines } from './outgoing/unsent-lines.ts';
-import { TelegramStreams } from './polling/telegram-streams.ts';
-import { noToken, readFrom, resumeBridges } from './resume-bridges.ts';
+import { connectTelegram, type NewTelegramBridge, plainToken } from './connect-telegram.ts';
+import { OwnerLinkCodes } from './owner-link-codes.ts';
+import { receiveMessage } from './receive-message.ts';
+import { deliverPieces, OutgoingLines, sendUnsent, UnsentLines } from './send-lines.ts';
+import { botIdOf, TelegramStreams } from './telegram-streams.ts';
+
+const noToken = 'The bot token is missing in the vault. Connect again.';
 
 /** Mirrors chats of the company into Telegram chats and back, through bots that the person made. */
 export class TelegramBridge {
@@ -222,4 +219,31 @@ export class TelegramBridge {
     this.codes.withdraw(id);
     this.states.stopped(id);
   }
+}
+
+/** Stored bridges go on reading where they stopped, so what was written meanwhile still arrives. */
+async function resumeBridges(telegram: TelegramBridge): Promise<void> {
+  const { services, api, store, states, signal, kind } = telegram;
+  const found: { id: string; botId: string; token: string; offset: number }[] = [];
+  const stored = () => store.list().filter((bridge) => bridge.kind === kind);
+  for (const secretId of new Set(stored().map((bridge) => bridge.secretId))) {
+    const token = await plainToken(services.secrets, { secretId }, api.host).catch(() => undefined);
+    if (signal.aborted) return;
+    for (const bridge of stored().filter((each) => each.secretId === secretId)) {
+      const { id } = bridge;
+      states.announce(bridge);
+      if (token) found.push({ id, botId: botIdOf(token), token, offset: readFrom(bridge) ?? -1 });
+      else states.set(id, 'error', noToken, true);
+    }
+  }
+  for (const { id, botId, token } of found) {
+    const offset = Math.max(...found.filter((each) => each.botId === botId).map((each) => each.offset));
+    const track = () => telegram.track(id, token, offset < 0 ? undefined : offset);
+    guarded(services.log, 'telegram bridge not resumed', track, { bridgeId: id });
+  }
+}
+
+/** The next update that the bridge asks for, where it has read any. */
+function readFrom({ cursor = '' }: Bridge): number | undefined {
+  return /^\d+$/.test(cursor) ? Number(cursor) : undefined;
 }

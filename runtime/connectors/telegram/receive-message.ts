@@ -1,27 +1,66 @@
-import { isPrivateTelegramChat } from '../../../../common/bridges/telegram-forms.ts';
-import { passedOnId } from '../../../../common/chats/external-ids.ts';
-import { errorText } from '../../../../common/errors.ts';
-import { humanId, systemId } from '../../../../common/ids.ts';
-import type { Bridge } from '../../../../common/records/bridge.ts';
-import { isOwnersOwn, type MessageMeta } from '../../../../common/records/message.ts';
-import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
-import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
-import { unturned } from '../../../../common/text/unturned.ts';
-import { minuteMs } from '../../../../common/time/durations.ts';
-import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
-import type { Services } from '../../../services.ts';
-import type { TelegramMessage, TelegramSender } from '../api/read-update.ts';
+import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
+import { passedOnId } from '../../../common/chats/external-ids.ts';
+import { errorText } from '../../../common/errors.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
+import type { Bridge } from '../../../common/records/bridge.ts';
+import { isOwnersOwn, type MessageMeta } from '../../../common/records/message.ts';
+import { findSecrets } from '../../../common/redaction/find-secrets.ts';
+import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
+import { unturned } from '../../../common/text/unturned.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { storeFoundSecrets } from '../../security/secrets/capture/store-found-secrets.ts';
+import type { Services } from '../../services.ts';
+import type { TelegramMessage, TelegramSender } from './api/read-update.ts';
+import { isLinkCommand } from './owner-link-codes.ts';
+import type { TelegramBridge } from './telegram-bridge.ts';
+import { ownerName } from './telegram-text.ts';
 
 const linesLookedAt = 20;
 
-export function isMessageFor({ externalChatId }: Bridge, { chat }: TelegramMessage): boolean {
+/** Takes a message to those of the bot's bridges that it is meant for. */
+export async function receiveMessage(
+  telegram: TelegramBridge,
+  message: TelegramMessage,
+  bridgeIds: Iterable<string>,
+): Promise<void> {
+  const { services, store, states } = telegram;
+  const { migrateTo } = message;
+  const bridges = [...bridgeIds].flatMap((id) => store.get(id) ?? []).filter((bridge) => isMessageFor(bridge, message));
+  if (!migrateTo && isLinkCommand(message.text)) {
+    const ids = bridges.map(({ id }) => id);
+    guarded(services.log, 'telegram owner account not linked', () => linkSender(telegram, message, ids));
+    return;
+  }
+  for (const bridge of bridges) {
+    const take = () => (migrateTo ? states.move(bridge.id, migrateTo) : postMessage(services, bridge, message));
+    await guardedAsync(services.log, 'telegram message could not be added to the chat', take, { bridgeId: bridge.id });
+    // Where somebody writes to the bot, it is let in.
+    telegram.sendAgain(bridge.id);
+  }
+}
+
+/** Only an account of its own can be the person's, not somebody who writes in the name of a chat. */
+function linkSender(telegram: TelegramBridge, { text, sender }: TelegramMessage, bridgeIds: string[]): void {
+  const { services, store, states, codes } = telegram;
+  const bridgeId = codes.take(text, bridgeIds);
+  if (!bridgeId || !sender?.userId) return;
+  const now = services.clock.now();
+  const bridge = store.setOwner(bridgeId, { userId: sender.userId, name: sender.name, linkedAt: now }, now);
+  if (!bridge) return;
+  services.log.info('telegram owner account linked', { bridgeId });
+  states.announce(bridge);
+  telegram.send(bridgeId, [`Linked. Messages you write in this chat now post as ${ownerName(services)} in the app.`]);
+}
+
+function isMessageFor({ externalChatId }: Bridge, { chat }: TelegramMessage): boolean {
   return externalChatId.startsWith('@')
     ? externalChatId.slice(1).toLowerCase() === chat.username?.toLowerCase()
     : externalChatId === chat.id;
 }
 
 /** Posts the message as the person or as an outside contact. One that was read before changes nothing. */
-export async function postMessage(services: Services, bridge: Bridge, message: TelegramMessage): Promise<void> {
+async function postMessage(services: Services, bridge: Bridge, message: TelegramMessage): Promise<void> {
   const { sender, text, chat, id: messageId } = message;
   if (!sender || !text) return;
   const { chats, db } = services;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { ManualClock } from '../../../../tests/support/manual-clock.ts';
-import { memoryLog } from '../../../../tests/support/memory-log.ts';
-import { TelegramError } from '../api/telegram-error.ts';
+import { ManualClock } from '../../../tests/support/manual-clock.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { TelegramError } from './api/telegram-error.ts';
 import { TelegramPoller } from './telegram-poller.ts';
 
 const unreachable = () => new TelegramError('network', 'no route');

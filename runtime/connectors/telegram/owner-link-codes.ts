@@ -1,7 +1,7 @@
 import { randomInt, timingSafeEqual } from 'node:crypto';
-import type { BridgeLinkCode } from '../../../../common/records/bridge.ts';
-import type { Clock } from '../../../../common/time/clock.ts';
-import { minuteMs } from '../../../../common/time/durations.ts';
+import type { BridgeLinkCode } from '../../../common/records/bridge.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 
 /** Without letters and digits that look alike. */
 const symbols = 'ABCDEFGHJKMNPQRSTUVWXYZ23456789';

@@ -1,12 +1,13 @@
-import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
-import { errorText } from '../../../../common/errors.ts';
-import type { Clock } from '../../../../common/time/clock.ts';
-import { secondMs } from '../../../../common/time/durations.ts';
-import type { Log } from '../../../../machine/log/log.ts';
-import type { TelegramUpdate } from '../api/read-update.ts';
-import type { TelegramApi } from '../api/telegram-api.ts';
-import { maskBotToken, TelegramError } from '../api/telegram-error.ts';
-import { type Pause, pause } from './pause.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import { errorText } from '../../../common/errors.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { longestTimerMs } from '../../../common/time/timers.ts';
+import type { Log } from '../../../machine/log/log.ts';
+import type { TelegramUpdate } from './api/read-update.ts';
+import type { TelegramApi } from './api/telegram-api.ts';
+import { maskBotToken, TelegramError } from './api/telegram-error.ts';
 
 const pollSeconds = 50;
 const shortestEmptyPollMs = secondMs;
@@ -135,3 +136,9 @@ export class TelegramPoller {
 function nextOffset(updates: TelegramUpdate[]): number {
   return Math.max(...updates.map(({ id }) => id)) + 1;
 }
+
+/** Ends early, and without a failure, when the signal fires. */
+export type Pause = (ms: number, signal: AbortSignal) => Promise<void>;
+
+export const pause: Pause = (ms, signal) =>
+  sleep(Math.min(ms, longestTimerMs), undefined, { signal, ref: false }).catch(() => {});

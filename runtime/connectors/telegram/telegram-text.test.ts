@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { renderForTelegram } from './render-for-telegram.ts';
-import { splitForTelegram } from './telegram-text.ts';
+import { renderForTelegram, splitForTelegram } from './telegram-text.ts';
 
 test.each([
   ['# Plan\n---\n* one\n  - two', 'Plan\n\n• one\n  • two'],
