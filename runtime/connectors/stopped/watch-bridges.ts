@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
 import type { Connection, ConnectionWatch } from './connection-watch.ts';
-import { personTodo } from './person-todo.ts';
+import { personTodo } from './connection-watch.ts';
 
 export function watchBridges(services: Services, telegram: TelegramBridge): ConnectionWatch {
   const nameOf = ({ conversationId }: Bridge) => `Telegram for ${chatTitleOf(services, conversationId, humanId)}`;
