@@ -19,7 +19,6 @@ import { openFileTab } from '../contents/open-tabs.ts';
 import { customPages } from '../contents/page/custom-pages.ts';
 import { pathMenu } from '../contents/path-menu.ts';
 import { usePaneSpace } from '../pane-space.ts';
-import { paneViews } from '../pane-views.ts';
 import { openNotes, openPane } from '../tabs/open-pane.ts';
 import type { PaneEntry } from '../tabs/workspace-tab.ts';
 import { useKeptFocus } from '../use-kept-focus.ts';
@@ -53,7 +52,7 @@ export function NewTabPage({ id }: { id: string }) {
     );
   return (
     <nav key="main" class="new-tab-page" aria-label="Open in this tab" ref={list}>
-      {paneViews.tasks && !compactLayout.value && canCall('tasks.list') && (
+      {!compactLayout.value && canCall('tasks.list') && (
         <ListRow icon="list-checks" label="Tasks" onClick={() => become({ kind: 'tasks' })} />
       )}
       <ListRow icon="file-text" label="Notes" onClick={() => (chatId ? openChatNotes(chatId) : setChoosing('Notes'))} />
