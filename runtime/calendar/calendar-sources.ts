@@ -11,24 +11,28 @@ import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { GoogleBlockWriter } from './blocks/google-block-writer.ts';
-import { addCaldavAccount, type CaldavAccount, changeCaldavPassword } from './caldav/add-caldav-account.ts';
+import {
+  addCaldavAccount,
+  type CaldavAccount,
+  calendarsToChoose,
+  changeCaldavPassword,
+  chooseCalendar,
+} from './caldav/add-caldav-account.ts';
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
-import { calendarsToChoose, chooseCalendar } from './caldav/choose-calendar.ts';
 import type { CalendarProvider } from './calendar-provider.ts';
 import { calendarEntryName } from './entry-name.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
 import type { LoopbackConsent } from './sign-in/loopback-consent.ts';
-import { addPublishedCalendar } from './sources/add-published-calendar.ts';
 import { CalendarMirror } from './sources/calendar-mirror.ts';
 import { CalendarSourceRepo } from './sources/calendar-source-repo.ts';
 import type { ProviderParts } from './sources/provider-parts.ts';
-import { PublishedCalendar } from './sources/published-calendar.ts';
+import { addPublishedCalendar, PublishedCalendar } from './sources/published-calendar.ts';
 import { SourceReader } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
 import { kindLabel, signInExpired } from './texts.ts';
-import { isRoomId } from './who/room-id.ts';
+import { isRoomId } from './who/calendar-who.ts';
 
 const firstReadMs = 4 * secondMs;
 const freshenWaitMs = 10 * secondMs;

@@ -7,7 +7,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { testCertificate } from '../../connectors/mail/wire/certificate.test-support.ts';
 import { readAddresses } from '../../outside/addresses.ts';
-import { davCandidates } from './dav-candidates.ts';
+import { davCandidates } from './discover-caldav.ts';
 
 const xml = (body: string) => `<?xml version="1.0"?><!-- > --><X:multistatus xmlns:X="DAV:">${body}</X:multistatus>`;
 const response = (href: string, prop: string, status = 200) =>

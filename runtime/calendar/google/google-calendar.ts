@@ -18,14 +18,13 @@ import type {
 import type { MeetingInput } from '../meetings/meeting.ts';
 import { googleClients } from '../sign-in/client-choice.ts';
 import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
+import { revokeToken } from '../sign-in/oauth-tokens.ts';
 import { googleSignIn, type OAuthPreset } from '../sign-in/presets.ts';
-import { revokeToken } from '../sign-in/token-calls.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
 import { overlaps } from '../store/busy.ts';
 import { GoogleCalendarApi, primaryCalendar } from './google-calendar-api.ts';
-import { googleEntry } from './google-entry.ts';
 import type { GoogleEvent } from './google-event.ts';
-import { answeredFields, changedEventFields, newEventFields } from './google-event-fields.ts';
+import { answeredFields, changedEventFields, googleEntry, newEventFields } from './google-event.ts';
 
 /** Guests hear of a change, and a Meet link may be asked for. */
 const writeQuery = { sendUpdates: 'all', conferenceDataVersion: '1' };

@@ -19,8 +19,8 @@ import type {
 } from '../calendar-provider.ts';
 import type { CalendarRepo } from '../store/calendar-repo.ts';
 import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpired } from '../texts.ts';
-import { checkMeeting, checkMeetingChange } from './check-meeting.ts';
 import type { MeetingChange, MeetingInput, MeetingReply } from './meeting.ts';
+import { checkMeeting, checkMeetingChange } from './meeting.ts';
 import { EntryChanged, entryVersion, type SeenEntry } from './seen-entry.ts';
 
 interface MeetingWriterParts {

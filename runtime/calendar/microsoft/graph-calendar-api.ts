@@ -3,8 +3,7 @@ import { asObject, asObjects, asText, type JsonObject } from '../../../common/js
 import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
 import { signInExpired } from '../texts.ts';
-import { type GraphEvent, graphEventFields } from './graph-event.ts';
-import { graphDateTime } from './graph-time.ts';
+import { type GraphEvent, graphDateTime, graphEventFields } from './graph-event.ts';
 
 interface GraphRequest {
   method?: string;

@@ -12,9 +12,8 @@ import {
 } from '../../net/incoming/loopback-listener.ts';
 import type { Services } from '../../services.ts';
 import type { ClientChoice } from './client-choice.ts';
-import { OAuthTokens } from './oauth-tokens.ts';
+import { exchangeCode, OAuthTokens, saveRefreshToken } from './oauth-tokens.ts';
 import type { OAuthPreset } from './presets.ts';
-import { exchangeCode, saveRefreshToken } from './token-calls.ts';
 
 type Nullable<Fields> = { [Name in keyof Fields]?: Fields[Name] | null };
 

@@ -17,7 +17,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { isRoomId, roomIdOf } from '../who/room-id.ts';
+import { isRoomId, roomIdOf } from '../who/calendar-who.ts';
 
 /** The action that connects a calendar of each kind. */
 const connects = {
