@@ -1,7 +1,7 @@
 // Made-up shell commands, each a few pieces repeated to the length that an agent may send.
 
 import { protectedPlaces } from '../runtime/tools/places/protected-places.ts';
-import { refusalOf } from '../runtime/tools/shell/command-refusal.ts';
+import { refusalOfCommand } from '../runtime/tools/shell/command-refusal.ts';
 import { report } from './measure.ts';
 
 const seed = Number(process.env.BENCH_SEED ?? 1);
@@ -95,7 +95,7 @@ export function run(): void {
     const command = start + middle.repeat((maxChars - start.length - end.length) / middle.length) + end;
     for (const platform of ['linux', 'win32'] as const) {
       const before = process.cpuUsage().user;
-      refusalOf(command, { ...facts, platform }, places);
+      refusalOfCommand(command, { ...facts, platform }, places);
       const ms = (process.cpuUsage().user - before) / 1000;
       if (ms > slowest.ms) slowest = { ms, command: `${platform}: ${start} ${middle} … ${end}` };
     }

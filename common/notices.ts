@@ -1,10 +1,6 @@
+import type { NoticeKind } from './notice-kinds.ts';
 import type { RingAlert } from './records/call.ts';
-import type { ChatNotifications } from './records/conversation.ts';
 import { seenFromElsewhere } from './text/seen-from-elsewhere.ts';
-
-export const noticeKinds = ['info', 'todo', 'blocker', 'important', 'reply', 'done'] as const;
-
-export type NoticeKind = (typeof noticeKinds)[number];
 
 /**
  * Who hears of something: a person, at each of their PCs and on their phones. What is about this PC alone, such as a file that
@@ -70,26 +66,4 @@ export interface RingNotice {
     /** Agents that ring along. */
     with?: string[];
   };
-}
-
-/** A chat's `notifications` setting; absent for a notice of no chat. */
-export type ChatLevel = ChatNotifications | undefined;
-
-/** Somebody waits for the person: these are pushed whatever the settings and the hour. */
-export function isUrgentNotice(kind: NoticeKind): boolean {
-  return kind === 'todo' || kind === 'blocker' || kind === 'important';
-}
-
-export function notificationAllowed(level: ChatLevel, kind: NoticeKind): boolean {
-  if (level === 'off') return kind === 'todo';
-  return level !== 'mentions' || isUrgentNotice(kind);
-}
-
-/** What a chat set to "all" pushes beyond the person's own list of kinds. */
-export function pushForAll(level: ChatLevel, kind: NoticeKind): boolean {
-  return level === 'all' && (kind === 'reply' || kind === 'done');
-}
-
-export function toastAllowed(level: ChatLevel, kind: NoticeKind): boolean {
-  return kind !== 'info' && notificationAllowed(level, kind) && (kind !== 'reply' || level === 'all');
 }

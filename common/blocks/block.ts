@@ -1,5 +1,6 @@
 // Blocks as `normalizeBlock` gives them. They are type aliases so that each also passes as a `JsonObject`.
 import type { JsonObject } from '../json.ts';
+import type { RepeatPreset } from '../tasks/todo-repeat.ts';
 
 type Shown<Type extends string, Props> = { type: Type; id?: string; title?: string } & Props;
 type Asked<Type extends string, Props> = Shown<Type, Props> & AskFields;
@@ -98,7 +99,7 @@ export type AskBlock =
   | Asked<'form', { fields: FormField[]; submit?: string }>
   | Asked<'approve', { action: string; amount?: Money | string; risk?: 'low' | 'medium' | 'high'; details?: string }>
   | Asked<'checklist', { items: { text: string; done: boolean }[] }>
-  | Asked<'timer', { label: string; at?: string; duration?: string; repeat?: 'daily' | 'weekdays' | 'weekly' }>
+  | Asked<'timer', { label: string; at?: string; duration?: string; repeat?: RepeatPreset }>
   | Asked<
       'record',
       {

@@ -33,7 +33,7 @@ export class AgentView {
   closedSite(page: PagePath): string | undefined {
     if (!this.isOpenSite) return undefined;
     let around: string | undefined;
-    for (const site of page.map(siteOf).filter(Boolean).reverse()) {
+    for (const site of page.map(hostOfPage).filter(Boolean).reverse()) {
       // Shops have the card in a frame of whoever takes the payment; nobody sees into its fields anyway.
       const isPart = around !== undefined && (domainAllowed([around], site) || takesPayments.test(site));
       if (!isPart && !this.isOpenSite(site)) return site;
@@ -65,7 +65,7 @@ export class AgentView {
 }
 
 /** Empty for an address that is of no site. */
-export function siteOf(address: string): string {
+export function hostOfPage(address: string): string {
   return address === 'null' ? '' : urlHost(address.replace(/^blob:/, ''));
 }
 

@@ -1,13 +1,17 @@
 import { cardNumber, passesLuhn } from '../secrets/payment-numbers.ts';
-import { cardDatePattern, passwordWords, secretFieldPattern } from '../secrets/secret-field-labels.ts';
+import { cardDatePattern, cardFieldNames, cardWords, secretFieldPattern } from '../secrets/secret-field-labels.ts';
 import { escapeRegExp } from '../text/escape.ts';
+import { type InputTypes, inputTypes } from './input-types.ts';
 
 export interface SecretFieldRules {
+  inputs: InputTypes;
   /** The sources of patterns for a field's names and labels: of a secret, and of a date that is one beside a card. */
   labels: string;
   cardDates: string;
   /** The same for the number or the code of a card. */
   cards: string;
+  /** The same for the names of fields for card data. */
+  cardFields: string;
   /** The same for the digits of such a number, in which the last one is a check digit. */
   cardNumbers: string;
   passesLuhn: typeof passesLuhn;
@@ -31,12 +35,12 @@ const paymentDomains = [
   'checkout.com',
 ];
 
-const keyWords = '(?:api|secret|private|access|master)[ _-]?key|(?:api|auth|access)[ _-]?token|client[ _-]?secret';
-
 export const secretFieldRules: SecretFieldRules = {
-  labels: [secretFieldPattern.source, passwordWords.source, keyWords].join('|'),
+  inputs: inputTypes,
+  labels: secretFieldPattern.source,
   cardDates: cardDatePattern.source,
-  cards: 'cc-(?:number|csc)|card.?num|cv[cv]|kartennummer|kartenprüf',
+  cards: cardWords.source,
+  cardFields: cardFieldNames.source,
   cardNumbers: cardNumber.source,
   passesLuhn,
   ordinary:

@@ -1,5 +1,6 @@
 import { isDigitCode, readNumber } from '../blocks/values/numbers.ts';
 import { firstChars } from '../text/cut-text.ts';
+import { type InputTypes, inputTypes } from './input-types.ts';
 
 /** What stands in a field. */
 export interface HeldValue {
@@ -8,22 +9,16 @@ export interface HeldValue {
   isFull: boolean;
 }
 
-/** Fields of a web page that take one whole value, by their type, and how it is written whatever the page's language is. */
-const examples: Record<string, string> = {
-  date: 'year-month-day, as 2027-03-31',
-  time: 'hours and minutes, as 14:30',
-  'datetime-local': 'a date and time, as 2027-03-31T14:30',
-  month: 'year-month, as 2027-03',
-  week: 'a year and week, as 2027-W13',
-  number: 'a number, as 1234.5',
-  range: 'a number, as 1234.5',
-  color: 'a colour, as #1e90ff',
-};
-
 const isNumeric = (type: string) => type === 'number' || type === 'range';
 
+/** Whether it takes one whole value. */
 export function takesWhole(type: string): boolean {
-  return type in examples;
+  return exampleOf(type) !== undefined;
+}
+
+function exampleOf(type: string): string | undefined {
+  const types: InputTypes = inputTypes;
+  return types[type]?.whole;
 }
 
 /**
@@ -45,7 +40,8 @@ export function wholeValue(type: string, written: string): { value: string } | {
 /** `bounds`: what the field says of the numbers or days that it takes. */
 export function notTakenText(type: string, written: string, bounds: string): string {
   const given = JSON.stringify(firstChars(written, 60));
-  const takes = examples[type] ? ` It takes ${examples[type]}${bounds}.` : '';
+  const example = exampleOf(type);
+  const takes = example ? ` It takes ${example}${bounds}.` : '';
   return `The field did not take the value ${given}.${takes}`;
 }
 

@@ -1,11 +1,7 @@
-import type { Message, MessageLevel } from '../records/message.ts';
+import type { Message } from '../records/message.ts';
 import { isExternalAgentId, isPersonLike } from './external-ids.ts';
 
 type Authored = Pick<Message, 'authorId' | 'authorKind'>;
-
-export function messageLevel(line: Pick<Message, 'silent' | 'priority'>): MessageLevel {
-  return line.silent ? 'silent' : line.priority;
-}
 
 export function isPersonTextLine(line: Pick<Message, 'authorKind' | 'kind'>): boolean {
   return line.authorKind === 'human' && line.kind === 'text';

@@ -1,4 +1,5 @@
 // What steps do with a field. Each of these runs in the page, on the field.
+import type { InputTypes } from '../browser/input-types.ts';
 import type { HeldValue } from '../browser/whole-fields.ts';
 
 interface FieldFacts {
@@ -11,14 +12,15 @@ interface FieldFacts {
   readonly: boolean;
 }
 
-export function fieldFacts(element: Element | null): FieldFacts {
+export function fieldFacts(element: Element | null, types: InputTypes): FieldFacts {
   // Of another frame, so no `instanceof`.
   const field = element as HTMLInputElement | null;
   const type = field?.matches('input') ? field.type.toLowerCase() : '';
-  const others = ['checkbox', 'radio', 'submit', 'button', 'reset', 'image', 'file', 'range', 'color', 'hidden'];
   return {
     type: field?.matches('select') ? 'select' : type,
-    editable: type ? !others.includes(type) : field?.matches('textarea') === true || field?.isContentEditable === true,
+    editable: type
+      ? types[type]?.typed === true
+      : field?.matches('textarea') === true || field?.isContentEditable === true,
     isEmpty: !field?.value,
     disabled: field?.matches(':disabled') === true,
     readonly: field?.readOnly === true,

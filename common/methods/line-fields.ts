@@ -1,10 +1,9 @@
+import { messageLevels } from '../chats/line-levels.ts';
 import { maxBodyLength } from '../chats/line-limits.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
 import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
-
-export const priorities = ['normal', 'important'] as const;
 
 export const bodyField = is.text(maxBodyLength, { multiline: true, allowEmpty: true });
 
@@ -14,7 +13,7 @@ export const attachmentsField = is
   .schema({ type: ['array', 'null'] });
 
 /** How loud a scheduled message is. */
-export const scheduledLevelField = is.oneOf([...priorities, 'silent']).maybe();
+export const scheduledLevelField = is.oneOf(messageLevels).maybe();
 
 export const scheduleSpecForms = 'a schedule spec ({at} | {cron} | {everyMs} | {times})';
 

@@ -1,3 +1,4 @@
+import { priorities } from '../chats/line-levels.ts';
 import { maxAttachments, maxBodyLength } from '../chats/line-limits.ts';
 import type { SentMessage } from '../chats/method-answers.ts';
 import { is } from '../fields/is.ts';
@@ -5,14 +6,7 @@ import { rejectParam } from '../fields/params.ts';
 import { effortLevels } from '../models/effort-levels.ts';
 import type { Message } from '../records/message.ts';
 import type { ShownSchedule } from '../records/schedule.ts';
-import {
-  attachmentsField,
-  bodyField,
-  isModelChoice,
-  priorities,
-  scheduledLevelField,
-  scheduleSpecField,
-} from './line-fields.ts';
+import { attachmentsField, bodyField, isModelChoice, scheduledLevelField, scheduleSpecField } from './line-fields.ts';
 import { method } from './method.ts';
 
 const modelField = is.field({ type: 'string', maxLength: 200 }, ({ model }) =>

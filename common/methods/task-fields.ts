@@ -48,7 +48,8 @@ export const taskField = {
 export const changeable = columnsThat('tasks', { member: 'change' });
 export type Changeable = (typeof changeable)[keyof typeof changeable];
 
-type Wording = { [Name in Changeable]: NonNullable<Task[Name]> extends string ? Name : never }[Changeable];
+/** Free text, and no choice of words. */
+export type Wording = { [Name in Changeable]: string extends NonNullable<Task[Name]> ? Name : never }[Changeable];
 
 /** Those that hold somebody's words: agents read them masked, and whoever writes them is remembered. */
 export const wordings = Object.keys({ title: 0, notes: 0, doneWhen: 0 } satisfies Record<Wording, 0>) as Wording[];

@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import type { TaskView } from '../records/task.ts';
-import { repeatPresets } from '../tasks/repeat-presets.ts';
+import { repeatPresets } from '../tasks/todo-repeat.ts';
 import { maxDeclineReason } from '../written-limits.ts';
 import { longList, method, skip } from './method.ts';
 import { taskField } from './task-fields.ts';

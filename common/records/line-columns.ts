@@ -1,7 +1,8 @@
+import type { MessagePriority } from '../chats/line-levels.ts';
 import { jsonList, textOrUndefined, toJson } from '../columns.ts';
 import { unturned } from '../text/unturned.ts';
 import { cell, flag, list, maybeNumber, number, object, text, word } from './cells.ts';
-import type { Attachment, AuthorKind, MessageKind, MessageMeta, MessagePriority, MessageState } from './message.ts';
+import type { Attachment, AuthorKind, MessageKind, MessageMeta, MessageState } from './message.ts';
 import { type SharedColumn, whole, wholeRead } from './shared-column.ts';
 
 /** Earlier versions stored an empty text for none. */
@@ -15,6 +16,64 @@ const attachments = cell(
   (stored) => jsonList<Attachment>(stored).map((one) => ({ ...one, name: unturned(one?.name ?? '') })),
   toJson,
 );
+
+interface MetaField {
+  /**
+   * What a colleague in the chat gets of it: all, a form that `messageForColleague` makes, as it names people or says more
+   * than is theirs to know, or nothing.
+   */
+  colleague: 'all' | 'form' | 'none';
+  /** Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew. */
+  fromMember: 'person' | 'agent' | 'none';
+}
+
+const shown = { colleague: 'all', fromMember: 'none' } as const;
+const shownInForm = { colleague: 'form', fromMember: 'none' } as const;
+const companysOwn = { colleague: 'none', fromMember: 'none' } as const;
+
+export const metaFields = {
+  status: shownInForm,
+  via: shown,
+  speech: { colleague: 'all', fromMember: 'person' },
+  marks: { colleague: 'all', fromMember: 'person' },
+  pasted: shown,
+  waitedMs: { colleague: 'all', fromMember: 'person' },
+  dictation: shown,
+  modelHint: shown,
+  model: shown,
+  effort: shown,
+  temperature: shown,
+  secrets: companysOwn,
+  ultra: { colleague: 'all', fromMember: 'person' },
+  scheduleId: shown,
+  plannedAt: shown,
+  call: { colleague: 'form', fromMember: 'person' },
+  bridge: shown,
+  unsent: shown,
+  answer: shown,
+  passedOn: shown,
+  behind: companysOwn,
+  toldAtHome: shown,
+  /** A member's PC needs it, too: what others had filled in is no word of its person. */
+  answersFor: shown,
+  answers: shown,
+  readThere: { colleague: 'none', fromMember: 'agent' },
+  pc: companysOwn,
+  withTask: shown,
+  asks: shownInForm,
+  offer: shown,
+  imported: shown,
+  begunAt: shown,
+  error: shown,
+  modelContextRequired: shown,
+  modelContextRejected: shown,
+} as const satisfies Record<keyof MessageMeta, MetaField>;
+
+type MetaKey = keyof typeof metaFields;
+/** The fields that are for colleagues, or come from members, in this way. */
+export type MetaWith<Way extends Partial<MetaField>> = {
+  [Key in MetaKey]: (typeof metaFields)[Key] extends Way ? Key : never;
+}[MetaKey];
 
 export const lineColumns = {
   id: { kept: text, ...wholeRead },

@@ -12,8 +12,6 @@ export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
 /** "task" is a task's card, which only earlier versions posted. */
 export type MessageKind = 'text' | 'status' | 'answer' | 'task';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
-export type MessagePriority = 'normal' | 'important';
-export type MessageLevel = MessagePriority | 'silent';
 
 export interface Attachment {
   fileId: string;
@@ -90,7 +88,6 @@ interface LineBridge {
 
 export interface MessageMeta {
   status?: StatusLine;
-  fromRun?: string;
   /** A script's line stands under the person's name, scheduled ones too, but orders nothing in it. */
   via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;

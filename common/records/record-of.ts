@@ -1,8 +1,8 @@
 import { dropUndefined, type Row } from '../columns.ts';
 import type { Cell, Stored } from './cells.ts';
-import type { SharedColumn } from './shared-column.ts';
 
-type Columns = Readonly<Record<string, SharedColumn>>;
+/** By column, whatever is said of it. What the record has of one says `kept`. */
+type Columns = Readonly<Record<string, object>>;
 
 /** What the code calls a column: `done_when` is `doneWhen` there. */
 export type FieldOf<Column extends string> = Column extends `${infer First}_${infer Rest}`
@@ -31,7 +31,7 @@ export class RowForm<Of extends Columns> {
   readonly #kept: readonly { column: string; field: string; cell: Cell<unknown> }[];
 
   constructor(columns: Of) {
-    this.#kept = Object.entries(columns).flatMap(([column, { kept }]) =>
+    this.#kept = Object.entries<{ kept?: Cell<unknown> }>(columns).flatMap(([column, { kept }]) =>
       kept ? { column, field: fieldOf(column), cell: kept } : [],
     );
   }

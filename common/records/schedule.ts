@@ -1,3 +1,4 @@
+import type { MessagePriority } from '../chats/line-levels.ts';
 import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
 import { unturned } from '../text/unturned.ts';
@@ -11,7 +12,7 @@ export interface SchedulePayload {
   body?: string;
   /** Whom the message names, as it was written. */
   mentions?: string[];
-  priority?: 'important';
+  priority?: Exclude<MessagePriority, 'normal'>;
   silent?: true;
   ultra?: true;
   /** A script wrote it: the message goes out marked as a script's. */

@@ -2,23 +2,102 @@ import { asObject, asText } from '../json.ts';
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
 import { listText, presentTexts } from '../text/present-texts.ts';
 import { isRequest } from './is-request.ts';
-import { keptIn } from './lasting-grant.ts';
+import type { GrantKind } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
-/** "free": this tool of an app costs nothing, now and later. "spends": it can cost money, and Secure mode keeps it closed. */
-export const requestChoices = ['once', 'free', 'spends', 'setting', 'place', 'decline'] as const;
+interface Choice {
+  /** The step goes on. */
+  runs: boolean;
+  /** For this step and its series, for good, or for whatever else the same tool is asked about money. */
+  holds: 'once' | 'always' | 'cost';
+  isOpen(request: Asked): boolean;
+  label(request: Asked): string;
+}
 
-export type RequestChoice = (typeof requestChoices)[number];
+/** The answers, in the order of their buttons. What each leaves behind stands in `answer-request.ts`. */
+const choices = {
+  once: { runs: true, holds: 'once', isOpen: ({ unpaid }) => !unpaid, label: () => 'Allow once' },
+  // This tool of an app costs nothing, now and later.
+  free: {
+    runs: true,
+    holds: 'cost',
+    isOpen: (request) => needsOf(request).some(({ tool }) => tool),
+    label: () => 'This costs nothing',
+  },
+  // It can cost money, and Secure mode keeps it closed.
+  spends: {
+    runs: false,
+    holds: 'cost',
+    isOpen: ({ unpaid }) => unpaid === true,
+    label: () => 'It can cost money',
+  },
+  setting: {
+    runs: true,
+    holds: 'always',
+    isOpen: (request) => mayLast(request) && placesOf(request).every(({ kind }) => placeKinds[kind].bySetting),
+    label: (request) => `${alwaysFor(request)}: ${requestLabel(request)}`,
+  },
+  place: {
+    runs: true,
+    holds: 'always',
+    isOpen(request) {
+      const places = placesOf(request);
+      return mayLast(request) && places.length > 0 && places.every(({ kind }) => placeKinds[kind].keptIn !== 'nowhere');
+    },
+    label(request) {
+      const { place, more = [] } = request;
+      const isValue = place && more.length === 0 && placeKinds[place.kind].onButton === 'value';
+      return `${alwaysFor(request)}: ${isValue ? place.value : joined(needsOf(request).map(needText))}`;
+    },
+  },
+  decline: { runs: false, holds: 'once', isOpen: () => true, label: () => 'Decline' },
+} satisfies Record<string, Choice>;
 
-/**
- * What the person may open for good: a real folder path, a normalised host, an app key, a login on a site, or a
- * connected app that is told things, the address that a reply in a mail's matter goes to, or somebody who hears of others'
- * matters. Not a folder elsewhere, on another PC or in another company.
- */
+export type RequestChoice = keyof typeof choices;
+/** "Always" */
+export type LastingChoice = {
+  [Name in RequestChoice]: (typeof choices)[Name]['holds'] extends 'always' ? Name : never;
+}[RequestChoice];
+
+export const requestChoices = Object.keys(choices) as RequestChoice[];
+
+/** A place that the person may open: its kind, and which one it is. */
 export interface RequestPlace {
   kind: 'folder' | 'site' | 'app' | 'login' | 'connector' | 'reply' | 'person' | 'elsewhere';
   value: string;
 }
+
+interface PlaceKind {
+  /** Where an "Always" for it is kept: in the settings or as a grant beside them. "nowhere": it opens for once only. */
+  keptIn: GrantKind | 'settings' | 'nowhere';
+  /** Whether it is open too once the whole setting is. */
+  bySetting: boolean;
+  onButton: 'value' | 'text';
+  /** With what the settings call that which it is opened for. */
+  text(value: string, setting: string): string;
+}
+
+const within: PlaceKind['text'] = (folder, setting) => `${setting} in ${folder}`;
+const at: PlaceKind['text'] = (place, setting) => `${setting}: ${place}`;
+
+const placeKinds: Record<RequestPlace['kind'], PlaceKind> = {
+  /** A real path. */
+  folder: { keptIn: 'settings', bySetting: true, onButton: 'value', text: within },
+  /** A normalised host. */
+  site: { keptIn: 'settings', bySetting: true, onButton: 'value', text: at },
+  /** An app's key. */
+  app: { keptIn: 'settings', bySetting: true, onButton: 'value', text: at },
+  /** A stored login on a site that is not its own. */
+  login: { keptIn: 'login', bySetting: false, onButton: 'value', text: at },
+  /** A connected app that is told things. */
+  connector: { keptIn: 'app', bySetting: true, onButton: 'value', text: at },
+  /** The address that a reply in a mail's matter goes to. */
+  reply: { keptIn: 'reply', bySetting: false, onButton: 'text', text: (address) => `replies to ${address}` },
+  /** Somebody who hears of others' matters. */
+  person: { keptIn: 'hearer', bySetting: false, onButton: 'text', text: (name) => `messages to ${name}` },
+  /** A folder or program on another PC or in another company. */
+  elsewhere: { keptIn: 'nowhere', bySetting: true, onButton: 'value', text: within },
+};
 
 /** One of the things that a step needs. */
 export interface RequestNeed {
@@ -137,16 +216,12 @@ function needsOf({ capability, place, below, file, tool, more = [] }: Asked): Re
 }
 
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
-  if (choice === 'once') return 'Allow once';
-  if (choice === 'decline') return 'Decline';
-  if (choice === 'free') return 'This costs nothing';
-  if (choice === 'spends') return 'It can cost money';
-  const { place, more = [], forPeople, forAll = forPeople } = request;
-  if (place?.kind === 'person') return `Always for ${forAll}: ${joined(needsOf(request).map(needText))}`;
-  if (place?.kind === 'reply') return `Always: ${joined(needsOf(request).map(needText))}`;
-  const always = `Always${forAll ? ` for ${forAll}` : ''}`;
-  if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
-  return `${always}: ${place && more.length === 0 ? place.value : joined(needsOf(request).map(needText))}`;
+  return choices[choice].label(request);
+}
+
+/** To whom it is opened, where that is not everybody. Of a reply, its address says it. */
+function alwaysFor({ place, forPeople, forAll = forPeople }: Asked): string {
+  return forAll && place?.kind !== 'reply' ? `Always for ${forAll}` : 'Always';
 }
 
 /** What the step needs, as the settings call it. */
@@ -154,31 +229,34 @@ export function requestLabel(request: Asked): string {
   return joined(needsOf(request).map(({ capability }) => permissionLabels[capability]));
 }
 
-const ownPlaces: readonly (string | undefined)[] = ['login', 'reply', 'person'];
-
-/** No setting lets a login go to a site that is not its own, or whoever writes to a mailbox get an answer. */
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
-  if (choice === 'decline') return true;
-  if (choice === 'free') return needsOf(request).some(({ tool }) => tool);
-  if (request.unpaid || choice === 'spends') return request.unpaid === true && choice === 'spends';
-  if (request.onceOnly) return choice === 'once';
-  const places = needsOf(request).map(({ place }) => place);
-  if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
-  return choice !== 'setting' || !places.some((place) => ownPlaces.includes(place?.kind));
+  return choices[choice].isOpen(request);
 }
 
-/** "Always" */
-export function isAlways(choice: unknown): choice is 'setting' | 'place' {
-  return choice === 'setting' || choice === 'place';
+function mayLast({ unpaid, onceOnly }: Asked): boolean {
+  return !unpaid && !onceOnly;
+}
+
+function placesOf(request: Asked): RequestPlace[] {
+  return needsOf(request).flatMap(({ place }) => place ?? []);
+}
+
+export function isAlways(choice: unknown): choice is LastingChoice {
+  return holdsOf(choice) === 'always';
 }
 
 export function isForGood(choice: unknown): boolean {
-  return choice === 'free' || choice === 'spends' || isAlways(choice);
+  return ['always', 'cost'].includes(holdsOf(choice) ?? '');
+}
+
+function holdsOf(choice: unknown): Choice['holds'] | undefined {
+  const known = requestChoices.find((one) => one === choice);
+  return known && choices[known].holds;
 }
 
 /** The step does not run. */
 export function isNo(choice: RequestChoice): boolean {
-  return choice === 'decline' || choice === 'spends';
+  return !choices[choice].runs;
 }
 
 export interface RequestOption {
@@ -220,7 +298,7 @@ function lasting(
       hint: `${agentName} answers mail of ${place.value} without asking you, and nobody else's, as long as it has read nothing but that mail, until you take it back in Settings › Security`,
     };
   }
-  const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');
+  const isSetting = !forPeople && needs.every(({ place }) => !place || placeKinds[place.kind].keptIn === 'settings');
   const until = `until you ${isSetting ? 'change it' : 'take it back'} in Settings › Security`;
   const hint = forAll
     ? `${agentName} no longer asks you about this for ${forAll}${untilMore ? ' while it has read nothing else of yours' : ''}, ${until}`
@@ -264,12 +342,7 @@ function joined(names: string[]): string {
 
 function needText({ capability, place }: RequestNeed): string {
   const label = permissionLabels[capability];
-  if (!place) return label;
-  if (place.kind === 'reply') return `replies to ${place.value}`;
-  if (place.kind === 'person') return `messages to ${place.value}`;
-  return place.kind === 'folder' || place.kind === 'elsewhere'
-    ? `${label} in ${place.value}`
-    : `${label}: ${place.value}`;
+  return place ? placeKinds[place.kind].text(place.value, label) : label;
 }
 
 function moreOfNeed({ capability, place, below, file }: RequestNeed): string | undefined {

@@ -3,7 +3,9 @@ import type { Cell } from './cells.ts';
 export interface Field {
   /**
    * What it is changed together with: the first column or field of its part. "record": it comes with the latest version
-   * of the whole. Without it, it is changed by itself, and of two PCs' changes the later stays.
+   * of the whole. Without it, it is changed by itself, and of two PCs' changes the later stays: `PartMerge` has no other rule.
+   * One that looks at the values ("the greater stays") would also have to know that they were changed apart, or nobody could
+   * lower the greater one again.
    */
   with?: string;
   /** Each person's own: the company's record has the owner's, with which a member's begins. Else it is the company's. */

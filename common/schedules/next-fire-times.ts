@@ -1,7 +1,7 @@
 import { OstrelError } from '../errors.ts';
 import { fireTimes, firstFire } from './next-fire.ts';
+import { readScheduleSpec, type UncheckedSpec } from './schedule-fields.ts';
 import { lastInstant, runsLeft } from './schedule-spec.ts';
-import { readScheduleSpec, type UncheckedSpec } from './validate-schedule-spec.ts';
 
 export const maxPreviewTimes = 10;
 

@@ -1,7 +1,8 @@
-import { addDays, clockMinutes, laterBy, localDate, localInstant, localParts } from '../time/local-time.ts';
-import { inTimeWindow } from '../time/time-window.ts';
+import { dayMs } from '../time/durations.ts';
+import { addDays, clockMinutes, laterBy, localDate, localInstant } from '../time/local-time.ts';
 import { nextCronTime } from './cron.ts';
-import { anchorRepeat, isOnceSpec, lastInstant, type ScheduleSpec } from './schedule-spec.ts';
+import { leftOut, validateScheduleSpec } from './schedule-fields.ts';
+import { anchorRepeat, isOnceSpec, lastInstant, repeatRules, type ScheduleSpec } from './schedule-spec.ts';
 
 /** Ends the search of a rule whose window and days never let a time through. */
 const maxCandidates = 5000;
@@ -14,7 +15,7 @@ export function nextFire(given: ScheduleSpec, after: number): number | undefined
   for (let tried = 0; tried < maxCandidates; tried++) {
     const candidate = nextCandidate(spec, point);
     if (candidate === undefined || candidate > (spec.until ?? lastInstant)) return undefined;
-    const blocked = blockedBy(spec, candidate);
+    const blocked = leftOut(spec, candidate);
     if (!blocked) return candidate;
     point = blocked === 'day' ? Math.max(candidate, endOfDay(candidate, spec.tz)) : candidate;
   }
@@ -38,20 +39,37 @@ export function firstFire(spec: ScheduleSpec, now: number): number | undefined {
   return spec.at > (spec.until ?? lastInstant) ? undefined : Math.ceil(spec.at);
 }
 
+/** When a to-do comes again: done early it moves past its own time, done late past now. */
+export function nextTodoRepeat(spec: ScheduleSpec, at: number | undefined, now: number): number {
+  // The rule comes out of a widget, where nobody has checked it.
+  const next = validateScheduleSpec(spec) ? undefined : nextFire(spec, Math.max(at ?? now, now));
+  return next ?? now + dayMs;
+}
+
 /** The last millisecond of the local day. */
 export function endOfDay(at: number, zone: string | undefined): number {
   return localInstant(addDays(localDate(at, zone), 1), 0, zone) - 1;
 }
 
-function nextCandidate({ at, cron, times, everyMs, tz }: ScheduleSpec, after: number): number | undefined {
-  const start = at === undefined ? after : Math.max(at - 1, after);
-  if (cron !== undefined) return nextCronTime(cron, tz, start);
-  if (times !== undefined) return nextClockTime(times, tz, start);
-  // Planned times are stored as whole milliseconds.
-  if (at !== undefined && at > after) return Math.ceil(at);
-  if (at === undefined || everyMs === undefined) return undefined;
-  return Math.ceil(nextOfInterval(at, everyMs, tz, after));
+/** The first time after `after` that the rule names, limits aside. Planned times are stored as whole milliseconds. */
+function nextCandidate(spec: ScheduleSpec, after: number): number | undefined {
+  const rule = repeatRules.find((name) => spec[name] !== undefined);
+  if (rule) return nextOf[rule](spec[rule] as never, spec, after);
+  return spec.at !== undefined && spec.at > after ? Math.ceil(spec.at) : undefined;
 }
+
+const nextOf: {
+  [Rule in (typeof repeatRules)[number]]: (
+    rule: NonNullable<ScheduleSpec[Rule]>,
+    spec: ScheduleSpec,
+    after: number,
+  ) => number | undefined;
+} = {
+  cron: (cron, { at = 0, tz }, after) => nextCronTime(cron, tz, Math.max(at - 1, after)),
+  times: (times, { at = 0, tz }, after) => nextClockTime(times, tz, Math.max(at - 1, after)),
+  everyMs: (ms, { at, tz }, after) =>
+    at === undefined ? undefined : Math.ceil(at > after ? at : nextOfInterval(at, ms, tz, after)),
+};
 
 function nextOfInterval(at: number, everyMs: number, zone: string | undefined, after: number): number {
   const passed = Math.floor((after - at) / everyMs);
@@ -69,12 +87,4 @@ function nextClockTime(times: string[], zone: string | undefined, after: number)
     if (later.length > 0) return Math.min(...later);
   }
   return undefined;
-}
-
-function blockedBy({ except, days, window, tz }: ScheduleSpec, at: number): 'day' | 'time' | undefined {
-  if (except || days) {
-    const { date, weekday } = localParts(at, tz);
-    if (except?.includes(date) || (days && !days.includes(weekday))) return 'day';
-  }
-  return window && !inTimeWindow(at, tz, window) ? 'time' : undefined;
 }

@@ -1,4 +1,5 @@
 import { ordinal } from '../text/ordinal.ts';
+import { listText } from '../text/present-texts.ts';
 import { hoursAndMinutes } from '../time/durations.ts';
 import { weekdayNames } from '../time/format-time.ts';
 
@@ -7,6 +8,24 @@ export const fullWeekdayNames = 'Sunday Monday Tuesday Wednesday Thursday Friday
 const months = 'January February March April May June July August September October November December'.split(' ');
 const dayMinutes = 24 * 60;
 const mostTimesNamed = 4;
+
+interface MonthDay {
+  value: string;
+  /** "on the … of every month" */
+  name: string;
+  /** The last three fields of its cron rule. */
+  cron: string;
+}
+
+/** The days that one can pick for every month: those that each of them has, and its last. */
+export const monthDays: readonly MonthDay[] = [
+  ...Array.from({ length: 28 }, (_, day) => `${day + 1}`).map((value) => ({
+    value,
+    name: ordinal(Number(value)),
+    cron: `${value} * *`,
+  })),
+  { value: 'L', name: 'last day', cron: 'L * *' },
+];
 
 /** "every weekday" for a time of day, "on weekdays" for an interval. */
 export function daysText(days: readonly number[] | undefined, of: 'time' | 'interval'): string {
@@ -33,16 +52,19 @@ export function cronWords(rule: string): string | undefined {
 
 /** With a day of the month and a weekday, the rule means whichever comes first, which nobody expects. */
 function cronDays(day: string, weekday: string, inMonths: number[], of: 'time' | 'interval'): string | undefined {
-  const ofMonths = inMonths.length === 12 ? 'every month' : listed(inMonths.map((month) => `${months[month - 1]}`));
+  const ofMonths = inMonths.length === 12 ? 'every month' : listText(inMonths.map((month) => `${months[month - 1]}`));
+  const fields = [day, '*', weekday].map((field) => (isAny(field) ? '*' : field)).join(' ');
+  const picked = monthDays.find(({ cron }) => cron.toLowerCase() === fields);
+  if (picked) return `on the ${picked.name} of ${ofMonths}`;
   if (isAny(weekday) && !isAny(day)) {
-    const days = day === 'l' ? [] : valuesOf(day, 1, 31);
-    return days && `on the ${listed(days.map(ordinal)) || 'last day'} of ${ofMonths}`;
+    const days = valuesOf(day, 1, 31);
+    return days && `on the ${listText(days.map(ordinal))} of ${ofMonths}`;
   }
   const [written = '', nth] = weekday.split('#');
   const days = isAny(day) ? valuesOf(written, 0, 7, fullWeekdayNames, 0) : undefined;
   if (!days) return undefined;
   if (nth) {
-    const names = listed(days.map((one) => `${fullWeekdayNames[one % 7]}`));
+    const names = listText(days.map((one) => `${fullWeekdayNames[one % 7]}`));
     return `on the ${nth === 'l' ? 'last' : ordinal(Number(nth))} ${names} of ${ofMonths}`;
   }
   const text = daysText(
@@ -88,8 +110,4 @@ function valuesOf(
     for (let value = start; value <= end; value += step) values.add(value);
   }
   return [...values].sort((a, b) => a - b);
-}
-
-function listed(texts: string[]): string {
-  return texts.length < 2 ? texts.join('') : `${texts.slice(0, -1).join(', ')} and ${texts.at(-1)}`;
 }

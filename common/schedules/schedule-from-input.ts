@@ -1,14 +1,41 @@
 // The friendlier form in which agents' tools take a schedule. Each step gives its result or, as text, its problem.
+import { is } from '../fields/is.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../json.ts';
 import { minuteMs } from '../time/durations.ts';
 import { clockMinutes, laterBy } from '../time/local-time.ts';
 import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
 import { isValidZone } from '../time/zone.ts';
 import { endOfDay, nextFire } from './next-fire.ts';
-import type { ScheduleSpec } from './schedule-spec.ts';
-import { readScheduleSpec, type UncheckedSpec } from './validate-schedule-spec.ts';
+import { monthDays } from './repeat-words.ts';
+import { maxClockTimes, readScheduleSpec, type UncheckedSpec } from './schedule-fields.ts';
+import { catchUpModes, type repeatRules, type ScheduleSpec } from './schedule-spec.ts';
 
-export const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+
+/** What no list of days says. */
+const monthRules = monthDays
+  .filter(({ value }) => Number.isNaN(Number(value)))
+  .map(({ cron, name }) => `; "0 9 ${cron}" is the ${name} of every month`)
+  .join('');
+
+/** How often, as agents write it. */
+export const repeatField = is
+  .record({
+    every: is.text().maybe().about('Interval: "30m", "2h", "1d", "2w".'),
+    times: is
+      .list(is.text(), maxClockTimes)
+      .schema({ minItems: 1 })
+      .maybe()
+      .about('Clock times each day, e.g. ["09:00", "18:00"].'),
+    days: is.list(is.oneOf(weekdayWords), 7).schema({ minItems: 1 }).maybe(),
+    window: is.record({ from: is.text(), to: is.text() }).maybe().about('Only between from and to.'),
+    cron: is.text().maybe().about(`5-field cron, local time${monthRules}.`),
+    start: is.text().maybe().about('First run not before; default now.'),
+    until: is.text().maybe().about('Last day or time.'),
+    count: is.integer(1, 10_000).maybe().about('Runs in total.'),
+    ifMissed: is.oneOf(catchUpModes).maybe().about('After the PC was off: once (default), all or skip.'),
+  })
+  .about('One of every, times or cron; days, window, start, until, count narrow it.');
 
 const giveWhen = 'Give when: {"at": "<time>"} or {"repeat": {"every" | "times" | "cron": …}}.';
 const interval = /^(\d+(?:\.\d+)?)\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
@@ -66,7 +93,9 @@ function readLimits(repeat: JsonObject, now: number, tz: string): UncheckedSpec 
     until,
     maxRuns: repeat.count,
     catchUp: repeat.ifMissed ?? 'once',
-  };
+    // Single days are left out by the person alone.
+    except: undefined,
+  } satisfies Record<Exclude<keyof ScheduleSpec, (typeof repeatRules)[number] | 'at' | 'tz'>, unknown>;
 }
 
 function readInterval(text: unknown): number | undefined {

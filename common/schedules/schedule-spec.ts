@@ -5,7 +5,10 @@ import type { TimeWindow } from '../time/time-window.ts';
 export const catchUpModes = ['once', 'all', 'skip'] as const;
 export type CatchUp = (typeof catchUpModes)[number];
 
-/** When a schedule fires. At most one of `everyMs`, `times` and `cron`; with none of them it fires once, at `at`. */
+/**
+ * When a schedule fires. At most one of `repeatRules`; with none of them it fires once, at `at`.
+ * A new field says in `schedule-fields.ts` what it does.
+ */
 export interface ScheduleSpec {
   /** For a repeating schedule the start: no fire before it. */
   at?: number;
@@ -25,11 +28,17 @@ export interface ScheduleSpec {
   tz?: string;
 }
 
+export const repeatRules = ['cron', 'everyMs', 'times'] as const satisfies (keyof ScheduleSpec)[];
+
 /** Nothing fires later: dates are written with four digits for the year. */
 export const lastInstant = Date.UTC(9999, 11, 28);
 
+export function isRepeatSpec(spec: ScheduleSpec): boolean {
+  return repeatRules.some((rule) => spec[rule] !== undefined);
+}
+
 export function isOnceSpec(spec: ScheduleSpec): spec is ScheduleSpec & { at: number } {
-  return spec.at !== undefined && spec.cron === undefined && spec.everyMs === undefined && spec.times === undefined;
+  return spec.at !== undefined && !isRepeatSpec(spec);
 }
 
 /** An interval without a start counts from `anchor`. */
@@ -45,4 +54,19 @@ export function anchorEvery(spec: ScheduleSpec, now: number): ScheduleSpec {
 /** Infinite without `maxRuns`. */
 export function runsLeft(spec: ScheduleSpec, runsMade: number): number {
   return Math.max(0, (spec.maxRuns ?? Number.POSITIVE_INFINITY) - runsMade);
+}
+
+/** What each field adds to a sentence about the schedule, in the sentence's order. `'unsaid'` is said aloud, too. */
+export type SpecWords<Context> = {
+  [Field in keyof ScheduleSpec]-?:
+    | 'unsaid'
+    | ((value: NonNullable<ScheduleSpec[Field]>, spec: ScheduleSpec, context: Context) => string | false);
+};
+
+export function specText<Context>(spec: ScheduleSpec, words: SpecWords<Context>, context: Context): string {
+  const texts = Object.entries(words).map(([field, say]) => {
+    const value = spec[field as keyof ScheduleSpec];
+    return value !== undefined && say !== 'unsaid' && say(value as never, spec, context);
+  });
+  return texts.filter(Boolean).join('');
 }

@@ -1,3 +1,6 @@
+// Which fields are secret by what they are called: in web pages of both browsers, in programs' windows and on phones. What a page
+// says besides, by its inputs and frames, stands in `common/in-page/secret-fields.ts`.
+
 /** Words that name a field for a card's number, a code or a password. "~" stands for one optional blank, "_", "." or "-". */
 const secretWords = [
   '(?:credit~)?card~(?:number|num|no)',
@@ -23,8 +26,21 @@ const cardDateWords = [
   'ablauf\\p{L}*|gültig~bis',
 ];
 
+/** Of a field for a password, whether it shows what stands in it or not: by its label, or the name that its maker gave it. */
+export const passwordWords = /pass(?:word|wd|phrase|wort)|kennwort|contraseña|mot de passe|wachtwoord|lösenord/iu;
+/** These count within longer names, too. */
+const keyWords = /(?:api|secret|private|access|master)[ _-]?key|(?:api|auth|access)[ _-]?token|client[ _-]?secret/iu;
+
+/** Around the field for a card's number or code: what is asked beside it goes with it. */
+export const cardWords = /cc-(?:number|csc)|card.?num|cv[cv]|kartennummer|kartenprüf/iu;
+/** In the names that its maker gave a field for card data: nobody sees into it, whatever stands there. */
+export const cardFieldNames = /card.?number|cc.?num|cvc|cvv|csc|security.?code|(?:card|cc).?exp/i;
+
 /** Global: use these with `matchAll` or `search`. */
-export const secretFieldPattern = patternOf(secretWords);
+export const secretFieldPattern = new RegExp(
+  [patternOf(secretWords), passwordWords, keyWords].map(({ source }) => source).join('|'),
+  'giu',
+);
 export const cardDatePattern = patternOf(cardDateWords);
 /** Whatever a stored value may stand behind. */
 export const secretLabelPattern = patternOf([...secretWords, ...cardDateWords]);
@@ -33,9 +49,6 @@ export const secretLabelPattern = patternOf([...secretWords, ...cardDateWords]);
 export function isSecretFieldLabel(text: string): boolean {
   return text.search(secretFieldPattern) >= 0;
 }
-
-/** Of a field for a password, whether it shows what stands in it or not: by its label, or the name that its maker gave it. */
-export const passwordWords = /pass(?:word|wd|phrase|wort)|kennwort|contraseña|mot de passe|wachtwoord|lösenord/iu;
 
 /** How a value that was typed into a secret field is shown. */
 export function maskedFieldValue(value: string): string {

@@ -15,15 +15,19 @@ export function trustSecurity(section: SecuritySettings): SecuritySettings {
   return { ...defaultSecurity('trust'), money, publish, message, feedback, ...(otherPcs && { otherPcs }) };
 }
 
-export function otherPcsPermission({ otherPcs }: SecuritySettings): 'yes' | 'ask' | 'no' {
+export function otherPcsPermission({ otherPcs }: Pick<SecuritySettings, 'otherPcs'>): 'yes' | 'ask' | 'no' {
   return otherPcs ?? 'yes';
 }
 
-/** Until the person says otherwise, feedback to the maker counts as a message to other people. */
-export function feedbackPermission({ mode, feedback, message }: SecuritySettings): 'yes' | 'ask' | 'no' {
-  return mode === 'trust' ? (feedback ?? message) : 'no';
+export function feedbackPermission(section: SecuritySettings): 'yes' | 'ask' | 'no' {
+  return section.mode === 'trust' ? feedbackChoice(section) : 'no';
 }
 
-export function allowedWebDomains({ webDomains }: SecuritySettings): string[] {
+/** Until the person says otherwise, feedback to the maker counts as a message to other people. */
+export function feedbackChoice({ feedback, message }: Pick<SecuritySettings, 'feedback' | 'message'>) {
+  return feedback ?? message;
+}
+
+export function allowedWebDomains({ webDomains }: Pick<SecuritySettings, 'webDomains'>): string[] {
   return webDomains ?? [];
 }

@@ -1,5 +1,6 @@
 import type { ConnectionEntry } from '../models/connection-entry.ts';
 import type { ModelUse } from '../models/model-uses.ts';
+import type { PushKind } from '../notice-kinds.ts';
 import type { SecuritySettings } from '../security/security-settings.ts';
 import type {
   AiLanguage,
@@ -7,7 +8,6 @@ import type {
   CostMode,
   OnboardingStep,
   PeerMode,
-  PushKind,
   RingMode,
   Theme,
   VoiceEngineChoice,

@@ -1,4 +1,4 @@
-import type { NoticeKind } from '../notices.ts';
+import type { NoticeKind } from '../notice-kinds.ts';
 
 /** Every way in which work that somebody gave can end for them, and for whoever had it. */
 export type HandOverEnd =
@@ -8,8 +8,6 @@ export type HandOverEnd =
 export type ReturnEnd = 'declined' | 'holderGone';
 
 interface Ending {
-  /** Whom it is news for: the giver, or the holder from whom somebody took it. */
-  tells: 'giver' | 'holder';
   notice: NoticeKind;
   /** The list of tasks shows it with what came of it. */
   listed?: true;
@@ -18,16 +16,16 @@ interface Ending {
 
 /** What a person is told of each end, together with its reason. An agent is woken with the same news. */
 export const handOverEnds: Readonly<Record<HandOverEnd, Ending>> = {
-  done: { tells: 'giver', notice: 'done', listed: true, title: (task) => `Done: ${task}` },
+  done: { notice: 'done', listed: true, title: (task) => `Done: ${task}` },
   // Whoever ended it, or somebody else, took that back.
-  reopened: { tells: 'giver', notice: 'done', title: (task, by) => `${by} opened again: ${task}` },
+  reopened: { notice: 'done', title: (task, by) => `${by} opened again: ${task}` },
   // By whoever had it, on a PC that was yet to hear that it had changed hands.
-  doneBefore: { tells: 'holder', notice: 'todo', title: (task, by) => `${by} has done already: ${task}` },
-  dropped: { tells: 'giver', notice: 'done', title: (task) => `Dropped: ${task}` },
-  declined: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} can't do: ${task}` },
-  holderGone: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} has left: ${task}` },
-  takenBack: { tells: 'holder', notice: 'done', title: (task, by) => `${by} took back: ${task}` },
+  doneBefore: { notice: 'todo', title: (task, by) => `${by} has done already: ${task}` },
+  dropped: { notice: 'done', title: (task) => `Dropped: ${task}` },
+  declined: { notice: 'todo', title: (task, by) => `${by} can't do: ${task}` },
+  holderGone: { notice: 'todo', title: (task, by) => `${by} has left: ${task}` },
+  takenBack: { notice: 'done', title: (task, by) => `${by} took back: ${task}` },
   // Dropped or deleted by somebody else, by itself or with its quest.
-  calledOff: { tells: 'holder', notice: 'todo', title: (task, by) => `No longer needed, says ${by}: ${task}` },
-  givenOn: { tells: 'giver', notice: 'done', title: (task, by) => `${by} gave on: ${task}` },
+  calledOff: { notice: 'todo', title: (task, by) => `No longer needed, says ${by}: ${task}` },
+  givenOn: { notice: 'done', title: (task, by) => `${by} gave on: ${task}` },
 };

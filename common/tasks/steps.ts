@@ -62,7 +62,7 @@ function written(steps: readonly StepInput[]): StepInput[] {
   return steps.filter(({ text }) => text.trim()).slice(0, maxSteps);
 }
 
-export function planText({ text, done }: ChecklistItem): string {
+function planText({ text, done }: ChecklistItem): string {
   if (done) return `✓ ${text}`;
   return /^(✓|☐ )/.test(text) ? `☐ ${text}` : text;
 }

@@ -1,7 +1,9 @@
-import type { SideAnswer } from '../../common/browser/side-answer.ts';
-import type { SideAction, SideRequest } from '../../common/browser/side-request.ts';
+import type { DescribedStep, SideAnswer } from '../../common/browser/side-answer.ts';
+import type { SideAction, SideRequest, SideStep } from '../../common/browser/side-request.ts';
 import { type ToldText, told, toldLines } from '../../common/browser/told-text.ts';
-import { describeStep } from './describe-step.ts';
+import { describeTarget } from './acting/describe-target.ts';
+import { receiverOf } from './acting/enter-stored.ts';
+import { newStepGroup, releaseGroup } from './acting/step-groups.ts';
 import type { OpenTab } from './guard/open-tab.ts';
 import { findOnPage, readAfterSteps, readAnew, readChanges } from './read-page.ts';
 import { signInText } from './reading/dialog-error.ts';
@@ -86,4 +88,26 @@ async function wait(open: OpenTab, { wait: wanted = {}, agent }: SideRequest): P
   const answer = await waitForPage(open, wanted, agent.id);
   const { ok } = answer;
   return { ok, ...tabFacts(open), ...(answer.ok ? { text: answer.note } : { error: answer.error }) };
+}
+
+/** What the person has to know of a step before they say yes to it. The runtime judges it, and needs it as it is. */
+async function describeStep(open: OpenTab, { steps = [] }: SideRequest, { tabs }: SideWork): Promise<SideAnswer> {
+  const { tab } = open;
+  const [step] = steps as [SideStep];
+  const group = newStepGroup();
+  try {
+    if (!tab.dialog) await tab.refreshHidden();
+    const target = await describeTarget({ open, group }, step);
+    const others = tabs.all.filter((one) => one !== tab && one.usedAt > 0);
+    const described: DescribedStep = {
+      target,
+      ...(await receiverOf({ open, group }, step)),
+      ...(tab.dialog && { dialog: tab.dialog }),
+      hidden: tab.hidden.valuesAt(tab.cdp.mainUrl),
+      others: others.map(({ cdp, usedAt }) => ({ url: cdp.mainUrl, at: usedAt })),
+    };
+    return { ok: true, ...tabFacts(open), step: described };
+  } finally {
+    void releaseGroup(tab, group);
+  }
 }

@@ -17,7 +17,6 @@ import type { WaysThat } from './page/ways-out.ts';
 import type { BrowserHistory } from './past/browser-history.ts';
 import type { SiteZoom } from './past/site-zoom.ts';
 import type { TabWorkers } from './person-tabs.ts';
-import { TabMarks } from './tab-marks.ts';
 
 interface Parts {
   rpc: Pick<RuntimeClient, 'call' | 'on' | 'subscribe' | 'connected'>;
@@ -253,4 +252,41 @@ function tooMany(): OstrelError {
 
 function newId(): string {
   return `web-${randomUUID()}`;
+}
+
+/** What is known of tabs only while the app runs. */
+class TabMarks {
+  /** An agent's preview, which its next page replaces: by tab, the agent. */
+  readonly #previews = new Map<string, string>();
+  readonly #behind = new Set<string>();
+
+  opened(id: string, { behind, previewOf }: { behind: boolean; previewOf?: string }): void {
+    if (behind) this.#behind.add(id);
+    if (previewOf) this.#previews.set(id, previewOf);
+  }
+
+  record(id: string): Pick<WebTabRecord, 'transient' | 'background'> {
+    return {
+      ...(this.#previews.has(id) && { transient: true as const }),
+      ...(this.#behind.has(id) && { background: true as const }),
+    };
+  }
+
+  previewsOf(agentId: string): string[] {
+    return [...this.#previews].flatMap(([id, agent]) => (agent === agentId ? id : []));
+  }
+
+  /** It is to stay, and is no preview any more. */
+  keep(id: string): void {
+    this.#previews.delete(id);
+  }
+
+  seen(id: string): void {
+    this.#behind.delete(id);
+  }
+
+  forget(id: string): void {
+    this.keep(id);
+    this.seen(id);
+  }
 }

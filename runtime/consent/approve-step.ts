@@ -2,7 +2,10 @@ import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { Yes } from '../security/gate/yes.ts';
+import { resolveRealPath } from '../../machine/files/real-path.ts';
+import { type NamedFacts, Yes } from '../security/gate/yes.ts';
+import { stateOfPath } from '../security/requests/run-places.ts';
+import { stepFingerprint } from '../security/step-fingerprint.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { isOutsider } from '../visibility/colleague-ids.ts';
@@ -11,10 +14,23 @@ import { endCheckout, isInCheckout, isPaidThere, isWayOut, noteCheckout, notePai
 import { replacesChoice } from './classify-press.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
-import type { CommitCapability, OutOfSight, StepFacts } from './step-facts.ts';
-import { agreedFacts, fingerprintOf } from './step-identity.ts';
+import { type CommitCapability, type OutOfSight, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { addressActions, clickActions, entersText, pressKind } from './step-kinds.ts';
-import { questionSummary, questionText, stepWish } from './step-question.ts';
+import { placeOfStep, questionSummary, questionText, stepWish } from './step-question.ts';
+
+const shownFacts = [
+  'where',
+  'window',
+  'role',
+  'name',
+  'shown',
+  'address',
+  'nearbyText',
+  'fields',
+  'pageFields',
+  'unseen',
+] as const;
+const billFacts = ['cart', 'unseenCart'] as const;
 
 /** A step on a page, in a window or on a phone. */
 export interface CommitStep {
@@ -195,4 +211,32 @@ function wasShown({ services, runId }: ToolContext, call: Yes | undefined): bool
 export function isCareful({ services, agent, runId }: ToolContext): boolean {
   const isSecure = services.security.check({ agentId: agent.id, runId, capability: 'money' }) === 'closed';
   return isSecure || colleagueView(services, runId) !== undefined;
+}
+
+/** The same step has it again when it is taken later, in a page that was loaded anew. */
+function fingerprintOf(
+  facts: StepFacts,
+  { kind }: StepVerdict,
+  capability: CommitCapability,
+  { action, value, values, files = [] }: Pick<CommitStep, 'action' | 'value' | 'values' | 'files'>,
+): string {
+  const entered = action === 'type' || action === 'select' ? [value, values] : [];
+  const handedOver = files.map((path) => stateOfPath(resolveRealPath(path)));
+  const { role = '', name = '', shown, nearbyText, asks, cart, unseenCart = [] } = facts;
+  const text = JSON.stringify([
+    shownFields(facts),
+    facts.unseen,
+    entered,
+    asks,
+    handedOver,
+    capability === 'money' && cart && [...cart, ...unseenCart],
+  ]);
+  const place = [placeOfStep(facts), nearbyText, shown];
+  return `${stepFingerprint('browser.commit', { place, kind, role, name, text })}:${capability}`;
+}
+
+/** What the person read, and where it stood. */
+function agreedFacts(facts: StepFacts, capability: CommitCapability): NamedFacts {
+  const named = capability === 'money' ? [...shownFacts, ...billFacts] : shownFacts;
+  return Object.fromEntries(named.map((fact) => [fact, facts[fact]]));
 }

@@ -1,10 +1,10 @@
 // What a person reads before a step that sends, publishes or pays.
+
 import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeLabel } from './label-words.ts';
-import { receiversIn } from './receivers.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 import { showsAmount } from './way-to-pay.ts';
 
@@ -18,6 +18,13 @@ const amounts = new RegExp(
   String.raw`(?:${priceRules.currency})\s?\d[\d.,]*|\d[\d.,]*-?\s?(?:${priceRules.currency})`,
   'giu',
 );
+
+const receiverLabel =
+  /^(?:(?:mail |send |senden )?(?:to|an)|b?cc|kopie|blindkopie|recipients?|empfänger(?:in|innen)?|phone(?: number)?|telefon(?:nummer)?)$/u;
+const senderLabel = /^(?:from|von|sender|absender(?:in)?|reply to|antwort an|account|konto)(?!\p{L})/u;
+/** One or more, with or without the names that belong to them. */
+const addresses = /^(?:[^@\n]*[^\s@<,;]+@[^\s@>,;]+\.\p{L}{2,}>?[\s,;]*)+$/u;
+const longestList = 2000;
 
 /** In one line: what is done where, and what it comes to. */
 export function questionSummary(facts: StepFacts, verdict: StepVerdict, capability: CommitCapability): string {
@@ -124,4 +131,16 @@ export function placeOfStep({ where, url = '', address = '' }: StepFacts): strin
 function indented(text: string): string {
   const lines = text.split(/\r\n|[\r\n\u2028\u2029]/);
   return lines.length === 1 ? ` ${text}` : lines.map((line) => `\n  ${line}`).join('');
+}
+
+/** Whom a message goes to, as the fields around its text say. */
+function receiversIn(facts: Pick<StepFacts, 'fields' | 'pageFields' | 'unseen'>): string[] {
+  const named = [...shownFields(facts), ...(facts.unseen ?? [])].filter(isReceiver);
+  return [...new Set(named.map(({ value }) => value.trim()))];
+}
+
+function isReceiver({ label, value, file }: FilledField): boolean {
+  const name = normalizeLabel(label);
+  if (file || !value.trim() || value.length > longestList || senderLabel.test(name)) return false;
+  return receiverLabel.test(name) || addresses.test(value);
 }

@@ -5,7 +5,8 @@ import type { Device } from '../../common/records/device.ts';
 
 /**
  * What PCs tell each other and older ones lose or misread, with the first version that knows it. Never this version by
- * itself: the next one would take it for news to all PCs that are not updated yet.
+ * itself: the next one would take it for news to all PCs that are not updated yet. An older app changes the rest of a record and
+ * leaves what it does not know: so a field that a change elsewhere is to clear has to say itself when it no longer holds.
  */
 const knownSince = {
   /** Every agent is at home on all PCs of its person. */

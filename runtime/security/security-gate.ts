@@ -32,7 +32,7 @@ import { colleagueVerdict } from './gate/colleague-verdict.ts';
 import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
 import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
-import { changedText, closedText } from './gate/gate-texts.ts';
+import { closedText, questionChangedText } from './gate/gate-texts.ts';
 import { whyHidden } from './gate/hidden-files.ts';
 import { isKeptFrom, keptText, noteGiven } from './gate/kept-from.ts';
 import { isReplyDictated, isReplyNamed } from './gate/named-to-owner.ts';
@@ -40,12 +40,11 @@ import { openedAddress } from './gate/others-addresses.ts';
 import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { OwnersOrder } from './gate/owners-order.ts';
-import { addressNeeds, commandNeeds } from './gate/owners-turn.ts';
-import { isRewritten, noteRead, withUnseenWords } from './gate/unseen-words.ts';
+import { addressNeeds, needsOfCommand } from './gate/owners-turn.ts';
+import { isRewritten, noteOwnerRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { type NamedFacts, Yes } from './gate/yes.ts';
-import { grantOf } from './lasting-grants/lasting-grants.ts';
-import { isLoginAllowed } from './requests/allowed-logins.ts';
+import { grantOf, isLoginAllowed } from './lasting-grants/lasting-grants.ts';
 import {
   answerOption,
   answerRequest,
@@ -63,7 +62,14 @@ import { placeOfSeries, seriesOfFile, seriesOfMade, seriesOfSite } from './reque
 import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { SettledForTurn } from './requests/settled-for-turn.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
-import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
+import {
+  type HeldThere,
+  rightsOf,
+  securityVerdict,
+  type Verdict,
+  type VerdictLevel,
+  verdictRanks,
+} from './security-verdict.ts';
 import { refuseOldKey } from './start-address.ts';
 
 type Needs = AskPersonNeeds &
@@ -138,11 +144,14 @@ export class SecurityGate {
     return maskedStepRefusal(this.services, step);
   }
 
-  /** The step of a coding agent's own tool, with what is to be said of the addresses that it opens. */
-  withAddress<Step extends StepOfRun & Pick<GateRequest, 'given'>>(step: Step): Step {
+  /** All that the step of a coding agent's own tool needs, with what its command or the address that it opens needs besides. */
+  needsOf<Step extends StepOfRun & Pick<GateRequest, 'given' | 'command'>>(step: Step): Step[] {
     const context = this.#turnOf(step);
-    if (step.capability !== 'commands') return addressNeeds([step], context)[0] ?? step;
-    return { ...step, ...commandNeeds(step.given ?? '', context)[0] };
+    const { capability, given = '', command = capability === 'commands' ? given : '' } = step;
+    const besides = [...addressNeeds([step], context), ...needsOfCommand(command, context)];
+    const needs = besides.map((need) => ({ ...step, ...need }));
+    // One of them may be the step itself, with more to be said of it.
+    return needs.some((need) => need.capability === capability) ? needs : [step, ...needs];
   }
 
   #turnOf({ agentId: id, runId = '' }: StepOfRun) {
@@ -196,7 +205,7 @@ export class SecurityGate {
     if (result.ok) {
       forgetWakes(this.services, requests);
       for (const request of requests) {
-        noteRead(this.services, request);
+        noteOwnerRead(this.services, request);
         noteWriting(this.services, request);
         noteGiven(this.services, request);
         this.#noteMade(request);
@@ -384,7 +393,7 @@ export class SecurityGate {
     }
     // In Secure mode nobody but the owner has money asked about; of a tool, they only say what it is.
     const unsure = view && !step.tool ? undefined : step.unsure;
-    const owners = securityVerdict(security, this.#places, { ...step, unsure });
+    const owners = securityVerdict(rightsOf(security), this.#places, { ...step, unsure });
     const reply = view && capability === 'message' ? step.names?.reply : undefined;
     if ([isReplyNamed, isReplyDictated].some((isOwners) => isOwners(services, step.runId, reply))) return owners;
     const decided = view ? colleagueVerdict(services, view, this.#places, this.#withFinds(step), owners) : owners;
@@ -454,7 +463,7 @@ export class SecurityGate {
   }
 
   #changed({ summary }: GateRequest): GateResult {
-    return { ok: false, text: changedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
+    return { ok: false, text: questionChangedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
   }
 
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {

@@ -5,7 +5,7 @@ import { effectiveSecurity } from '../../common/security/effective-security.ts';
 import type { SecuritySettings } from '../../common/security/security-settings.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import type { GateStep } from './gate/gate-request.ts';
-import { securityVerdict } from './security-verdict.ts';
+import { rightsOf, securityVerdict } from './security-verdict.ts';
 
 type Case = [section: Partial<SecuritySettings>, step: Omit<GateStep, 'agentId'>, verdict: string];
 
@@ -14,7 +14,7 @@ function expectVerdicts(home: string, cases: Case[]): void {
   const places = { data, workspace, temp: join(data, 'tmp'), resources: join(home, 'app'), ownApp: 'tamsel' };
   for (const [section, step, expected] of cases) {
     const security = effectiveSecurity({ security: { mode: 'secure', ...section } });
-    const { verdict, capability, why } = securityVerdict(security, places, { agentId: 'a1', ...step });
+    const { verdict, capability, why } = securityVerdict(rightsOf(security), places, { agentId: 'a1', ...step });
     const under = why ?? (capability === step.capability ? '' : capability);
     expect(`${verdict} ${under}`.trim(), JSON.stringify([section, step])).toBe(expected);
   }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { ownProgram } from '../../common/desktop/own-page.ts';
-import { allowedWebDomains, feedbackPermission, otherPcsPermission } from '../../common/security/effective-security.ts';
+import { allowedWebDomains, feedbackChoice, otherPcsPermission } from '../../common/security/effective-security.ts';
 import { appKey, type GateCapability, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { domainAllowed } from '../../common/web-hosts.ts';
 import { plainName, realPathReadings, realPathWithin, resolveRealPath } from '../../machine/files/real-path.ts';
@@ -22,10 +22,23 @@ export interface Verdict {
 /** What is held back where a step began, or from its agent as a guest. */
 export type HeldThere = Partial<Record<GateCapability, VerdictLevel>>;
 
+/**
+ * What a verdict goes by. It has no mode: where nothing is allowed but all can be asked about, as in others' turns, somebody
+ * would read "trust" there.
+ */
+export interface Rights extends Omit<SecuritySettings, 'mode'> {
+  /** Secure mode closes some steps altogether, which are asked about elsewhere. */
+  isSecure: boolean;
+}
+
+export function rightsOf({ mode, ...section }: SecuritySettings): Rights {
+  return { ...section, isSecure: mode !== 'trust' };
+}
+
 const levels = { yes: 'open', ask: 'ask', no: 'closed' } as const;
 
-/** What the effective settings say to a step. A path that can mean two places gets the stricter verdict. */
-export function securityVerdict(security: SecuritySettings, places: GatePlaces, step: GateStep): Verdict {
+/** What these rights say to a step. A path that can mean two places gets the stricter verdict. */
+export function securityVerdict(security: Rights, places: GatePlaces, step: GateStep): Verdict {
   const readings = step.path ? realPathReadings(step.path, places.workspace) : [undefined];
   return readings
     .map((path) => verdictAt(security, places, { ...step, path }))
@@ -33,9 +46,9 @@ export function securityVerdict(security: SecuritySettings, places: GatePlaces, 
 }
 
 /** The step's path is real. */
-function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateStep): Verdict {
+function verdictAt(security: Rights, places: GatePlaces, step: GateStep): Verdict {
   const { agentId, capability, path } = step;
-  const secure = security.mode !== 'trust';
+  const { isSecure } = security;
   const openIf = (open: boolean, under = capability): Verdict => ({
     verdict: open ? 'open' : 'ask',
     capability: under,
@@ -48,10 +61,10 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
     const known = step.tool && places.toolCost?.(step.tool);
     if (known === 'nothing') return openIf(true);
     // Money is not spent there, but only the person can say whether this would.
-    if (secure) return step.unsure && known !== 'money' ? openIf(false) : closed('money');
+    if (isSecure) return step.unsure && known !== 'money' ? openIf(false) : closed('money');
     return openIf(security.money === 'yes');
   }
-  if (secure && capability !== 'read' && liesIn([join(places.data, dataEntries.security)])) {
+  if (isSecure && capability !== 'read' && liesIn([join(places.data, dataEntries.security)])) {
     return closed('security', 'setup');
   }
   switch (capability) {
@@ -70,7 +83,7 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
       );
     case 'computer': {
       const app = appKey(step.app ?? '');
-      if (secure && app && (app === places.ownApp || app === ownProgram)) return closed('own-window');
+      if (isSecure && app && (app === places.ownApp || app === ownProgram)) return closed('own-window');
       if (security.computer !== 'chosen') return openIf(security.computer === 'yes');
       return openIf(!app || security.computerApps.map(appKey).includes(app));
     }
@@ -81,7 +94,7 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
     case 'otherPcs':
       return { verdict: levels[otherPcsPermission(security)], capability };
     case 'feedback': {
-      const permission = feedbackPermission(security);
+      const permission = isSecure ? 'no' : feedbackChoice(security);
       return permission === 'no' ? closed('feedback') : openIf(permission === 'yes');
     }
     default:

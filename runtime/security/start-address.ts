@@ -1,5 +1,9 @@
 // Another account of this PC can take the port while the runtime is off, and gets the keys of the browsers that ask
-// there. So a browser does what lasts only with a key that it got with the address of this start.
+// there. So a browser does what lasts only with a key that it got with the address of this start. That key ends the former one.
+//
+// This leaves open: code of theirs that still runs in the browser, or stays there as a service worker; what agents do for whoever
+// writes to them; the key of a phone that comes by https through a proxy on this PC; and the Audio Port's token, which lasts, and
+// speaks as the person: it may not lie in the data folder, where agents read.
 import { OstrelError } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { CallerScope } from '../../common/rpc.ts';

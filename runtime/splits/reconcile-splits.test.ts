@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { splitThread } from '../../common/threads.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { ownersStop } from '../../tests/support/test-turns.ts';
 import { SplitStore } from './split-store.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
@@ -52,7 +53,7 @@ test('a turn that the person stopped while it took the results in does not come 
   await origin.end('My part is on it.');
   await (await next()).end('The Ritz');
   await next();
-  await services.turns.interrupt(ben);
+  await services.turns.interrupt(ben, ownersStop);
   services.splits.reconcile([]);
   expect([states(group), services.wakes.list(ben)]).toEqual(['settled: done', []]);
 });

@@ -1,12 +1,14 @@
-import type { SplitGroup, SplitGroupView, SplitPart } from '../../common/records/split.ts';
+import { dropUndefined } from '../../common/columns.ts';
+import type { Run } from '../../common/records/run.ts';
+import type { PartRun, SplitGroup, SplitGroupView, SplitPart } from '../../common/records/split.ts';
 import { splitThread } from '../../common/threads.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import type { RunService } from '../turns/journal/run-service.ts';
 import { closeThread } from '../turns/sessions/close-thread.ts';
 import { forgetPartNotes } from './parts/part-notes.ts';
 import { SplitStore } from './split-store.ts';
-import { splitViews } from './split-views.ts';
 import { SplitWaits } from './split-waits.ts';
 import type { SplitWorktrees } from './split-worktrees.ts';
 
@@ -68,4 +70,57 @@ export class SplitCore {
     };
     guarded(this.services.log, 'split update not announced', announce, { groups: groupIds.length });
   }
+}
+
+/** With one query for all their parts and one for all the parts' runs. */
+function splitViews(
+  store: SplitStore,
+  runs: Pick<RunService, 'listBySplit'>,
+  groups: readonly SplitGroup[],
+): SplitGroupView[] {
+  if (groups.length === 0) return [];
+  const parts = store.listSplits({ groupIds: groups.map(({ id }) => id) }).sort((a, b) => a.idx - b.idx);
+  const runsOf = runs.listBySplit(parts.map(({ id }) => id));
+  return groups.map((group) => {
+    const own = parts.filter(({ groupId }) => groupId === group.id);
+    const all = own.flatMap(({ id }) => runsOf.get(id) ?? []);
+    const splits = own.map((part) => {
+      const ofPart = runsOf.get(part.id) ?? [];
+      const newest = ofPart.at(-1);
+      return { ...part, ...(newest && { run: partRun(newest) }), runs: ofPart.length };
+    });
+    return dropUndefined({
+      ...group,
+      splits,
+      costUsd: sumOf(all.map(({ costUsd }) => costUsd)),
+      notionalUsd: sumOf(all.map(({ notionalUsd }) => notionalUsd)),
+    });
+  });
+}
+
+function partRun(run: Run): PartRun {
+  const { id, model, effort, engine, status, costUsd, notionalUsd, costBasis, summary, error } = run;
+  const { startedAt, endedAt, inputTokens, outputTokens } = run;
+  return dropUndefined({
+    id,
+    model,
+    effort,
+    engine,
+    status,
+    costUsd,
+    notionalUsd,
+    costBasis,
+    summary,
+    error,
+    startedAt,
+    endedAt,
+    inputTokens,
+    outputTokens,
+  });
+}
+
+/** Six decimals; nothing when there is nothing to add. */
+function sumOf(amounts: readonly (number | undefined)[]): number | undefined {
+  const known = amounts.filter((amount): amount is number => Number.isFinite(amount));
+  return known.length > 0 ? Number(known.reduce((sum, amount) => sum + amount, 0).toFixed(6)) : undefined;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId, newId } from '../../common/ids.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
-import { settled } from '../../tests/support/test-turns.ts';
+import { ownersStop, settled } from '../../tests/support/test-turns.ts';
 import { colleaguesBehind, noteColleagues } from '../visibility/colleague-turn.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
@@ -65,7 +65,7 @@ test('a wait ends early for an important line, and after a failed turn the resul
   const call = waitFor(group);
   const [hotels, trains] = [await next(), await next()];
   await hotels.end('The Ritz');
-  void services.turns.urgent(ben, room);
+  void services.turns.offer(ben, room, 'important');
   expect(await call).toMatchObject({
     ended: 'early',
     text: expect.stringMatching(/My parts that still work come back/),
@@ -82,7 +82,7 @@ test('the stop of a turn reaches the parts that it waits for, and those that wer
   const later = split(['Food']);
   const call = waitFor(waiting);
   const hotels = await next();
-  await services.turns.interrupt(ben);
+  await services.turns.interrupt(ben, ownersStop);
   expect(await call).toMatchObject({ ended: 'stopped' });
   expect([states(waiting), states(later)]).toEqual(['stopped: stopped stopped', 'stopped: stopped']);
   expect(stored(later).splits[0]?.error).toBe('Not started: the person stopped the turn that split.');

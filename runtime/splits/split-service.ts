@@ -1,26 +1,37 @@
+import { dropUndefined } from '../../common/columns.ts';
 import { throwNotFound } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { textPortion } from '../../common/portion.ts';
-import type { SplitBranch, SplitFork, SplitGroupView, SplitPart, SplitPartView } from '../../common/records/split.ts';
-import { activeGroupStatuses, hasEnded } from '../../common/records/split.ts';
+import {
+  activeGroupStatuses,
+  hasEnded,
+  type SplitBranch,
+  type SplitFork,
+  type SplitGroup,
+  type SplitGroupView,
+  type SplitPart,
+  type SplitPartView,
+  workingGroupStatuses,
+} from '../../common/records/split.ts';
 import type { PartNote, PartRunEnd, SplitFacts } from '../../common/records/split-facts.ts';
+import { splitIdOf } from '../../common/threads.ts';
 import { minuteMs } from '../../common/time/durations.ts';
-import { guarded } from '../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { longestCallMs } from '../turns/run/attempt-watchdog.ts';
+import { openThreadsOfParts } from '../turns/sessions/close-thread.ts';
 import { markAsked } from './asked-groups.ts';
-import { activeGroups, listGroups } from './group-lists.ts';
 import { storeCall } from './making/create-group.ts';
 import { type PartChanges, tunedFields } from './making/tune-part.ts';
 import { endOriginTurn, type OriginEnd, startGroup } from './origin-turns.ts';
-import { isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
+import { hasOriginWake, isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
 import { endParts, type PartsPlace } from './parts/end-parts.ts';
+import { isCutAgainAndAgain } from './parts/may-run-again.ts';
 import { factsOf } from './parts/part-facts.ts';
 import { keepPartNote, notesFor } from './parts/part-notes.ts';
 import { PartRunner } from './parts/part-runner.ts';
-import { startNote } from './parts/part-texts.ts';
+import { cutByCrash, startNote } from './parts/part-texts.ts';
 import { stopParts } from './parts/stop-parts.ts';
-import { reconcileSplits } from './reconcile-splits.ts';
 import {
   awaitedResults,
   isAwaited,
@@ -42,6 +53,10 @@ import { SplitRelay } from './texts/split-relay.ts';
 
 /** How long a call may wait for its parts: a little less than a call may last at all. */
 const longestWaitMs = longestCallMs - minuteMs;
+
+const defaultLimit = 50;
+const maxLimit = 200;
+const cutTooOften = 'The app stopped while this part ran, too many times; it does not run again.';
 
 /** An agent's work in parts that run side by side, as turns of the same agent, and come back into the turn that split. */
 export class SplitService {
@@ -294,4 +309,108 @@ export class SplitService {
     this.#core.emit([part.groupId]);
     return changed;
   }
+}
+
+/** Before any turn: puts right what an earlier process left half done. `stoppedRunIds`: of its runs, those that don't go on. */
+function reconcileSplits(
+  core: SplitCore,
+  runner: PartRunner,
+  cutRunIds: readonly string[],
+  stoppedRunIds: readonly string[],
+): void {
+  const { services, store } = core;
+  const counts = { requeued: 0, finished: 0, failed: 0, started: 0, stopped: 0 };
+  for (const part of store.listSplits({ statuses: ['running'] })) counts[resume(core, runner, part, stoppedRunIds)]++;
+  for (const group of store.listGroups({ statuses: ['pending', 'running', 'settled'] })) {
+    if (group.status === 'pending' && services.runs.get(group.parentRunId)) {
+      startGroup(core, runner, group);
+      counts.started++;
+    } else if (group.status === 'pending') {
+      const reason = 'Not started: the turn that split is gone.';
+      counts.stopped += stopParts(core, runner, { groupId: group.id }, humanId, reason);
+    } else {
+      runner.groupChanged(group.id);
+      // A call that waited for its parts has kept them from waking their origin, and is gone. Other results without a
+      // wake are those of a turn that the person stopped.
+      if (cutRunIds.includes(group.parentRunId) && !hasOriginWake(core, group)) wakeForUnread(core, group);
+    }
+  }
+  for (const { agentId, thread } of openThreadsOfParts(services.db)) {
+    const part = store.getSplit(splitIdOf(thread));
+    if (!part || hasEnded(part)) core.release({ agentId, id: splitIdOf(thread) });
+  }
+  if (Object.values(counts).some((count) => count > 0)) services.log.info('splits reconciled', counts);
+  const sweep = () => core.worktrees.sweep(services);
+  void guardedAsync(services.log, 'split worktrees not swept', sweep);
+}
+
+function resume(
+  core: SplitCore,
+  runner: PartRunner,
+  part: SplitPart,
+  stoppedRunIds: readonly string[],
+): 'requeued' | 'finished' | 'failed' | 'stopped' {
+  const runs = core.services.runs.listBySplit([part.id]).get(part.id) ?? [];
+  const last = runs.at(-1);
+  if (last && stoppedRunIds.includes(last.id)) {
+    runner.end(part, { status: 'stopped' });
+    return 'stopped';
+  }
+  if (last?.status === 'done') {
+    runner.end(part, { status: 'done' });
+    return 'finished';
+  }
+  if (isCutAgainAndAgain(runs)) {
+    runner.end(part, { status: 'failed', error: cutTooOften });
+    return 'failed';
+  }
+  core.store.updateSplit(part.id, { status: 'queued', attempts: Math.max(0, part.attempts - 1), error: cutByCrash });
+  return 'requeued';
+}
+
+/** Newest first. A named group is given only when it matches the rest of the query. */
+function listGroups(core: SplitCore, query: SplitQuery): SplitGroupView[] {
+  const { groupId, active, limit = defaultLimit, skip, agentId, parentRunId, conversationId } = query;
+  const statuses = active ? activeGroupStatuses : undefined;
+  const named = groupId ? core.store.getGroup(groupId) : undefined;
+  const matches = (group: SplitGroup) =>
+    group.agentId === (agentId ?? group.agentId) &&
+    group.parentRunId === (parentRunId ?? group.parentRunId) &&
+    group.conversationId === (conversationId ?? group.conversationId) &&
+    (statuses ?? [group.status]).some((status) => status === group.status);
+  if (groupId) return core.views(named && !skip && matches(named) ? [named] : []);
+  const filter = { agentId, parentRunId, conversationId, statuses, limit: Math.min(maxLimit, limit), skip };
+  return core.views(core.store.listGroups(filter));
+}
+
+/** The agent's groups at work, newest first, those of the thread before the others. */
+function activeGroups(
+  core: SplitCore,
+  agentId: string,
+  thread: string,
+  limit: number = splitLimits.activeGroupsPerAgent,
+): ActiveGroup[] {
+  const groups = core.store.listGroups({ agentId, statuses: workingGroupStatuses });
+  const own = groups.filter((group) => group.thread === thread);
+  return [...own, ...groups.filter((group) => !own.includes(group))]
+    .slice(0, limit)
+    .map((group) => inNumbers(core, group));
+}
+
+function inNumbers(core: SplitCore, group: SplitGroup): ActiveGroup {
+  const { id, goal, thread, conversationId, parts } = group;
+  const statuses = core.partsOf(group).map(({ status }) => status);
+  const count = (...wanted: typeof statuses) => statuses.filter((status) => wanted.includes(status)).length;
+  return dropUndefined({
+    id,
+    goal,
+    thread,
+    conversationId,
+    parts,
+    status: group.status === 'pending' ? 'pending' : 'running',
+    done: count('done'),
+    running: count('running'),
+    waiting: count('pending', 'queued'),
+    ended: count('failed', 'stopped', 'skipped'),
+  });
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { SharedColumn } from '../../common/records/shared-column.ts';
 import { sharedColumns } from '../../common/records/shared-columns.ts';
 import { databaseAt } from '../../tests/support/database-at.ts';
+import { contextColumns } from '../turns/ledger/context-item.ts';
 import { isRecordTable, type SharedTable, sharedTables } from './shared-tables.ts';
 
 /** These travel by kinds of their own. */
@@ -32,6 +33,8 @@ test('each shared column says with what it is merged, whose it is and who gets i
   const entries = Object.entries<Record<string, SharedColumn>>(sharedColumns);
   const known = entries.flatMap(([table, columns]) => Object.keys(columns).map((name) => `${table}.${name}`));
   expect(known.sort()).toEqual(shared.sort());
+  const context = db.all("SELECT name FROM pragma_table_info('context_items')").map(({ name }) => name);
+  expect(Object.keys(contextColumns).sort()).toEqual(context.sort());
   // What is quiet is told of by nobody, so it can only come with something else.
   for (const [table, columns] of entries)
     for (const column of (sharedTables as Record<string, SharedTable>)[table]?.quiet ?? [])

@@ -1,5 +1,6 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
+import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import { isPlainObject } from '../../common/json.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import { secondMs } from '../../common/time/durations.ts';
@@ -20,7 +21,15 @@ import { DeviceBackWaker } from './remote/device-back-waker.ts';
 import type { ToolCaller, ToolContext } from './tool-context.ts';
 import type { Surface, SurfaceWatch, ToolDefinition } from './tool-definition.ts';
 import { errorResult, type ToolCallResult, toToolResult } from './tool-result.ts';
-import { withAddedArguments } from './with-added-arguments.ts';
+import { waitForSchema } from './waits/wait-for.ts';
+
+const toolName = /^[a-z][a-z0-9_.-]{0,63}$/;
+
+const deviceSchema: JsonSchema = {
+  type: 'integer',
+  minimum: 1,
+  description: "A PC's number (legend, devices.list); default the PC I work on.",
+};
 
 /** A call is "checking" until the gate lets it through; until then nothing of it has happened. */
 export type CallState = 'checking' | 'running' | 'ended';
@@ -158,4 +167,15 @@ export class ToolRegistry {
     const report = () => this.onCall?.({ agentId: agent.id, runId, callId }, state);
     guarded(this.services.log, 'tool call state not reported', report, { runId });
   }
+}
+
+/** The tool as the registry keeps it: checked, and with the arguments that the pipeline reads for it. */
+function withAddedArguments(tool: ToolDefinition): ToolDefinition {
+  const { name, remote, waitsOn, needs, inputSchema } = tool;
+  if (!toolName.test(name)) throw new Error(`Invalid tool name: ${name}`);
+  if (waitsOn && inputSchema.properties?.waitFor) throw new Error(`Tool ${name}: waitFor is added by the registry.`);
+  if (waitsOn && !needs) throw new Error(`Tool ${name}: a tool with waitsOn must declare its needs.`);
+  if (!remote && !waitsOn) return tool;
+  const added = { ...(remote && { device: deviceSchema }), ...(waitsOn && { waitFor: waitForSchema }) };
+  return { ...tool, inputSchema: { ...inputSchema, properties: { ...inputSchema.properties, ...added } } };
 }

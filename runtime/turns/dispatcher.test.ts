@@ -3,13 +3,12 @@ import { humanId } from '../../common/ids.ts';
 import { colour, reason } from '../../tests/support/asking-company.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
-import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { ownersStop, settled, testTurns } from '../../tests/support/test-turns.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../org/task-rooms/task-room.ts';
 import { postBlockedLine } from '../security/requests/tell-outcome.ts';
 import { ownersWords } from '../visibility/whose-words.ts';
-import { workStopped } from '../work-stop/work-stop-switch.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
@@ -123,11 +122,11 @@ test('after a stop the agent hears that the work is over, and with Retry that it
   const room = chat([ben]);
   const stopped = 'A person stopped my last turn here.';
   say(room, 'Sort my receipts');
-  await services.turns.cancelRun((await next()).runId);
+  await services.turns.cancelRun((await next()).runId, ownersStop);
   await callMethod(services, 'messages.retry', { messageId: answers(room).at(-1)!.id });
   const again = await next();
   expect(again.text).not.toContain(stopped);
-  await services.turns.cancelRun(again.runId, workStopped);
+  await services.turns.cancelRun(again.runId, { ...ownersStop, kind: 'allWork' });
   say(room, 'Book the parcel');
   const other = await next();
   expect(other.text).toContain(stopped);
@@ -136,7 +135,7 @@ test('after a stop the agent hears that the work is over, and with Retry that it
   say(room, 'And the train');
   const train = await next();
   expect(train.text).not.toContain(stopped);
-  await services.turns.cancelRun(train.runId);
+  await services.turns.cancelRun(train.runId, ownersStop);
   say(chat([ben]), 'Water the plants');
   expect((await next()).text).toContain(`A person stopped my last turn, in ${room}.`);
 });
@@ -173,7 +172,7 @@ test.each(['pressed', 'typed', 'a reply'])(
     const [todo] = services.tasks.todos();
     if (how === 'pressed') services.tasks.answer({ taskId: todo!.id, answer: { choice: 'Red' }, by: humanId });
     else say(direct, 'Red', { replyTo: how === 'typed' ? undefined : todo!.messageId });
-    await services.turns.cancelRun((await next()).runId);
+    await services.turns.cancelRun((await next()).runId, ownersStop);
     expect(services.tasks.require(id).waitingOn?.on).toBe('paused');
     expect(services.wakes.list(ben)).toEqual([]);
   },
@@ -186,7 +185,7 @@ test('work that goes on where its line counts as read, as after a move, shows it
   await next();
   services.chats.markRead(room, ben, seq);
   await restart();
-  await services.turns.cancelRun((await next()).runId);
+  await services.turns.cancelRun((await next()).runId, ownersStop);
   expect(answers(room)).toMatchObject([{ state: 'stopped' }]);
 });
 
@@ -311,7 +310,7 @@ test.each(['answered', 'stopped'])(
     await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
     await callMethod(services, 'messages.retry', { messageId: answers(room)[0]!.id });
     const retry = await next();
-    await (end === 'answered' ? retry.end('Paid <idle/>') : services.turns.cancelRun(retry.runId));
+    await (end === 'answered' ? retry.end('Paid <idle/>') : services.turns.cancelRun(retry.runId, ownersStop));
     await pass(5 * minute);
     expect(attempts.map(({ text }) => text)).toEqual([]);
   },
@@ -342,7 +341,7 @@ test.each([
     throw new Error('database or disk is full');
   });
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  await (status === 'failed' ? end('Good morning') : services.turns.cancelRun(runId));
+  await (status === 'failed' ? end('Good morning') : services.turns.cancelRun(runId, ownersStop));
   expect(services.runs.get(runId)?.status).toBe('running');
   fullDisk.mockRestore();
   vi.advanceTimersByTime(5000);
@@ -374,8 +373,8 @@ test('a turn that waits for memory says so, and a stop ends it before any engine
   say(room, 'Hello');
   await settled();
   expect(services.turns.activity()).toMatchObject([{ note: 'Waiting for available memory' }]);
-  expect(await services.turns.interrupt(ben, chat([ben]))).toBe(false);
-  expect(await services.turns.interrupt(ben, room)).toBe(true);
+  expect(await services.turns.interrupt(ben, ownersStop, chat([ben]))).toBe(false);
+  expect(await services.turns.interrupt(ben, ownersStop, room)).toBe(true);
   expect([attempts, services.wakes.list(ben), services.runs.list(ben, 5)]).toMatchObject([
     [],
     [],

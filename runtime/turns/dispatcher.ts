@@ -150,7 +150,7 @@ export class Dispatcher {
     this.#lanes.held.liftAll();
     const { live } = this.services.turns.runner;
     const runIds = [...live.keys()].map(({ runId }) => runId);
-    for (const turn of live.keys()) turn.stop('shutdown', why);
+    for (const turn of live.keys()) turn.cutOff('shutdown', why);
     await Promise.all(live.values());
     return runIds;
   }

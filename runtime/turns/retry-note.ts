@@ -1,6 +1,6 @@
 import type { ErrorData } from '../../common/errors.ts';
 import { brief } from '../../common/text/cut-text.ts';
-import { appStoppedText } from './journal/run-service.ts';
+import { whyEnded } from './journal/why-ended.ts';
 
 const maxRetryNote = 200;
 
@@ -22,7 +22,7 @@ export type RunErrorKind = keyof typeof whatHappened;
 export function runErrorKind(error: ErrorData | string): RunErrorKind {
   const { code, message, details }: ErrorData =
     typeof error === 'string' ? { code: 'internal', message: error } : error;
-  if (message === appStoppedText || details?.stopKind === 'shutdown') return 'restart';
+  if (whyEnded({ error: message }) === 'shutdown' || details?.stopKind === 'shutdown') return 'restart';
   if (details?.quietMs !== undefined) return 'stall';
   if (details?.switchedOff) return 'switched_off';
   if (details?.rebase) return 'session';

@@ -1,3 +1,5 @@
+import { lineLevels, type MessageLevel } from '../../common/chats/line-levels.ts';
+import { systemId } from '../../common/ids.ts';
 import type { LiveActivity } from '../../common/records/activity.ts';
 import type { Message } from '../../common/records/message.ts';
 import { secondMs } from '../../common/time/durations.ts';
@@ -16,11 +18,12 @@ import { isOvertaken, isReminder } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
 import { holdsUpOwner } from './input/speakers.ts';
 import { wordsOfChat } from './input/words-of.ts';
+import type { Cut, Stop } from './journal/why-ended.ts';
 import { LeftCommands } from './left-commands.ts';
 import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-model-in-turn.ts';
-import { stoppedText, type Turn } from './run/turn.ts';
+import type { Turn } from './run/turn.ts';
 
 const stopWaitMs = 5 * secondMs;
 /** A call that waits for the very move it asked for would never end. */
@@ -42,8 +45,8 @@ export class RunningTurns {
   ) {
     this.runner = new TurnRunner(services, options);
     this.left = new LeftCommands(services);
-    this.runner.onEnd(({ work: { agent, split }, stopKind }) => {
-      if (stopKind === 'continue') this.#continues.set(agent.id, (this.#continues.get(agent.id) ?? 0) + 1);
+    this.runner.onEnd(({ work: { agent, split }, cut }) => {
+      if (cut === 'continue') this.#continues.set(agent.id, (this.#continues.get(agent.id) ?? 0) + 1);
       else if (!split) this.#continues.delete(agent.id);
     });
   }
@@ -88,10 +91,10 @@ export class RunningTurns {
   }
 
   /** Its work goes on elsewhere, or anew. The step that is under way is its last, and what it has asked goes with it. */
-  takeWork(turn: Turn, stopKind: 'move' | 'joined' | 'sleep'): Promise<void> {
+  takeWork(turn: Turn, cut: Extract<Cut, 'move' | 'joined' | 'sleep'>): Promise<void> {
     turn.isTaken = true;
     this.services.security.endWaits(turn.runId, 'taken');
-    return turn.stopAtNextStep(stopKind);
+    return turn.cutAtNextStep(cut);
   }
 
   /** Another PC has done work for the agent that its parts know nothing of: what they are about to do may be done. */
@@ -127,24 +130,35 @@ export class RunningTurns {
   }
 
   /** Ends what runs on an account that this PC may not use any longer. */
-  async endOnAccount(accountId: string, why: string): Promise<void> {
+  async endOnAccount(accountId: string): Promise<void> {
     const turns = [...this.runner.live.keys()].filter(({ route }) => route.accountId === accountId);
-    await Promise.all(turns.map(({ runId }) => this.cancelRun(runId, why)));
+    const stop = { by: systemId, at: this.services.clock.now(), kind: 'accountGone' } as const;
+    await Promise.all(turns.map(({ runId }) => this.cancelRun(runId, stop)));
   }
 
-  /** Steers the chat's new lines into the running turn and says whether it took them all. Never wakes. */
-  async steer(agentId: string, chatId: string): Promise<boolean> {
+  /**
+   * Lines have come into a chat, and whoever brings an agent any says so here, by how loud they are. `lineLevels` has it whether
+   * a turn that runs reads them, is cut off for them, or goes on without. `isOverheard`: they don't make the chat the next one.
+   */
+  async offer(agentId: string, chatId: string, level: MessageLevel, { isOverheard = false } = {}): Promise<void> {
+    const { reaches } = lineLevels[level];
+    if (reaches === 'idle') return;
     const turn = this.mainTurn(agentId);
-    if (!turn) return false;
+    if (isOverheard) {
+      await turn?.steering.takeLines(chatId);
+      return;
+    }
+    if (reaches === 'at once') {
+      this.#pickNext(agentId, chatId);
+      if (turn) this.#endSplitWait(turn);
+      const wasCut = await turn?.takeUrgently(chatId);
+      if (wasCut && turn?.work.wakes.some(isReminder)) this.nextChat.set(agentId, { chatId, beforeReminders: true });
+      return;
+    }
+    if (!turn) return;
     if (turn.work.conversationId !== chatId && !this.nextChat.has(agentId)) this.nextChat.set(agentId, { chatId });
     const taken = await turn.steering.takeLines(chatId);
     if (!taken && holdsUpOwner(this.services, turn, chatId)) turn.makeWay();
-    return taken;
-  }
-
-  /** Steers only: the chat is not picked next. */
-  hear(agentId: string, chatId: string): void {
-    void this.mainTurn(agentId)?.steering.takeLines(chatId);
   }
 
   /** A line was edited or deleted: the turns that know it hear of that, and the others read it as it is now. */
@@ -163,15 +177,6 @@ export class RunningTurns {
       steering.quoteAnew(chatId);
       steering.takeBack(chatId);
     }
-  }
-
-  /** For an important line: steers it in, and interrupts a turn that cannot take it now. Its chat comes next. */
-  async urgent(agentId: string, chatId: string): Promise<void> {
-    this.#pickNext(agentId, chatId);
-    const turn = this.mainTurn(agentId);
-    if (turn) this.#endSplitWait(turn);
-    const wasCut = await turn?.takeUrgently(chatId);
-    if (wasCut && turn?.work.wakes.some(isReminder)) this.nextChat.set(agentId, { chatId, beforeReminders: true });
   }
 
   /** For a due reminder: the turn that runs goes on after it. Only a command or step that is under way is waited for. */
@@ -275,7 +280,7 @@ export class RunningTurns {
     if (route) setNextRoute(kv, agentId, { ...route, now: true, at: clock.now() });
     if (turn.work.conversationId) this.nextChat.set(agentId, { chatId: turn.work.conversationId });
     turn.handOver = note;
-    void turn.stopAtNextStep('continue');
+    void turn.cutAtNextStep('continue');
     return true;
   }
 
@@ -288,27 +293,27 @@ export class RunningTurns {
       if (!turn.work.split) turn.handOver = note;
       const atRest = this.takeWork(turn, 'move');
       if (turn.runId === askingRunId) await waitAtMost(leaveWaitMs, atRest);
-      turn.stop('move');
+      turn.cutOff('move');
       await ended;
     });
     await Promise.all(endings);
     return live.length > 0;
   }
 
-  /** The person's stop of an agent's turn, if it works in that chat; false when no such turn runs. Without a chat, of all. */
-  async interrupt(agentId: string, chatId?: string): Promise<boolean> {
+  /** Stops an agent's turn, if it works in that chat; false when no such turn runs. Without a chat, all of its work. */
+  async interrupt(agentId: string, stop: Stop, chatId?: string): Promise<boolean> {
     if (!chatId) void this.left.stopOf(agentId);
     const turn = this.mainTurn(agentId);
     if (!turn) return false;
     const inChat = !chatId || agentActivityOf(this.services.bus).withChats(turn.activity).chats?.includes(chatId);
-    return inChat ? this.cancelRun(turn.runId) : false;
+    return inChat ? this.cancelRun(turn.runId, stop) : false;
   }
 
-  async cancelRun(runId: string, why = stoppedText): Promise<boolean> {
+  async cancelRun(runId: string, stop: Stop): Promise<boolean> {
     const turn = this.runner.find((live) => live.runId === runId);
     if (!turn) return this.left.stop(runId);
     const stopSplits = () => turn.work.split || this.services.splits.afterParentTurn(runId, 'stopped');
-    turn.stopForGood(writeStop(this.services, runId, why, stopSplits));
+    turn.stopForGood(writeStop(this.services, runId, stop, stopSplits));
     await waitAtMost(stopWaitMs, Promise.resolve(this.runner.live.get(turn)));
     return true;
   }
@@ -324,9 +329,10 @@ export class RunningTurns {
     );
   }
 
-  stopSplit(splitId: string): void {
+  stopSplit(splitId: string, by: string): void {
     const turn = this.runner.find(({ work }) => work.split?.splitId === splitId);
-    turn?.stopForGood(writeStop(this.services, turn.runId, 'The split was stopped.'));
+    const stop = { by, at: this.services.clock.now(), kind: 'part' } as const;
+    turn?.stopForGood(writeStop(this.services, turn.runId, stop));
   }
 
   #turnOf(agentId: string, runId: string): Turn | undefined {

@@ -17,7 +17,8 @@ export async function stopChatWork(
   by: string,
   held?: true,
 ): Promise<boolean> {
-  const { chats, pcs, splits, turns, log, bus } = services;
+  const { chats, clock, pcs, splits, turns, log, bus } = services;
+  const stop = { by, at: clock.now(), kind: 'turn' } as const;
   const atWork = agentActivityOf(bus)
     .of(chatId)
     // Parts here are stopped with their group. Those of another PC may be all that shows of theirs.
@@ -25,7 +26,7 @@ export async function stopChatWork(
   const stopSplits = () => splits.stop({ conversationId: chatId, agentId }, by);
   const stopTurn = async ({ agentId: worker, deviceId, runId }: LiveActivity) => {
     if (deviceId) return stopOnPc(services, deviceId, runId, { agentId: worker, chatId, parts: true, held });
-    await turns.cancelRun(runId);
+    await turns.cancelRun(runId, stop);
     return true;
   };
   if (!held) endBegunWork(services, { agentId, chatId });

@@ -1,5 +1,6 @@
 import type { Services } from '../services.ts';
 import { endBegunWork } from '../work-stop/end-stopped-work.ts';
+import type { Stop } from './journal/why-ended.ts';
 
 /**
  * Stops a run on this PC, or if it has failed, the next try of its work. "ended": it exists but was not running here. Nothing:
@@ -8,6 +9,7 @@ import { endBegunWork } from '../work-stop/end-stopped-work.ts';
 export async function stopRun(
   services: Services,
   runId: string,
+  stop: Stop,
   held = false,
 ): Promise<'stopped' | 'ended' | undefined> {
   const { turns, runs } = services;
@@ -19,5 +21,5 @@ export async function stopRun(
     turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
   const hadBegun = run !== undefined && !held && !run.splitId && endBegunWork(services, { run });
   if (!live) return run && (hadBegun ? 'stopped' : 'ended');
-  return (await turns.cancelRun(runId)) ? 'stopped' : 'ended';
+  return (await turns.cancelRun(runId, stop)) ? 'stopped' : 'ended';
 }

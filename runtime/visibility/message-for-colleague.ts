@@ -1,10 +1,15 @@
+import { dropUndefined } from '../../common/columns.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { CallRecord } from '../../common/records/call.ts';
-import type { LineCall, Message, StatusLine } from '../../common/records/message.ts';
+import { type MetaWith, metaFields } from '../../common/records/line-columns.ts';
+import type { LineCall, Message, MessageMeta, StatusLine } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { knownMemberName } from './member-names.ts';
 
+const shownWhole = new Set(
+  Object.entries(metaFields).flatMap(([name, { colleague }]) => (colleague === 'all' ? name : [])),
+);
 const memberIdDetails = ['memberId', 'by', 'authorId'];
 const memberChangeVerbs = new Map([
   ['member_added', 'Added'],
@@ -16,12 +21,20 @@ export function messageForColleague(
   personId: string,
   line: Message,
 ): Message {
-  const { secrets: _, behind: __, readThere: ___, pc: ____, call, asks, ...rest } = line.meta;
+  const { status, call, asks } = line.meta;
   const view = (id: string) => idForColleague(personId, id);
-  const meta = { ...rest, ...(asks && { asks: view(asks) }), ...(call && { call: callForColleague(call) }) };
-  const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
-  if (!meta.status?.details) return shown;
+  const text = status && memberChangeText(services, personId, status);
+  const forms: { [Key in MetaWith<{ colleague: 'form' }>]: MessageMeta[Key] } = {
+    status: status && statusForColleague(status, view, text),
+    call: call && callForColleague(call),
+    asks: asks && view(asks),
+  };
+  const whole = Object.entries(line.meta).filter(([name]) => shownWhole.has(name));
+  const meta: MessageMeta = dropUndefined({ ...Object.fromEntries(whole), ...forms });
+  return { ...line, body: text ?? line.body, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
+}
 
+function statusForColleague(status: StatusLine, view: (id: string) => string, text = status.text): StatusLine {
   const inView = (details: JsonObject): JsonObject =>
     Object.fromEntries(
       Object.entries(details).map(([key, value]) => {
@@ -29,9 +42,7 @@ export function messageForColleague(
         return [key, memberIdDetails.includes(key) && typeof value === 'string' ? view(value) : value];
       }),
     );
-  const text = memberChangeText(services, personId, meta.status);
-  const status = { ...meta.status, text: text ?? meta.status.text, details: inView(meta.status.details) };
-  return { ...shown, body: text ?? line.body, meta: { ...meta, status } };
+  return status.details ? { ...status, text, details: inView(status.details) } : status;
 }
 
 /** What a call cost, which accounts could not carry it and what its agents worked on besides is the owner's matter. */

@@ -132,7 +132,8 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
   const { services, mara, ann, chat, say } = await company();
   const id = chat([mara], { humans: false, people: [ann] });
   services.chats.setMembers(id, { add: ['human'] }, ann);
-  say(id, 'The key', { meta: { secrets: ['sec_1'] }, mentions: [ann] });
+  const hidden = { secrets: ['sec_1'], behind: ['person_2'], knownToANewerVersion: true };
+  say(id, 'The key', { meta: hidden, mentions: [ann] });
   const summary = { in: ['Mara'], listened: [], stops: 0 };
   const call = { id: 'call_1', lines: [], voiceFailures: [], summary: { ...summary, costUsd: 2 } };
   say(id, 'Call', { kind: 'status', meta: { call } });

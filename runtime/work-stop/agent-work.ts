@@ -1,4 +1,5 @@
 import type { Services } from '../services.ts';
+import type { Stop } from '../turns/journal/why-ended.ts';
 import { endCommands } from './end-commands.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 
@@ -26,7 +27,7 @@ type Needs = Pick<
   | 'calls'
 >;
 
-type Ending = (services: Needs, why: string) => unknown;
+type Ending = (services: Needs, stop: Stop) => unknown;
 
 /** It hears of the Stop by `work.state` or by the signal of `untilStop`, or only ever begins. */
 const endsItself: Ending = () => {};
@@ -36,9 +37,9 @@ const endsItself: Ending = () => {};
  * an agent asks the switch by its name here, and `agent-work.test.ts` has each of them meet a Stop.
  */
 export const agentWork = {
-  turns(services, why) {
+  turns(services, stop) {
     const { turns, workStop } = services;
-    const endings = turns.activity().map(({ runId }) => turns.cancelRun(runId, why));
+    const endings = turns.activity().map(({ runId }) => turns.cancelRun(runId, stop));
     // Of a PC that was removed, others take it up.
     if (!workStop.isRemoved) endBegunWork(services);
     return Promise.all(endings);

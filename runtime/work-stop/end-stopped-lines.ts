@@ -5,6 +5,7 @@ import { passOver } from '../org/agent-texts/unread-lines.ts';
 import { addressedSeqs } from '../org/delivery/addressed-marks.ts';
 import { isMeantFor } from '../org/delivery/meant-for.ts';
 import type { Services } from '../services.ts';
+import { postStopped } from '../turns/answer/post-turn-answer.ts';
 import { noteStopped } from '../turns/end/seen-to.ts';
 import { endBegunWork } from './end-stopped-work.ts';
 
@@ -56,7 +57,7 @@ export function endStoppedLines(
       agentId,
       stopped.map(({ id }) => id),
     );
-    if (isAwaited) chats.postAgentMessage(chatId, agentId, undefined, { body: '', state: 'stopped' });
+    if (isAwaited) postStopped(services, { chatId, agentId });
   });
 }
 

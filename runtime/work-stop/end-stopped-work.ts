@@ -7,6 +7,7 @@ import { chatsOfTask } from '../org/task-rooms/task-room.ts';
 import type { Services } from '../services.ts';
 import type { Wake } from '../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
+import { postStopped } from '../turns/answer/post-turn-answer.ts';
 import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
 import type { MarkReadNeeds } from '../turns/end/mark-read.ts';
 import { markLinesRead } from '../turns/end/mark-read.ts';
@@ -15,8 +16,7 @@ import { hasUnread } from '../turns/input/chat-delta.ts';
 import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
 import { isOfTurn } from '../turns/input/speakers.ts';
 import { wordsOfChat } from '../turns/input/words-of.ts';
-import { appStoppedText } from '../turns/journal/run-service.ts';
-import { stoppedText } from '../turns/run/turn.ts';
+import { stops, whyEnded } from '../turns/journal/why-ended.ts';
 import { wasBegun } from '../turns/ways-back.ts';
 import { colleaguesBehind, isForSame } from '../visibility/colleague-turn.ts';
 
@@ -33,7 +33,7 @@ export function endStoppedRuns(services: EndStoppedWorkNeeds, stoppedRunIds: rea
   db.tx(() => {
     for (const run of stopped) {
       // All work is stopped, and this one had not heard of it.
-      if (run.error === appStoppedText) runs.update(run.id, { error: stoppedText });
+      if (whyEnded(run) === 'shutdown') runs.update(run.id, { error: stops.turn.text });
       const claimed = wakes.list(run.agentId).filter((wake) => wake.claimedAt && isAlike(run, wake));
       end(services, run, claimed);
     }
@@ -153,7 +153,7 @@ function endBroken(services: EndStoppedWorkNeeds, woke: readonly Wake[], broken:
   const { runs, chats } = services;
   const { id: brokenId, conversationId } = broken;
   // So the agent hears of the stop in its next turn.
-  if (brokenId) runs.update(brokenId, { status: 'interrupted', error: stoppedText });
+  if (brokenId) runs.update(brokenId, { status: 'interrupted', error: stops.turn.text });
   end(services, broken, woke);
   // It said that the work is tried again.
   for (const { id, state, body, runId } of brokenId && conversationId ? chats.messages(conversationId) : [])
@@ -181,7 +181,7 @@ function end(services: EndStoppedWorkNeeds, run: Stopped, woke: readonly Wake[])
       agentId,
       before.filter((id) => !left.has(id)),
     );
-    if (isAwaited) chats.postAgentMessage(conversationId, agentId, runId, { body: '', state: 'stopped' });
+    if (isAwaited) postStopped(services, { chatId: conversationId, agentId, runId });
   }
   endWakes(services, agentId, woke);
   if (taskId) ownership.afterTurn({ agentId, taskId, runId: runId ?? '', outcome: 'stopped', progressed: false });

@@ -1,11 +1,13 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { humanId, systemId } from '../../common/ids.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { overruledRemover, removedPlace } from '../devices/company/own-removal.ts';
 import type { Services } from '../services.ts';
 import { lengthenGap } from '../storage/gap-in-records.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
+import { type Stop, stops } from '../turns/journal/why-ended.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
 import { endCommands } from './end-commands.ts';
 import type { EndStoppedWorkNeeds } from './end-stopped-work.ts';
@@ -32,15 +34,17 @@ type Needs = EndStoppedWorkNeeds &
   >;
 
 /** Why a step is refused meanwhile. */
-export const workStopped = 'All agent work was stopped by the person.';
+export const workStopped = stops.allWork.text;
 const byPerson = {
-  reason: workStopped,
+  by: humanId,
+  kind: 'allWork',
   logged: 'all agent work stopped by the person',
-};
+} as const;
 const byRemoval = {
-  reason: 'This PC was removed from the company.',
+  by: systemId,
+  kind: 'pcRemoved',
   logged: 'all agent work stopped: this PC was removed from the company',
-};
+} as const;
 /** When Resume was last pressed: a Stop from before it, told later by another PC, is over. */
 const resumedPlace = ['work', 'resumed'] as const;
 /** The person left the company by themselves. */
@@ -48,7 +52,7 @@ const byPersonPlace = ['work', 'byPerson'] as const;
 /** The company has yet to hear that this PC left it. */
 const untoldPlace = ['work', 'untold'] as const;
 
-type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns' | 'copy'>;
+type StopOfAll = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns' | 'copy'>;
 
 /**
  * The person's emergency stop of all agent work, on all their PCs: of Stop and Resume, the later press holds everywhere. It
@@ -56,7 +60,7 @@ type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns' | 'copy'>;
  * the company's agents end.
  */
 export class WorkStopSwitch {
-  #stop?: Stop;
+  #stop?: StopOfAll;
   #resumedAt = 0;
   /** How much of what lies here a removal has closed. */
   #removed?: 'all' | "company's part";
@@ -114,11 +118,11 @@ export class WorkStopSwitch {
   /** Before the dispatcher starts. */
   restore(): void {
     const { kv, bus, identity } = this.services;
-    this.#stop = kv.get<Stop>(...stopPlace);
+    this.#stop = kv.get<StopOfAll>(...stopPlace);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
     if (kv.get(...removedPlace) === identity.fingerprint) this.#removed = this.#closedByRemoval();
     this.#at = Math.max(this.#at, this.#stop?.at ?? 0);
-    if (this.stopped) this.#untilStop.abort(stopError(byPerson.reason));
+    if (this.stopped) this.#untilStop.abort(stopError(byPerson.kind));
     bus.on('agent.activity', () => this.#announce());
   }
 
@@ -155,7 +159,7 @@ export class WorkStopSwitch {
   }
 
   async resume(from?: string): Promise<WorkState> {
-    if (this.isClosed) throw new OstrelError('conflict', `${byRemoval.reason} Its agents work on the other PCs.`);
+    if (this.isClosed) throw new OstrelError('conflict', `${stops.pcRemoved.text} Its agents work on the other PCs.`);
     if (!this.#stop) return this.current();
     this.#lift({ at: this.#pressedAt(), from });
     await this.#pcs.tell();
@@ -203,16 +207,19 @@ export class WorkStopSwitch {
     return isMembersPc(this.services.db) ? "company's part" : 'all';
   }
 
-  async #end({ reason, logged }: typeof byPerson, { at, from }: Omit<Press, 'stopped'>): Promise<void> {
+  async #end(
+    { by, kind, logged }: typeof byPerson | typeof byRemoval,
+    { at, from }: Omit<Press, 'stopped'>,
+  ): Promise<void> {
     const { services } = this;
     const { turns, kv, log } = services;
     const runs = turns.activity().length;
     this.#stop = dropUndefined({ at, stoppedFrom: from, stoppedRuns: runs });
-    this.#untilStop.abort(stopError(reason));
+    this.#untilStop.abort(stopError(kind));
     // All of it is told first: a disk that is full must not keep it running.
     const { commands, ...others } = agentWork;
     const end = (ending: (typeof agentWork)[AgentWork]) =>
-      guardedAsync(log, 'agent work not ended', async () => ending(services, reason));
+      guardedAsync(log, 'agent work not ended', async () => ending(services, { by, at, kind }));
     const endings = Object.values(others).map(end);
     // Split work hears of it by the event, before the end of one part starts the next.
     this.#changed();
@@ -284,6 +291,6 @@ export class WorkStopSwitch {
   }
 }
 
-function stopError(reason: string): OstrelError {
-  return new OstrelError('cancelled', reason);
+function stopError(kind: Stop['kind']): OstrelError {
+  return new OstrelError('cancelled', stops[kind].text);
 }

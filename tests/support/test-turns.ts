@@ -1,4 +1,5 @@
 import { expect, onTestFinished } from 'vitest';
+import { humanId } from '../../common/ids.ts';
 import type { Engine } from '../../runtime/engines/contract/engine.ts';
 import type { EngineRequest, EngineResult } from '../../runtime/engines/contract/engine-request.ts';
 import { EngineRegistry } from '../../runtime/engines/engine-registry.ts';
@@ -7,6 +8,7 @@ import { ensureDemoAccount } from '../../runtime/models/accounts/start-accounts.
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import { reconcile } from '../../runtime/start/reconcile.ts';
 import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
+import type { Stop } from '../../runtime/turns/journal/why-ended.ts';
 import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
 import { RunningTurns } from '../../runtime/turns/running-turns.ts';
 import { testCompany } from './test-company.ts';
@@ -18,6 +20,9 @@ interface PlayedAttempt extends EngineRequest {
   /** Gives the engine's result, and waits until the dispatcher has acted on it. */
   end(result: string | Partial<EngineResult>): Promise<void>;
 }
+
+/** The owner presses Stop at one turn. */
+export const ownersStop: Stop = { by: humanId, at: 0, kind: 'turn' };
 
 /** The test company with a running dispatcher, whose engine the test plays. It stops when told, unless `deaf`. */
 export async function testTurns(

@@ -1,5 +1,5 @@
 import { humanId } from '../../common/ids.ts';
-import type { NewTask } from '../../runtime/tasks/work/changes/new-task.ts';
+import type { NewTask } from '../../runtime/tasks/work/changes/create-task.ts';
 import { testCompany } from './test-company.ts';
 import type { StandIns } from './test-services.ts';
 

@@ -1,5 +1,5 @@
 // Times as the pages show them, on this device's clock.
-import { dayMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { dayMs, lengthText, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { clockTime, dayLabel, dayMonth, fullDateTime } from '../../../common/time/format-time.ts';
 
 export function timeOfDay(at: number): string {
@@ -43,19 +43,15 @@ export function relativeTime(at: number, now = Date.now()): string {
   return days < 7 ? `${days} days ago` : dayMonth(at, undefined, now);
 }
 
-/** "<1 min", "12 min", "1 h 1 min", "2 h" */
+/** Of what goes on, and is looked at again each minute: "<1 min", "12 min", "1 h 1 min". */
 export function elapsedLabel(start: number, now: number): string {
-  const minutes = Math.floor((now - start) / minuteMs);
-  if (minutes < 1) return '<1 min';
-  const hours = Math.floor(minutes / 60);
-  return [hours > 0 && `${hours} h`, minutes % 60 > 0 && `${minutes % 60} min`].filter(Boolean).join(' ');
+  return now - start < minuteMs ? '<1 min' : lengthText(now - start);
 }
 
 /** "8 s", "12 min", "1 h 5 min"; empty unless it has a start and an end. */
 export function spanLength({ startedAt, endedAt }: { startedAt?: number; endedAt?: number }): string {
-  if (startedAt === undefined || endedAt === undefined) return '';
-  const ms = endedAt - startedAt;
-  return ms < minuteMs ? `${Math.max(1, Math.floor(ms / secondMs))} s` : elapsedLabel(startedAt, endedAt);
+  const isWhole = startedAt !== undefined && endedAt !== undefined;
+  return isWhole ? lengthText(Math.max(secondMs, endedAt - startedAt)) : '';
 }
 
 /** In calendar days. */

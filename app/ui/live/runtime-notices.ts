@@ -1,5 +1,6 @@
 import { effect, untracked } from '@preact/signals';
-import { isUrgentNotice, joinTag, type Notice, noticeElsewhere } from '../../../common/notices.ts';
+import { isUrgentNotice, noticeKinds } from '../../../common/notice-kinds.ts';
+import { joinTag, type Notice, noticeElsewhere } from '../../../common/notices.ts';
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
@@ -91,5 +92,5 @@ function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId, due }: N
   if (due) return 0;
   if (closeAfterMs > 0) return closeAfterMs;
   if (!isUrgentNotice(kind)) return undefined;
-  return kind !== 'important' && (conversationId || taskId) ? 0 : longMs;
+  return noticeKinds[kind].stays && (conversationId || taskId) ? 0 : longMs;
 }

@@ -1,4 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
+import type { Changeable } from '../../../common/methods/task-fields.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask, isPaused, lastMoved } from '../../../common/tasks/task-state.ts';
@@ -15,6 +16,23 @@ import { teamOwner } from './task-rules.ts';
 
 export const needsYouText = 'Waits for your answer';
 export const onlyMeTip = 'You do this one; the AI keeps it in view';
+
+interface TaskMark {
+  mark: string;
+  text: string;
+}
+
+/** What a task's row and its details show of what people may change, besides its words and its time. */
+const taskMarks: Record<
+  Exclude<Changeable, 'title' | 'notes' | 'doneWhen' | 'at' | 'minutes'>,
+  (task: Task) => TaskMark | undefined
+> = {
+  priority: ({ priority }) => (priority > 0 ? { mark: '!', text: 'Important' } : undefined),
+};
+
+export function marksOfTask(task: Task): TaskMark[] {
+  return Object.values(taskMarks).flatMap((markOf) => markOf(task) ?? []);
+}
 
 const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 const stuckAfterMs = 48 * hourMs;
@@ -80,7 +98,7 @@ export function waitingText({ status, waitingOn }: Task): string | undefined {
   return on === 'task' ? 'Waiting on another task' : `Waiting: ${cutText(why, 80)}`;
 }
 
-export function noteText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
+export function reminderText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
   const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;
   return `${authorName(ownerId)} · next note${time}: ${payload.note || title}`;
 }

@@ -6,7 +6,7 @@ export const dictatingChat = signal<string | undefined>(undefined);
 export const startingDictation = signal<string | undefined>(undefined);
 /** The chats whose dictation or recording is being turned into text. */
 export const transcribingChats = signal<ReadonlySet<string>>(new Set());
-/** Some widget records sound, video or the screen. */
+/** Some widget records sound, video or the screen. Whatever takes views away by itself waits: the recording would end. */
 export const recordingActive = signal(false);
 /** How many takes are being recorded, for whatever purpose. */
 export const takesRunning = signal(0);

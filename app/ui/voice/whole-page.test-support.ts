@@ -1,5 +1,6 @@
 // Everything of the page that a spoken line passes through, without its views.
 
+import type { MessageLevel } from '../../../common/chats/line-levels.ts';
 import { takeUpLeft } from '../boot/take-up-left.ts';
 import { sendComposer } from '../conversation/chat-view/composer/send-composer.ts';
 import { submitSpoken } from '../conversation/chat-view/composer/submit-spoken.ts';
@@ -47,7 +48,7 @@ const wholePage = {
   async send(chatId: string): Promise<void> {
     const chat = chatsById.peek(chatId);
     if (!chat) return;
-    const act = async (as?: undefined | 'normal' | 'important' | 'silent') => void sendComposer(chat, { as });
+    const act = async (as?: MessageLevel) => void sendComposer(chat, { as });
     if (speechInto(chatId)) await submitSpoken(chat, act);
     else if (hasContent(draftOf(chatId))) await act();
   },

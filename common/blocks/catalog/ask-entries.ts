@@ -1,3 +1,4 @@
+import { repeatPresets } from '../../tasks/todo-repeat.ts';
 import type { CatalogEntry } from './catalog-entry.ts';
 
 export const askEntries = [
@@ -57,14 +58,14 @@ export const askEntries = [
     kind: 'ask',
     tier: 'full',
     doc: 'Reminder or countdown for the human.',
-    signature: 'timer{label,at?|duration?,repeat?:daily|weekdays|weekly}',
+    signature: `timer{label,at?|duration?,repeat?:${repeatPresets.join('|')}}`,
     props: {
       label: { type: 'string', required: true },
       at: { type: 'string' },
       duration: { type: 'string' },
       repeat: {
         type: 'string',
-        values: ['daily', 'weekdays', 'weekly'],
+        values: [...repeatPresets],
         doc: "a preset: its to-do stores it as its schedule at the timer's time",
       },
     },

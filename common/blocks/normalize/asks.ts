@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../columns.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
+import { anyRepeat } from '../../tasks/todo-repeat.ts';
 import type { ChoiceOption } from '../block.ts';
 import { uiLimits } from '../limits.ts';
 import { readAmount } from '../values/amounts.ts';
@@ -66,7 +67,7 @@ export function timer(block: Draft<'timer'>, source: JsonObject): Normalized<'ti
   if (at !== undefined && timerTime({ at }, anyDay, 'UTC') === undefined) return '"at" unreadable';
   const { repeat } = source;
   if (!block.repeat && typeof repeat === 'string' && !noRepeat.test(repeat)) {
-    return '"repeat" must be daily, weekdays or weekly';
+    return `"repeat" must be ${anyRepeat((preset) => preset)}`;
   }
   return { ...block, label: block.label ?? firstText(source, ['text', 'title', 'message']), at, duration };
 }

@@ -1,17 +1,26 @@
-import type { HandsArgs, HandsGuard, HandsResults, InputReached, PathArgs } from '../../../common/desktop/hands.ts';
-import { handsRefusals, maxPathPoints, personActiveMs } from '../../../common/desktop/hands.ts';
+import type { XEvent } from 'x11';
+import {
+  type HandsArgs,
+  type HandsGuard,
+  type HandsResults,
+  handsRefusals,
+  type InputReached,
+  maxPathPoints,
+  type PathArgs,
+  personActiveMs,
+} from '../../../common/desktop/hands.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
-import { askExtension } from '../../platform/linux/services/screen/ask-extension.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { askExtension, type Extension } from '../../platform/linux/services/screen/ask-extension.ts';
 import { Desk } from '../../platform/x11/desk.ts';
 import { stopShortcut } from '../../window/tray/stop-shortcut.ts';
 import { personActive, Refusal } from '../refusal.ts';
 import { Doorman, type Receiver } from '../screen/doorman.ts';
 import { WindowFacts } from '../screen/window-facts.ts';
 import { Gesture } from './gesture.ts';
-import { HeldInputs } from './held-inputs.ts';
+import { HeldInputs, rawEvents } from './held-inputs.ts';
 import { Keyboard } from './keyboard.ts';
 import { symbolOfCharacter, symbolOfKey } from './keysyms.ts';
-import { Person } from './person.ts';
 import { click, drag, travel, turnWheel } from './pointer-moves.ts';
 import { Presses } from './presses.ts';
 import { Turn } from './turn.ts';
@@ -21,6 +30,8 @@ const [anyButton, changingKeys] = [0x1f00, 1 | 4 | 8 | 64];
 const clickEndsMs = 2000;
 /** Between two keys. Else no other program gets at the screen while a long text is typed. */
 const othersTurnMs = 4;
+
+const allMasters = 1;
 
 /** Moves the pointer and presses keys. Nothing slow happens here: the person's touch must end it at once. */
 export class Hand {
@@ -247,4 +258,53 @@ export class Hand {
 
 function raise(error: Error): never {
   throw error;
+}
+
+/** Hears each touch of the person's mouse, keys and screen, whatever window it is for. */
+class Person {
+  #lastTouch: number;
+  /** A while ago until one is seen. */
+  #lastPress = performance.now() - dayMs;
+
+  static async watch(desk: Desk, inputs: HeldInputs, turn: Turn, onTouch: () => void): Promise<Person> {
+    // Until the first touch is seen, the screen saver's word counts.
+    const saver = askExtension<{ idle: number }>(desk, 'screen-saver', 'QueryInfo', desk.root);
+    const { idle } = await saver.catch(() => ({ idle: 0 }));
+    const person = new Person(performance.now() - idle, inputs, turn, onTouch);
+    desk.onEvent((event) => person.#hear(event));
+    const input = await desk.ask<Extension>('require', 'xinput');
+    const mask = ['RawKeyPress', 'RawButtonPress', 'RawMotion', 'RawTouchBegin', 'RawTouchUpdate'];
+    input.XISelectEvents?.(desk.root, { deviceId: allMasters, mask });
+    await desk.settled();
+    return person;
+  }
+
+  private constructor(
+    lastTouch: number,
+    private readonly inputs: HeldInputs,
+    private readonly turn: Turn,
+    private readonly onTouch: () => void,
+  ) {
+    this.#lastTouch = lastTouch;
+  }
+
+  get idleMs(): number {
+    return Math.max(0, Math.round(performance.now() - this.#lastTouch));
+  }
+
+  /** Without the mouse's moves. */
+  get pressedMs(): number {
+    return Math.round(performance.now() - this.#lastPress);
+  }
+
+  #hear({ evtype = 0, sourceId, detail = 0 }: XEvent): void {
+    if (sourceId === undefined || evtype < rawEvents.keyDown) return;
+    if (this.inputs.devices.has(sourceId)) {
+      // Beside agents, remote desktops use these devices too, and whoever sits there is a person.
+      if (this.inputs.isEcho(evtype, detail) || this.turn.isOthers) return;
+    }
+    this.#lastTouch = performance.now();
+    if (rawEvents.presses.includes(evtype)) this.#lastPress = this.#lastTouch;
+    this.onTouch();
+  }
 }

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { sandboxDocument } from '../../../common/blocks/sandbox-document.ts';
@@ -17,8 +17,6 @@ import { turnFile } from '../../../machine/files/turn-file.ts';
 import type { PageAnswer, PageRequest } from '../../platform/shell.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
 import { fileAnswer } from './file-answer.ts';
-import { PageFiles } from './page-files.ts';
-import { type SandboxAddress, sandboxAddress } from './sandbox-address.ts';
 
 interface AppAddressesOptions {
   /** The folder of the built pages. */
@@ -131,4 +129,47 @@ export async function sniffFile(path: string): Promise<string | undefined> {
 
 function refusal(status: number, text: string): PageAnswer {
   return { status, headers: { ...always, 'Content-Type': 'text/plain; charset=utf-8' }, body: text };
+}
+
+/** The built page. */
+class PageFiles {
+  readonly #held?: Promise<ReadonlyMap<string, Buffer>>;
+
+  /**
+   * `hold` keeps the files as they are now: another company's window may install an update, which replaces them, while
+   * the rest of this company's app goes on as it was started.
+   */
+  constructor(folder: string, hold = false) {
+    if (hold) this.#held = readAll(folder).catch(() => new Map());
+  }
+
+  async read(path: string): Promise<Buffer | undefined> {
+    const held = (await this.#held)?.get(path);
+    return held ?? ((await regularFile(path)) && readFile(path).catch(() => undefined));
+  }
+}
+
+async function readAll(folder: string): Promise<ReadonlyMap<string, Buffer>> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const paths = entries
+    .filter((entry) => entry.isFile() && !entry.name.endsWith('.map'))
+    .map(({ parentPath, name }) => join(parentPath, name));
+  return new Map(await Promise.all(paths.map(async (path) => [path, await readFile(path)] as const)));
+}
+
+type SandboxAddress =
+  | { kind: 'lib'; file: string }
+  | { kind: 'app'; messageId: string; blockIndex: number }
+  | { kind: 'page'; name: string };
+
+/** What an address of the sandbox names: a file of its library, a message's mini-app, or a page that an agent made. */
+function sandboxAddress({ host, path }: ShellAddress): SandboxAddress | undefined {
+  const rest = path.replace(/^\/+/, '');
+  if (host === 'lib') return /^[a-z0-9_-]+\.js$/.test(rest) ? { kind: 'lib', file: rest } : undefined;
+  if (host === 'app') {
+    const [, messageId, index] = /^\/([a-z]{2,4}_[a-z0-9]{8,40})\/(\d{1,4})\/?$/.exec(path) ?? [];
+    return messageId ? { kind: 'app', messageId, blockIndex: Number(index) } : undefined;
+  }
+  const name = host === 'page' && attempt(() => decodeURIComponent(rest));
+  return name && !/[/\\\0]/.test(name) ? { kind: 'page', name } : undefined;
 }

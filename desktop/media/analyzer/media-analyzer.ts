@@ -1,7 +1,11 @@
 import { stat } from 'node:fs/promises';
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { imageSize } from '../../../machine/files/image-size.ts';
+import { readHead } from '../../../machine/files/read-window.ts';
+import { sniffMime } from '../../../machine/files/sniff-mime.ts';
 import { storedFilePath } from '../../../machine/files/stored-file-path.ts';
 import type { PageRequest } from '../../platform/shell.ts';
 import { jobAddress, type Posted, serveJob } from '../workers/serve-jobs.ts';
@@ -14,7 +18,8 @@ import { jobTexts } from './job-texts.ts';
 import { type Keyframes, KeyframesJob } from './keyframes-job.ts';
 import { type MediaTask, mediaLimits } from './media-limits.ts';
 import { readAudioRequest, readImageRequest, readKeyframesRequest } from './media-requests.ts';
-import { pictureType, recordingType } from './settle-type.ts';
+
+const unknownType = 'application/octet-stream';
 
 interface AnalyzerOptions extends WorkerOptions {
   blobsDir: string;
@@ -137,4 +142,27 @@ export class MediaAnalyzer {
       job.end();
     }
   }
+}
+
+async function recordingType(path: string, given: string | undefined): Promise<string> {
+  return given ?? sniffMime(await readHead(path, 64)) ?? unknownType;
+}
+
+/** Refuses a picture that would only break the page. */
+async function pictureType(path: string, size: number, given: string | undefined): Promise<string> {
+  const { fileBytes, pixels, headBytes } = mediaLimits.image;
+  if (size > fileBytes) {
+    throwBadRequest(`This image file is over ${fileBytes / mebibyte} MB, too large to prepare here.`);
+  }
+  const head = await readHead(path, headBytes);
+  const sniffed = sniffMime(head);
+  const type = (sniffed?.startsWith('image/') ? sniffed : given) ?? unknownType;
+  if (/^image\/hei[cf]/.test(type)) {
+    throwBadRequest('HEIC/HEIF photos cannot be read here. Send the photo as JPEG or PNG instead.');
+  }
+  const { width = 0, height = 0 } = imageSize(head, type) ?? {};
+  if (width * height > pixels) {
+    throwBadRequest(`This image has over ${pixels / 1_000_000} megapixels, too large to prepare here.`);
+  }
+  return type;
 }

@@ -10,8 +10,10 @@ import {
   Output,
   WebMOutputFormat,
 } from 'mediabunny';
+import { videoPreviewLimits } from '../../../common/media/video-preview-limits.ts';
 import { post, postJson, readInput, readSpec, TaskFailure } from './ask-job.ts';
-import { previewBitrate, previewSize } from './preview-size.ts';
+
+const targetPixels = 1280 * 720;
 
 export interface PreviewSpec {
   size: number;
@@ -114,3 +116,21 @@ convertPreview().catch((error) => {
   const text = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
   return postJson('fail', { reason, detail: `${stage}: ${text}` }).catch(() => {});
 });
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** Encoders take even sides only. */
+export function previewSize({ width, height }: Size, shortEdge: number): Size {
+  const scale = Math.min(1, shortEdge / Math.min(width, height));
+  const even = (side: number) => Math.max(2, 2 * Math.round((side * scale) / 2));
+  return { width: even(width), height: even(height) };
+}
+
+export function previewBitrate({ width, height }: Size): number {
+  const { targetBitrate, minBitrate, maxBitrate } = videoPreviewLimits;
+  const wanted = (targetBitrate * width * height) / targetPixels;
+  return Math.round(Math.min(maxBitrate, Math.max(minBitrate, wanted)));
+}

@@ -7,7 +7,7 @@ import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { FakeWorkshops } from '../../platform/fake/fake-workshops.ts';
-import { previewBitrate, previewSize } from '../page/preview-size.ts';
+import { previewBitrate, previewSize } from '../page/make-preview.ts';
 import { PreviewMaker } from './preview-maker.ts';
 
 const fileId = 'cd'.repeat(32);

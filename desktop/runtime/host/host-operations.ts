@@ -1,18 +1,22 @@
+import { isAbsolute } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
 import type { Badge } from '../../../common/desktop/host-adapter.ts';
+import { keyringTexts } from '../../../common/desktop/keyring-texts.ts';
 import type { HostRequest } from '../../../common/desktop/port-messages.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import type { DesktopServices } from '../../platform/services.ts';
+import type { DesktopServices, Keyring, Power } from '../../platform/services.ts';
 import type { Shell } from '../../platform/shell.ts';
-import { AwakeHolds } from './awake-holds.ts';
 import { HostNotices, type NoticeWindow } from './host-notices.ts';
-import { absolutePath, captureTarget, shortText, wholeNumber } from './read-args.ts';
-import { SecretStorage } from './secret-storage.ts';
+
+const maxPathChars = 4_096;
+const maxHolds = 32;
+const { noStorage } = keyringTexts;
 
 type Work = (args: JsonObject) => Promise<unknown>;
 
@@ -261,4 +265,81 @@ function appOperations({ companies, updates, repair, timers }: OperationParts): 
     'repair.relaunch': relaunch && (async () => relaunch().then(() => ok)),
     'repair.downloads': downloads && (async () => ({ path: await downloads() })),
   };
+}
+
+function shortText(value: unknown, max: number): string {
+  return typeof value === 'string' && value.length <= max ? value : throwBadRequest('Invalid text.');
+}
+
+function wholeNumber(value: unknown): number | undefined {
+  return Number.isSafeInteger(value) ? (value as number) : undefined;
+}
+
+function absolutePath(value: unknown, refusal: string): string {
+  const fits = typeof value === 'string' && value.length <= maxPathChars && !value.includes('\0') && isAbsolute(value);
+  return fits ? value : throwBadRequest(refusal);
+}
+
+/** The app's window, one display, or all of them. */
+function captureTarget(value: unknown): JsonObject {
+  const { window, display } = isPlainObject(value) ? value : {};
+  if (window === 'app') return { window };
+  if (display === undefined || display === 'all' || wholeNumber(display) !== undefined) return { display };
+  return throwBadRequest('Invalid display.');
+}
+
+/** The runtime's wishes that this PC doesn't sleep. */
+class AwakeHolds {
+  readonly #holds = new Map<number, () => void>();
+  #lastId = 0;
+
+  constructor(private readonly power: Power) {}
+
+  hold(reason: string): number {
+    if (this.#holds.size >= maxHolds) throw new OstrelError('conflict', 'Too many keep-awake requests are active.');
+    const release = this.power.keepAwake?.(reason);
+    const id = ++this.#lastId;
+    if (release) this.#holds.set(id, release);
+    return id;
+  }
+
+  release(id: number): void {
+    const release = this.#holds.get(id);
+    this.#holds.delete(id);
+    attempt(() => release?.());
+  }
+
+  releaseAll(): void {
+    for (const id of [...this.#holds.keys()]) this.release(id);
+  }
+}
+
+/** Seals the company's secrets with what the system's keyring keeps. Without a keyring it refuses. */
+class SecretStorage {
+  constructor(private readonly keyring: Keyring | undefined) {}
+
+  /** Why nothing can be kept safely now. */
+  async problem(): Promise<string | undefined> {
+    return this.keyring ? this.keyring.problem().catch(() => noStorage) : noStorage;
+  }
+
+  async encrypt(plain: unknown): Promise<Uint8Array> {
+    if (typeof plain !== 'string' || plain.length > mebibyte) return throwBadRequest('Invalid secret.');
+    return (await this.#ready()).encrypt(plain);
+  }
+
+  async decrypt(sealed: unknown): Promise<string> {
+    if (!(sealed instanceof Uint8Array) || sealed.length === 0 || sealed.length > 2 * mebibyte) {
+      return throwBadRequest('Invalid secret.');
+    }
+    const keyring = await this.#ready();
+    return keyring.decrypt(sealed).catch((cause) => {
+      throw new OstrelError('unavailable', 'A stored secret could not be decrypted on this system.', { cause });
+    });
+  }
+
+  async #ready(): Promise<Keyring> {
+    const problem = await this.problem();
+    return this.keyring && !problem ? this.keyring : throwUnavailable(problem ?? noStorage);
+  }
 }

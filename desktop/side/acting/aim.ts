@@ -4,8 +4,7 @@ import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { PageElement } from '../reading/page-element.ts';
 import { touchedBy } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
-import { coverOf } from './cover-of.ts';
-import { measure, type Place, placeOf, scrollToMiddle } from './element-place.ts';
+import { measure, type Place, placeOfElement, scrollToMiddle } from './element-place.ts';
 import type { Hand } from './hand.ts';
 import { movePointer, restBefore } from './move-pointer.ts';
 import type { PointerAction } from './step-context.ts';
@@ -68,7 +67,7 @@ async function waitUntilEnabled(hand: Hand, { ref, session, objectId }: PageElem
 }
 
 export async function seenPlace(hand: Hand, element: PageElement, offset?: Point): Promise<Place> {
-  return (await hand.until(placeOf(hand, element, offset))) ?? notVisible(element.ref);
+  return (await hand.until(placeOfElement(hand, element, offset))) ?? notVisible(element.ref);
 }
 
 export function notVisible(ref: string): never {
@@ -92,4 +91,32 @@ async function coverThere(hand: Hand, element: PageElement, point: Point): Promi
   const at = touched?.touch.click?.at;
   if (!at || touched.session !== session || touched.frame !== frame) return 'something else';
   return session.callOn(objectId, coverOf, at, elementName);
+}
+
+/** What a press at this point would hit in place of the element; nothing when it reaches it. Runs in the page. */
+function coverOf(element: Element | null, { x, y }: Point, nameOf: typeof elementName): string | undefined {
+  const parentOf = (node: Element) => {
+    const root = node.getRootNode();
+    return node.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
+  };
+  let hit = document.elementFromPoint(x, y);
+  for (let inner = hit; inner; ) {
+    hit = inner;
+    const deeper: Element | null = inner.shadowRoot?.elementFromPoint(x, y) ?? null;
+    inner = deeper === inner ? null : deeper;
+  }
+  if (!element || !hit) return 'the edge of the page';
+  // A press on the picture in a button presses the button.
+  const pressed =
+    element.closest('a[href], button, summary, label, [role=button], [role=link], [role=menuitem]') ?? element;
+  for (let at: Element | null = hit; at; at = parentOf(at)) {
+    if (at === pressed || (at instanceof HTMLLabelElement && at.control === element)) return undefined;
+  }
+  // What lets the pointer through, or is drawn by the element around it, is pressed there.
+  if (hit.contains(element) && (element.matches('option') || getComputedStyle(element).pointerEvents === 'none')) {
+    return undefined;
+  }
+  const around = hit.closest('dialog, [role=dialog], [role=alertdialog], [aria-label], button, a') ?? hit;
+  const words = nameOf(around).replace(/\s+/g, ' ').trim().slice(0, 60);
+  return words ? JSON.stringify(words) : `<${around.tagName.toLowerCase()}>`;
 }

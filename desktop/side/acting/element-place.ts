@@ -10,7 +10,7 @@ export interface Place {
 }
 
 /** Where an element can be pressed, once it was scrolled into view; nothing for one without a size. */
-export async function placeOf(hand: Hand, element: PageElement, offset?: Point): Promise<Place | undefined> {
+export async function placeOfElement(hand: Hand, element: PageElement, offset?: Point): Promise<Place | undefined> {
   const { session, objectId, backendNodeId } = element;
   const scrolled = session.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }).then(
     () => true,

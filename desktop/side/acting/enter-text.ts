@@ -1,3 +1,4 @@
+import { inputTypes } from '../../../common/browser/input-types.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
 import { notHeldText, notTakenText, takesWhole, typesWhole, wholeValue } from '../../../common/browser/whole-fields.ts';
 import { fieldFacts, heldValue, selectAllText, setFieldValue } from '../../../common/in-page/field-functions.ts';
@@ -8,7 +9,7 @@ import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
 import { asAgreed } from './as-agreed.ts';
 import { changeField } from './change-field.ts';
-import { placeOf } from './element-place.ts';
+import { placeOfElement } from './element-place.ts';
 import type { Hand } from './hand.ts';
 import { click, movePointer, pressAt } from './move-pointer.ts';
 import { pressKeys, readCombo, typeKeys } from './press-keys.ts';
@@ -50,7 +51,7 @@ export async function type(hand: Hand, step: SideStep): Promise<void> {
   const { ref, value = '', expect } = step;
   if (ref === undefined) {
     const at = await hand.until(touchedBy(hand.tab.cdp, {}, hand.context.group));
-    const facts = at && (await hand.until(at.session.callOn(at.objectId, fieldFacts)));
+    const facts = at && (await hand.until(at.session.callOn(at.objectId, fieldFacts, inputTypes)));
     return asAgreed(hand, step, {}, () => {
       if (at && facts && typesWhole(facts, value)) return setWhole(hand, { ...at, type: facts.type }, value);
       return facts?.editable ? insert(hand, value) : typeKeys(hand, value);
@@ -78,8 +79,8 @@ type TypedField = Pick<FoundField, 'session' | 'objectId' | 'type'>;
 
 async function findField(hand: Hand, ref: string) {
   const element = await hand.until(hand.element(ref));
-  const facts = element.session.callOn(element.objectId, fieldFacts);
-  const [known, place] = await hand.until(Promise.all([facts, placeOf(hand, element)]));
+  const facts = element.session.callOn(element.objectId, fieldFacts, inputTypes);
+  const [known, place] = await hand.until(Promise.all([facts, placeOfElement(hand, element)]));
   return { ...element, ...known, place };
 }
 

@@ -1,19 +1,25 @@
 import type { SideStep, SideStepAction } from '../../../common/browser/side-request.ts';
+import { notChosenText } from '../../../common/browser/whole-fields.ts';
+import { elementName } from '../../../common/in-page/element-name.ts';
+import { chooseOptions, setChecked } from '../../../common/in-page/field-functions.ts';
+import { type FormWatch, keptBackText, watchForms } from '../../../common/in-page/kept-back-form.ts';
 import { asObjects } from '../../../common/json.ts';
+import { elementOf, type PageElement } from '../reading/page-element.ts';
+import { type StepAim, touchedBy } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimAt, aimPress, seenPlace } from './aim.ts';
 import { asAgreed, changedError } from './as-agreed.ts';
-import { check, select } from './choose.ts';
+import { changeField } from './change-field.ts';
 import { openDialogText } from './dialog-text.ts';
 import { drag } from './drag.ts';
+import { placeOfElement } from './element-place.ts';
 import { enterStored } from './enter-stored.ts';
 import { fill, type } from './enter-text.ts';
 import { Hand, PageAsks } from './hand.ts';
 import { click, movePointer, pressAt } from './move-pointer.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
-import { sendsForm } from './sends-form.ts';
-import type { StepContext } from './step-context.ts';
+import type { PointerAction, StepContext } from './step-context.ts';
 
 const wheelRestMs = 250;
 
@@ -119,4 +125,71 @@ async function reload(hand: Hand): Promise<void> {
   hand.acts();
   hand.isDone = true;
   await hand.until(cdp.send('Page.reload'));
+}
+
+/** Takes a press, which fails where the browser keeps the form back that it would send. */
+async function sendsForm(
+  hand: Hand,
+  { ref, x, y }: Pick<SideStep, 'ref' | 'x' | 'y'>,
+  act: () => Promise<void>,
+): Promise<void> {
+  const { tab, context, named } = hand;
+  const { open, group } = context;
+  const aim: StepAim = x === undefined || y === undefined ? {} : { point: { x, y } };
+  const look = async () => {
+    const pressed = await (ref === undefined ? touchedBy(tab.cdp, aim, group) : elementOf(open, ref, group, named));
+    const watch = await pressed?.session.objectOf(pressed.objectId, watchForms, elementName);
+    return pressed && watch ? { session: pressed.session, watch } : undefined;
+  };
+  // What is wrong with the element, the press itself says.
+  const found = await hand.until(look().catch(() => undefined));
+  await act();
+  if (!found) return;
+  // A page that went on to the next one has sent it.
+  const kept = found.session.callOn(found.watch, (one) => (one as unknown as FormWatch).end()).catch(() => []);
+  const problem = keptBackText(await hand.until(kept));
+  if (problem) throw new SideError(problem);
+}
+
+async function select(hand: Hand, { ref = '', value = '', values = [], expect }: SideStep): Promise<void> {
+  const list = await pointAt(hand, ref, 'select');
+  const wanted = values.length > 0 ? values : [value];
+  const choice = await changeField(hand, list, expect, chooseOptions, wanted);
+  if ('picked' in choice) return;
+  if (choice.refused === 'not-select') {
+    throw new SideError(`The element ${ref} is not a list box – click it, then click the option.`);
+  }
+  if (choice.refused === 'disabled') throw new SideError(`The list box ${ref} is disabled.`);
+  throw new SideError(notChosenText(choice, wanted));
+}
+
+async function check(hand: Hand, { action, ref = '', expect }: SideStep): Promise<void> {
+  const box = await pointAt(hand, ref, 'click');
+  const wanted = action === 'check';
+  switch (await changeField(hand, box, expect, setChecked, wanted)) {
+    case 'done':
+      return;
+    case 'click': {
+      // Only the pointer helps: it is no box of the browser's own.
+      hand.isDone = false;
+      const point = await aimPress(hand, { ref }, 'click');
+      return asAgreed(hand, { expect }, { element: box }, () => pressAt(hand, point, click));
+    }
+    case 'not-checkbox':
+      throw new SideError(`The element ${ref} is not a checkbox, switch or radio button – click it instead.`);
+    case 'disabled':
+      throw new SideError(`The element ${ref} is disabled.`);
+    case 'radio':
+      throw new SideError('A radio button cannot be unchecked – check another one of its group.');
+    case 'unchanged':
+      throw new SideError(`The element ${ref} did not change to ${wanted ? 'checked' : 'unchecked'}.`);
+  }
+}
+
+/** Shows the person what changes next. */
+async function pointAt(hand: Hand, ref: string, action: PointerAction): Promise<PageElement> {
+  const element = await hand.until(hand.element(ref));
+  const place = await hand.until(placeOfElement(hand, element));
+  if (place) await movePointer(hand, place, action, ref);
+  return element;
 }

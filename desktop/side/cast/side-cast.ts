@@ -1,17 +1,24 @@
 import type { InputCommand } from '../../../common/browser/input-commands.ts';
 import { requireOnSite, type ShownSite } from '../../../common/browser/shown-site.ts';
-import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
-import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { type PageMove, pageMoves } from '../../../common/records/live-view.ts';
+import { isWebTabId } from '../../../common/records/side-tabs.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { webUrl } from '../../../common/web-address.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import type { PersonTabs } from '../../tabs/person-tabs.ts';
+import type { DevtoolsSession } from '../session/devtools-session.ts';
 import type { SideTab } from '../session/side-tab.ts';
 import type { SideBrowser } from '../side-browser.ts';
 import { untilAnswered } from '../waits/until-answered.ts';
-import { type Navigation, readCommands, readNavigation, readSite, readTab, readView } from './read-cast-request.ts';
-import { requireOwnFrames } from './require-own-frames.ts';
 import { TabCast } from './tab-cast.ts';
+
+const methods: unknown[] = ['Input.dispatchMouseEvent', 'Input.dispatchKeyEvent', 'Input.insertText'];
+const mostCommands = 8;
+const longestParams = 8192;
 
 interface Parts {
   side: Pick<SideBrowser, 'watched' | 'personUsed' | 'guestUses'>;
@@ -189,4 +196,85 @@ function begins({ method, params: { type } }: InputCommand): boolean {
 
 function ends({ method, params: { type } }: InputCommand): boolean {
   return method === 'Input.insertText' || type === 'mouseReleased' || type === 'keyUp';
+}
+
+interface ViewSize {
+  width: number;
+  height: number;
+}
+
+type Navigation = { url: string } | { action: PageMove } | { dialog: 'accept' | 'dismiss' };
+
+function readTab({ tab }: JsonObject): string {
+  return isWebTabId(tab) ? tab : refuse('tab');
+}
+
+/** The only site that whoever asks may see and use; nothing for the owner. */
+function readSite({ site }: JsonObject): ShownSite {
+  return site === undefined || typeof site === 'string' ? site : refuse('site');
+}
+
+function readView({ view }: JsonObject): ViewSize | undefined {
+  if (view === undefined || view === null) return undefined;
+  const isSide = (side: unknown) => Number.isInteger(side) && Number(side) >= 200 && Number(side) <= 4096;
+  const isView = isPlainObject(view) && Object.keys(view).length === 2 && isSide(view.width) && isSide(view.height);
+  return isView ? (view as unknown as ViewSize) : refuse('view');
+}
+
+function readCommands({ commands }: JsonObject): InputCommand[] {
+  if (!Array.isArray(commands) || commands.length < 1 || commands.length > mostCommands) refuse('commands');
+  for (const command of commands) {
+    if (!isPlainObject(command)) refuse('command');
+    const { method, params } = command;
+    if (!methods.includes(method)) refuse('method');
+    if (!isPlainObject(params) || JSON.stringify(params).length > longestParams) refuse('params');
+  }
+  return commands;
+}
+
+function readNavigation({ url, action, dialog }: JsonObject): Navigation {
+  const given = [url, action, dialog].filter((one) => one !== undefined && one !== null);
+  if (given.length !== 1) refuse('url, action or dialog');
+  if (dialog) return dialog === 'accept' || dialog === 'dismiss' ? { dialog } : refuse('dialog');
+  if (action) return { action: pageMoves.find((known) => known === action) ?? refuse('action') };
+  if (typeof url !== 'string') refuse('url');
+  try {
+    return { url: new URL(webUrl(url)).href };
+  } catch (error) {
+    throwBadRequest(error instanceof TypeError ? 'Use an HTTP or HTTPS address.' : errorText(error));
+  }
+}
+
+function refuse(what: string): never {
+  throwBadRequest(`Invalid side view request (${what}).`);
+}
+
+/** Fails where a press or a key would go to a frame of another site, which the page may have brought along. */
+async function requireOwnFrames(page: DevtoolsSession, { method, params }: InputCommand, site: string): Promise<void> {
+  if (['mouseMoved', 'mouseReleased', 'keyUp'].includes(asText(params.type))) return;
+  const frames = page.all().flatMap((session) => session.worlds.frames.map((id) => ({ session, id })));
+  const foreign = frames.filter(({ session, id }) => id !== page.mainFrame && urlHost(session.siteOf(id)) !== site);
+  if (foreign.length === 0) return;
+  const found =
+    method === 'Input.dispatchMouseEvent'
+      ? [await frameAt(page, Number(params.x), Number(params.y))]
+      : // One that doesn't answer may be the one that has the keyboard.
+        await Promise.all(
+          foreign.map(({ session, id }) =>
+            session.inWorld('document.hasFocus()', { frame: id }).then(
+              (has) => (has ? id : ''),
+              () => id,
+            ),
+          ),
+        );
+  const hit = foreign.find(({ id }) => found.includes(id));
+  if (hit) requireOnSite(hit.session.siteOf(hit.id), site);
+}
+
+async function frameAt(page: DevtoolsSession, left: number, top: number): Promise<string> {
+  const { pageX = 0, pageY = 0 } = asObject((await page.send('Page.getLayoutMetrics')).cssLayoutViewport);
+  const at = { x: Math.round(left + Number(pageX)), y: Math.round(top + Number(pageY)) };
+  const { backendNodeId, frameId } = await page.send('DOM.getNodeForLocation', at);
+  const { node } = await page.send('DOM.describeNode', { backendNodeId });
+  return asText(asObject(node).frameId) || asText(frameId);
 }

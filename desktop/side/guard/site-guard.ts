@@ -1,4 +1,4 @@
-import { siteOf } from '../../../common/browser/agent-view.ts';
+import { hostOfPage } from '../../../common/browser/agent-view.ts';
 import { heldSiteText } from '../../../common/browser/held-site.ts';
 import { isOpenIn, type OpenWeb } from '../../../common/browser/open-web.ts';
 import { isOnSite } from '../../../common/browser/shown-site.ts';
@@ -58,7 +58,7 @@ export class SiteGuard {
 
   async #guard(tab: SideTab, rule: Pick<GuardedTab, 'web' | 'only'>): Promise<void> {
     const { mainFrame, mainUrl } = tab.cdp;
-    const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), been: [siteOf(mainUrl)] };
+    const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), been: [hostOfPage(mainUrl)] };
     this.#tabs.delete(mainFrame);
     this.#tabs.set(mainFrame, Object.assign(known, { only: undefined, ...rule, tab }));
     keepNewest(this.#tabs, mostTabs);
@@ -98,7 +98,7 @@ export class SiteGuard {
     if (!guarded || !site) return true;
     const { web, only, passes, tab, been } = guarded;
     if (only !== undefined) return isOnSite(url, only);
-    const near = [...passes.sites(), ...been, ...(tab ? [siteOf(tab.cdp.mainUrl)] : [])];
+    const near = [...passes.sites(), ...been, ...(tab ? [hostOfPage(tab.cdp.mainUrl)] : [])];
     if (near.includes(site) || isOpenIn(web, site)) {
       guarded.been = [...been.filter((one) => one !== site), site].slice(-mostWaysBack);
       return true;
@@ -117,7 +117,7 @@ export class SiteGuard {
     const opener = frame === undefined ? undefined : this.#tabs.get(frame);
     if (!opener) return undefined;
     const { web, only, tab } = opener;
-    const been = [...opener.been, ...(tab ? [siteOf(tab.cdp.mainUrl)] : [])];
+    const been = [...opener.been, ...(tab ? [hostOfPage(tab.cdp.mainUrl)] : [])];
     const guarded = { web, only, passes: new SitePasses(), been, opener };
     this.#tabs.set(opened, guarded);
     keepNewest(this.#tabs, mostTabs);

@@ -38,7 +38,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
     watch: parts.reportChanges(() => tell({ k: 'mut' })),
     text: (most) => parts.shownText(document).trim().slice(0, most),
     editing() {
-      const { editable, disabled, readonly } = parts.fieldFacts(focused());
+      const { editable, disabled, readonly } = parts.fieldFacts(focused(), parts.inputTypes);
       return editable && !disabled && !readonly;
     },
     pick: picker.set,

@@ -1,6 +1,8 @@
-import type { AgreedFacts, PageFacts, WebFacts } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts, FrameWords, PageFacts, WebFacts } from '../../../common/browser/element-facts.ts';
+import { readFrames } from '../../../common/browser/read-frames.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
+import { frameReading, frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import {
@@ -11,12 +13,13 @@ import {
   readTouched,
   type Touch,
 } from '../../../common/in-page/touched-element.ts';
-import { asObject, asText } from '../../../common/json.ts';
+import { asNumber, asObject, asText } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { SidePage } from '../page/side-page.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import type { PageElement } from './page-element.ts';
-import { wordsInFrames } from './words-in-frames.ts';
+
+const script = pageScript(frameWords, frameReading);
 
 /**
  * What a step acts on: a field, or the point of the window that it presses. With neither, that is whatever has the
@@ -156,4 +159,34 @@ function newGroup(): string {
 
 function release(cdp: DevtoolsSession, objectGroup: string): void {
   for (const session of cdp.all()) void session.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
+}
+
+/** Of all pages in the tab but the one with this address. */
+function wordsInFrames(cdp: DevtoolsSession, address: string, objectGroup: string): Promise<FrameWords[]> {
+  const parents = new Map(
+    cdp
+      .all()
+      .flatMap(({ worlds }) => [
+        ...[...worlds.moved].filter(([frame]) => !cdp.sessionOf(frame)),
+        ...worlds.frames.map((frame): [string, string] => [frame, worlds.parentOf(frame)]),
+      ]),
+  );
+  const isSeen = async (frameId: string): Promise<boolean> => {
+    const parent = parents.get(frameId);
+    if (!parent) return true;
+    const outer = cdp.sessionOf(parent);
+    if (!outer) return false;
+    const { backendNodeId } = await outer.send('DOM.getFrameOwner', { frameId });
+    const owner = await outer.element({ backendNodeId: asNumber(backendNodeId) }, objectGroup, parent);
+    return (await outer.callOn(owner, isSeenFrame)) && isSeen(parent);
+  };
+  const frames = [...parents.keys()].map((frame) => {
+    const session = cdp.sessionOf(frame);
+    const words = async () => {
+      const { text, takesCard } = asObject(await session?.inWorld(script, { frame }));
+      return typeof text === 'string' ? { text, takesCard: takesCard === true } : null;
+    };
+    return { address: session?.worlds.urlOf(frame) ?? '', words, isSeen: () => isSeen(frame) };
+  });
+  return readFrames(frames.filter((frame) => frame.address !== address));
 }

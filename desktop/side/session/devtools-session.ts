@@ -1,4 +1,4 @@
-import { type PagePath, siteOf } from '../../../common/browser/agent-view.ts';
+import { hostOfPage, type PagePath } from '../../../common/browser/agent-view.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -114,7 +114,7 @@ export class DevtoolsSession extends ScriptRunner {
   /** The page of a script, which may be gone by the time that it is heard. */
   pathOfScript(context: unknown): PagePath {
     const { frame = this.mainFrame, origin = '' } = this.worlds.scriptIn(context) ?? {};
-    return siteOf(origin) ? [origin, ...this.pathOf(frame)] : this.pathOf(frame);
+    return hostOfPage(origin) ? [origin, ...this.pathOf(frame)] : this.pathOf(frame);
   }
 
   /** The page that a document is asked for, or that asks for anything else. */

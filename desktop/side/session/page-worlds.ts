@@ -1,4 +1,4 @@
-import { siteOf } from '../../../common/browser/agent-view.ts';
+import { hostOfPage } from '../../../common/browser/agent-view.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 
 /** Pages see neither this world nor what calls out of it. */
@@ -44,7 +44,7 @@ export class PageWorlds {
   /** The address whose site answers for what stands in a frame; empty when that is the page around it. */
   writerOf(frame: string): string {
     const { url = '', writer = '' } = this.#frames.get(frame) ?? {};
-    return siteOf(url) ? url : writer;
+    return hostOfPage(url) ? url : writer;
   }
 
   /** Where a script runs, ours or the page's own. Of what a page leaves behind, only the script's origin still tells. */
@@ -120,7 +120,7 @@ export class PageWorlds {
     if (name === worldName) this.add(id, frame);
     this.#scripts.set(id, { frame, origin });
     const known = this.#frames.get(frame);
-    if (known && siteOf(origin)) known.writer = origin;
+    if (known && hostOfPage(origin)) known.writer = origin;
   }
 
   #navigated({ id, parentId, url, urlFragment }: JsonObject): void {

@@ -3,19 +3,26 @@ import type { PageServer } from '../../../common/browser/side-answer.ts';
 import type { PickedElement } from '../../../common/desktop/web-tab-record.ts';
 import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
 import { ConsoleLog } from '../logs/console-log.ts';
 import { NetworkLog } from '../logs/network-log.ts';
 import { reportBinding, sidePageScript } from '../page/side-page-script.ts';
 import { learnHidden } from '../reading/hidden-fields.ts';
-import { AgentInput } from './agent-input.ts';
 import { DevtoolsSession } from './devtools-session.ts';
-import { ElementPicking } from './element-picking.ts';
 import { followLoading } from './follow-loading.ts';
 import { type PersonInput, readInput } from './person-input.ts';
-import { pickedElement } from './picked-element.ts';
 import type { PageDialog, SideTab } from './side-tab.ts';
+
+/** A page's word for when it happened, and ours for when it was sent, differ by so much on a busy machine. */
+const slackMs = 1000;
+/** A page that hangs takes it when it goes on. */
+const hungMs = 60_000;
+const mostKept = 20;
+const furthest = 1_000_000;
+const mostStyles = 14;
+const mostParents = 2;
+const edges = ['top', 'right', 'bottom', 'left'] as const;
 
 export interface SideTabListeners {
   /** `isHere`: before this PC, and not from another device. */
@@ -208,5 +215,116 @@ export class SideTabSession implements SideTab {
     if (action === 'click' || action === 'type') this.usedAt = this.personAt;
     if (action === 'type') this.#written = { doc: this.doc, at: this.personAt };
     this.heard.onPerson(this, input, isHere);
+  }
+}
+
+interface Sending {
+  from: number;
+  until: number;
+}
+
+/**
+ * Agents' keys and wheel turns, which a page tells of as it does of the person's. When each was on its way says whose it
+ * was: a page may tell late, even on purpose, but not of another time. Agents' mouse carries a mark instead.
+ */
+class AgentInput {
+  readonly #sent = new Map<string, Sending[]>();
+
+  /** `what`: "wheel", "char" or a key's name. Gives what to call with the page's answer, or without one. */
+  begin(what: string): (answered: boolean) => void {
+    const from = performance.now();
+    const sending = { from, until: Number.POSITIVE_INFINITY };
+    const before = this.#sent.get(what)?.slice(1 - mostKept) ?? [];
+    this.#sent.set(what, [...before, sending]);
+    return (answered) => {
+      sending.until = performance.now() + (answered ? 0 : hungMs);
+    };
+  }
+
+  /** `ago`: how many milliseconds before now it happened. */
+  has(what: string, ago = 0): boolean {
+    const at = performance.now() - ago;
+    const isThen = ({ from, until }: Sending) => from - slackMs <= at && at <= until + slackMs;
+    return this.#sent.get(what)?.some(isThen) === true;
+  }
+}
+
+/** What the page says of the element that the person pointed at; nothing when it says too little. */
+function pickedElement(report: JsonObject): PickedElement | undefined {
+  const text = (name: string, most: number) => {
+    const shown = brief(asText(report[name]), most);
+    return shown ? shown : undefined;
+  };
+  const selector = text('sel', 200);
+  const tag = asText(report.tag).toLowerCase();
+  const [x, y, width, height] = ['x', 'y', 'w', 'h'].map((name) => numberIn(report.box, name));
+  if (!selector || !/^[a-z][a-z\d-]{0,40}$/.test(tag)) return undefined;
+  if (x === undefined || y === undefined || !(width !== undefined && width >= 0)) return undefined;
+  if (!(height !== undefined && height >= 0)) return undefined;
+
+  const role = asText(report.role);
+  const [atX, atY] = [numberIn(report.at, 'x'), numberIn(report.at, 'y')];
+  const edge = edges.find((one) => one === report.edge);
+  const styles = Object.entries(asObject(report.st)).flatMap(([name, value]) => {
+    const shown = brief(asText(value), 60);
+    return /^[a-z][a-z-]{0,31}$/.test(name) && shown ? [[name, shown] as const] : [];
+  });
+  const parents = (Array.isArray(report.par) ? report.par : [])
+    .map((parent) => brief(asText(parent), 80))
+    .filter(Boolean)
+    .slice(0, mostParents);
+  const [name, words, source] = [text('name', 80), text('text', 120), text('src', 160)];
+  return {
+    selector,
+    tag,
+    ...(/^[a-z]{1,40}$/i.test(role) && { role }),
+    ...(name && { name }),
+    ...(words && { text: words }),
+    box: { x, y, width, height },
+    ...(atX !== undefined && atY !== undefined && { at: { x: atX, y: atY } }),
+    ...(edge && { edge }),
+    styles: Object.fromEntries(styles.slice(0, mostStyles)),
+    ...(source && { source }),
+    ...(parents.length > 0 && { parents }),
+  };
+}
+
+function numberIn(holder: unknown, name: string): number | undefined {
+  const value = asNumber(asObject(holder)[name]);
+  return value !== undefined && Math.abs(value) <= furthest ? Math.round(value * 10) / 10 : undefined;
+}
+
+/** The person's element picker in a tab. It rests while agents or viewers act there. */
+class ElementPicking {
+  isOn = false;
+  #changes = 0;
+  #holds = 0;
+  #held: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly cdp: DevtoolsSession) {}
+
+  /** Gives whether the page took it. */
+  async set(on: boolean): Promise<boolean> {
+    const change = ++this.#changes;
+    this.isOn = on;
+    const isTaken = await this.tell();
+    if (on && !isTaken && change === this.#changes) this.isOn = false;
+    return isTaken;
+  }
+
+  async hold(hold: boolean): Promise<void> {
+    const before = this.#holds;
+    this.#holds = Math.max(0, before + (hold ? 1 : -1));
+    if (this.isOn && before > 0 !== this.#holds > 0) this.#held = this.tell();
+    if (hold) await this.#held;
+  }
+
+  /** Each document has to hear of it. */
+  async tell(): Promise<boolean> {
+    const wanted = this.isOn;
+    return this.cdp.ask('pick', [wanted, this.#holds > 0]).then(
+      (isOn) => isOn === wanted,
+      () => false,
+    );
   }
 }

@@ -7,7 +7,7 @@ export function refuse(text: string): never {
   throw new Refusal(text);
 }
 
-export function textOf(value: unknown, label: string, least: number, most: number): string {
+export function boundedText(value: unknown, label: string, least: number, most: number): string {
   if (typeof value !== 'string') refuse(`${label} must be text.`);
   if (value.length < least) refuse(`${label} is empty.`);
   return value.length > most ? refuse(`${label} is longer than ${most} characters.`) : value;

@@ -2,7 +2,7 @@ import type { AgreedFacts, PageFacts } from '../../../common/browser/element-fac
 import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { numberOf, readGiven, refuse, textOf } from './read-fields.ts';
+import { boundedText, numberOf, readGiven, refuse } from './read-fields.ts';
 
 const furthest = 100_000;
 const longestRef = 26;
@@ -34,18 +34,18 @@ export function readStep(given: unknown, number: number): SideStep {
   const rest = readGiven<Omit<SideStep, 'action' | keyof typeof places>>(given, {
     named: (value) =>
       value === 'words' || value === 'place' ? value : refuse(`${label} named must be words or place.`),
-    value: (value, name) => textOf(value, `${label} ${name}`, 0, 20_000),
+    value: (value, name) => boundedText(value, `${label} ${name}`, 0, 20_000),
     secret: (value) => secretOf(value, label),
     values(value, name) {
       if (!Array.isArray(value) || value.length > 50) refuse(`${label} values must be a list of up to 50 texts.`);
-      return value.map((one, index) => textOf(one, `${label} ${name}[${index}]`, 0, 500));
+      return value.map((one, index) => boundedText(one, `${label} ${name}[${index}]`, 0, 500));
     },
-    key: (value, name) => textOf(value, `${label} ${name}`, 1, 40),
+    key: (value, name) => boundedText(value, `${label} ${name}`, 1, 40),
     dx: way,
     dy: way,
     expect: (value) => factsOf(value, label),
     judgedOn: (value) => pageOf(value, label),
-    asks: (value, name) => textOf(value, `${label} ${name}`, 0, 1000),
+    asks: (value, name) => boundedText(value, `${label} ${name}`, 0, 1000),
   });
   const step: SideStep = { action, ...places, ...rest };
   checkNeeds(step, label);
@@ -53,7 +53,7 @@ export function readStep(given: unknown, number: number): SideStep {
 }
 
 function refOf(value: unknown, label: string, name: string): string {
-  const ref = textOf(value, `${label} ${name}`, 0, longestRef);
+  const ref = boundedText(value, `${label} ${name}`, 0, longestRef);
   if (/^(f\d{1,12})?s\d{1,12}$/.test(ref)) return ref;
   const shown = JSON.stringify(ref);
   refuse(`${label}: ${name} ${shown} is not a side-browser ref (they look like s123 – take a snapshot or use find).`);

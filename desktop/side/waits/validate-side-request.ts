@@ -3,7 +3,7 @@ import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type MotionStyle, motionStyles } from '../../../common/pointer/timed-point.ts';
 import { isSpaceKey, isWebTabId } from '../../../common/records/side-tabs.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
-import { flagOf, numberOf, Refusal, readGiven, refuse, textOf, wholeOf } from './read-fields.ts';
+import { boundedText, flagOf, numberOf, Refusal, readGiven, refuse, wholeOf } from './read-fields.ts';
 import { readStep } from './read-step.ts';
 
 const mostSteps = 20;
@@ -28,32 +28,32 @@ export function validateSideRequest(given: unknown): { request: SideRequest } | 
 const readRest = (given: JsonObject) =>
   readGiven<Omit<SideRequest, 'action' | 'agent'>>(given, {
     tab(value, label) {
-      const tab = textOf(value, label, 0, 84);
+      const tab = boundedText(value, label, 0, 84);
       const text = `There is no side-browser tab ${JSON.stringify(tab)} – list the tabs (action tabs).`;
       return isWebTabId(tab) ? tab : refuse(text);
     },
     space(value, label) {
-      const space = textOf(value, label, 0, 140);
+      const space = boundedText(value, label, 0, 140);
       const shown = firstChars(JSON.stringify(space), 80);
       return isSpaceKey(space)
         ? space
         : refuse(`There is no browser space ${shown} (global, chat:<id> or agent:<id>).`);
     },
-    url: (value, label) => textOf(value, label, 1, 8192),
+    url: (value, label) => boundedText(value, label, 1, 8192),
     newTab: flagOf,
     show: flagOf,
-    chat: (value, label) => textOf(value, label, 1, 128),
-    query: (value, label) => textOf(value, label, 1, 200),
+    chat: (value, label) => boundedText(value, label, 1, 128),
+    query: (value, label) => boundedText(value, label, 1, 200),
     forStep: flagOf,
     full: flagOf,
-    ref: (value, label) => textOf(value, label, 1, 24),
-    allowed: (value, label) => textOf(value, label, 1, 400),
-    expression: (value, label) => textOf(value, label, 1, 20_000),
-    pattern: (value, label) => textOf(value, label, 0, 200) || undefined,
+    ref: (value, label) => boundedText(value, label, 1, 24),
+    allowed: (value, label) => boundedText(value, label, 1, 400),
+    expression: (value, label) => boundedText(value, label, 1, 20_000),
+    pattern: (value, label) => boundedText(value, label, 0, 200) || undefined,
     errorsOnly: flagOf,
     limit: (value, label) => wholeOf(value, label, 1, 300),
     requestId(value, label) {
-      const id = textOf(value, label, 1, 120);
+      const id = boundedText(value, label, 1, 120);
       return /^[\w.~-]+$/.test(id) ? id : refuse('requestId is not a request id from the network list.');
     },
     pace: (value) =>
@@ -74,9 +74,9 @@ const readRest = (given: JsonObject) =>
 
 function readAgent(agent: unknown): SideRequest['agent'] {
   if (!isPlainObject(agent)) refuse('The call names no agent.');
-  const id = textOf(agent.id, 'agent.id', 1, 120);
+  const id = boundedText(agent.id, 'agent.id', 1, 120);
   if (!/^[\w.:-]+$/.test(id)) refuse('agent.id has characters an id never has.');
-  const name = oneLine(textOf(agent.name, 'agent.name', 1, 120));
+  const name = oneLine(boundedText(agent.name, 'agent.name', 1, 120));
   return { id, name: name || refuse('agent.name is empty.') };
 }
 
@@ -95,7 +95,7 @@ function readRegion(value: unknown): SideRequest['region'] {
 
 function readWait(value: unknown): SideWait {
   if (!isPlainObject(value)) refuse('wait must be an object (text, gone, url, change, idle, timeoutMs).');
-  const text = (most: number) => (member: unknown, name: string) => textOf(member, `wait.${name}`, 1, most);
+  const text = (most: number) => (member: unknown, name: string) => boundedText(member, `wait.${name}`, 1, most);
   const flag = (member: unknown, name: string) => flagOf(member, `wait.${name}`);
   return readGiven<SideWait>(value, {
     text: text(500),
@@ -114,7 +114,7 @@ function readWeb(value: unknown): SideRequest['web'] {
     if (!Array.isArray(names) || names.length > mostSites)
       return refuse(`web must be { ${field}: up to ${mostSites} host names }.`);
     return names.map((name: unknown, index) => {
-      const host = textOf(name, `web.${field}[${index}]`, 1, 253);
+      const host = boundedText(name, `web.${field}[${index}]`, 1, 253);
       return /^[a-z\d.:-]+$/.test(host) ? host : refuse(`web.${field} holds something that is no host name.`);
     });
   };

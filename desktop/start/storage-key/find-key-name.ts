@@ -1,8 +1,15 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import type { Shell } from '../../platform/shell.ts';
 import { readReleaseInfo } from '../../updates/release-info.ts';
 import type { Run } from '../start-app.ts';
-import { copyKeychainKey } from './copy-keychain-key.ts';
-import { recordedKeyName } from './recorded-key-name.ts';
+import { copyKeychainKey, type KeyCopy } from './copy-keychain-key.ts';
+
+const appName = 'Tamsel';
+const formerName = 'Orvanta';
+const maxChars = 128;
 
 /** The system asks for a password before it gives a key away, so only where the person has just opened the app. */
 export async function findKeyName({ start: { appDir }, given, place, packaged }: Run) {
@@ -21,4 +28,21 @@ export async function tellKeyDenied({ services }: Shell): Promise<void> {
     buttons: ['Quit Tamsel'],
     cancel: 0,
   });
+}
+
+/**
+ * The name under which macOS keeps this company's storage key, where that is not the app's own. `copy` brings the key of
+ * the former name over; only a person's own start has it, since the system asks for the password.
+ */
+export async function recordedKeyName(
+  dataDir: string,
+  copy?: () => Promise<KeyCopy>,
+): Promise<string | { denied: true } | undefined> {
+  const file = join(dataDir, 'keyring-name');
+  const read = readTextFile(file, { maxBytes: 4 * maxChars + 2 });
+  const name = read.kind === 'ok' ? read.text.trim() : '';
+  if (!name || name === appName || name.length > maxChars || /[\r\n]/.test(name)) return undefined;
+  const copied = name === formerName ? await copy?.() : undefined;
+  if (copied === 'denied') return { denied: true };
+  return copied === 'copied' && attempt(() => rmSync(file) ?? true) ? undefined : name;
 }

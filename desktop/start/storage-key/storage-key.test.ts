@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { copyKeychainKey, type KeyCopy } from './copy-keychain-key.ts';
-import { recordedKeyName } from './recorded-key-name.ts';
+import { recordedKeyName } from './find-key-name.ts';
 
 const bundle = '/Applications/Tamsel.app';
 const app = {

@@ -3,7 +3,7 @@ import { asObject } from '../../../common/json.ts';
 import { webSites } from '../../../runtime/browser/browser.test-support.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
 import { realTabs } from '../../side/real-tabs.test-support.ts';
-import { readIcon } from '../page/read-icon.ts';
+import { readIcon } from '../page/open-page.ts';
 import { fillLogin } from './fill-login.ts';
 
 const icon = '<svg xmlns="http://www.w3.org/2000/svg"/>';

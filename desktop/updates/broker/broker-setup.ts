@@ -1,11 +1,47 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import type { BrokerState } from '../../../common/desktop/desktop-api.ts';
 import type { BrokerReport } from '../../../common/desktop/port-messages.ts';
+import { errorText } from '../../../common/errors.ts';
+import { asObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
+import { readJsonFile } from '../../../machine/files/read-json-file.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { processAlive } from '../../../machine/processes/process-alive.ts';
 import type { Dialogs } from '../../platform/services.ts';
-import { type BrokerDetail, type BrokerOutcome, outcomeLine } from './broker-texts.ts';
 import { runInstallScript, type ScriptEnd } from './run-install-script.ts';
-import { brokerBuild, SetupAnswers } from './setup-answer.ts';
-import { takeSetupLock } from './setup-lock.ts';
+
+const offered = 'Settings › General offers it';
+const offeredUpdate = 'Settings › General offers the update';
+const olderRuns = 'desktop broker update available: the older broker keeps running,';
+
+const texts: Record<BrokerOutcome, Texts> = {
+  installed: { setUp: 'desktop broker setup: installed and running' },
+  'other-user': {
+    setUp:
+      'desktop broker: set up by another Windows user of this PC and serves only that user – nothing to set up here; Windows is not asked',
+  },
+  later: {
+    setUp: `desktop broker setup: not set up, the person chose Later – ${offered}; Windows is not asked`,
+    update: `${olderRuns} the person chose Later – ${offeredUpdate}; Windows is not asked`,
+    unreadable: `desktop broker setup: the check could not read the broker's state, the person chose Later – ${offered}; Windows is not asked`,
+  },
+  declined: {
+    setUp: `desktop broker setup: the Windows prompt got no Yes – ${offered}; Windows is not asked again by itself`,
+    update: `${olderRuns} the Windows prompt got no Yes – ${offeredUpdate}; Windows is not asked again by itself`,
+  },
+  unanswered: {
+    setUp: `desktop broker setup: the Windows prompt got no answer in time, the request was ended – ${offered}; Windows is not asked again by itself`,
+    update: `${olderRuns} the Windows prompt got no answer in time – ${offeredUpdate}; Windows is not asked again by itself`,
+  },
+  failed: { setUp: 'desktop broker setup failed', update: 'desktop broker update failed' },
+};
+
+const answers = ['later', 'asked', 'declined', 'unanswered', 'failed'] as const;
+const usualFile = join(tmpdir(), 'tamsel-broker-setup.lock');
 
 export interface BrokerSetupOptions {
   /** Missing where there is no broker to set up: only an installed app on Windows has one. */
@@ -224,4 +260,85 @@ export class BrokerSetup {
     this.#state = next;
     this.options.changed(next);
   }
+}
+
+type BrokerOutcome = BrokerReport['state'];
+
+interface Texts {
+  setUp: string;
+  update?: string;
+  /** While nobody could tell whether there is a broker. */
+  unreadable?: string;
+}
+
+interface BrokerDetail {
+  code?: number;
+  reason?: string;
+  detail?: string;
+}
+
+function outcomeLine(
+  outcome: BrokerOutcome,
+  { older, unreadable }: { older: boolean; unreadable: boolean },
+  { code, reason, detail }: BrokerDetail,
+): string {
+  const { setUp, update, unreadable: unread } = texts[outcome];
+  const text = (older && update) || (unreadable && unread) || setUp;
+  const facts = [code !== undefined && `exit ${code}`, reason && `reason: ${reason}`].filter(Boolean).join(', ');
+  return `${text}${facts && ` (${facts})`}${detail ? `: ${detail}` : ''}`;
+}
+
+type SetupAnswer = (typeof answers)[number];
+
+/** Each version of the install script is a build of its own. */
+function brokerBuild(script: string): string {
+  return sha256Hex(readFileSync(script)).slice(0, 16).toUpperCase();
+}
+
+/** What came of the last question to the person, for one build of the broker. */
+class SetupAnswers {
+  readonly #file?: string;
+  #last?: { build: string; answer: SetupAnswer };
+
+  constructor(
+    localAppData: string | undefined,
+    private readonly log: (text: string) => void,
+  ) {
+    this.#file = localAppData && join(localAppData, 'TamselDesktopBroker', 'setup-answer.json');
+  }
+
+  /** Who ended the app while Windows asked gave no Yes. */
+  get(build: string): Exclude<SetupAnswer, 'asked'> | undefined {
+    const said = this.#read() ?? this.#last;
+    if (said?.build !== build) return undefined;
+    return said.answer === 'asked' ? 'declined' : said.answer;
+  }
+
+  set(build: string, answer: SetupAnswer): void {
+    this.#last = { build, answer };
+    if (!this.#file) return;
+    try {
+      mkdirSync(dirname(this.#file), { recursive: true });
+      writeFileAtomic(this.#file, JSON.stringify(this.#last));
+    } catch (error) {
+      this.log(`desktop broker answer not saved: ${errorText(error)}`);
+    }
+  }
+
+  #read(): { build: string; answer: SetupAnswer } | undefined {
+    const { build, answer: said } = asObject(this.#file && readJsonFile(this.#file));
+    const answer = answers.find((each) => each === said);
+    return typeof build === 'string' && answer ? { build, answer } : undefined;
+  }
+}
+
+/** Lets one company's process at a time ask the person. Gives what releases it, or nothing while another one holds it. */
+function takeSetupLock(file = usualFile): (() => void) | undefined {
+  const take = () => attempt(() => writeFileSync(file, String(process.pid), { flag: 'wx' }) ?? true);
+  if (!take()) {
+    if (processAlive(Number(attempt(() => readFileSync(file, 'utf8'))))) return undefined;
+    attempt(() => rmSync(file, { force: true }));
+    if (!take()) return undefined;
+  }
+  return () => void attempt(() => rmSync(file, { force: true }));
 }

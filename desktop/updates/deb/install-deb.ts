@@ -1,11 +1,45 @@
 import { createReadStream, statSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
+import { debInstallCommand } from '../../../common/desktop/deb-install-command.ts';
 import { lastChars } from '../../../common/text/cut-text.ts';
 import { type Spawn, spawnProcess } from '../../../machine/processes/spawn-process.ts';
 import type { Download } from '../feed/download-file.ts';
-import type { InstallAuthorization } from '../updater.ts';
-import { debRefusal, mismatchRefusal } from './deb-refusals.ts';
-import { installedMark, installScript, readyMark } from './install-script.ts';
+import { type InstallAuthorization, InstallRefusal } from '../updater.ts';
+
+const byHand = `Download the update, then run in a terminal: ${debInstallCommand}`;
+
+/**
+ * Runs as root. It gets the size and the checksum (SHA-512, in hex) as its arguments and the package on its standard
+ * input, then the word to go on. It keeps the package where nobody else can write before it looks at it.
+ */
+const installScript = `LC_ALL=C; export LC_ALL; umask 022
+size=$1 sum=$2
+case $size in '' | *[!0-9]*) exit 10 ;; esac
+[ "\${#sum}" -eq 128 ] || exit 10
+folder=$(mktemp -d /var/tmp/tamsel-update.XXXXXXXX) || exit 11
+trap 'rm -rf "$folder"' EXIT
+trap 'exit 1' HUP INT PIPE TERM
+chmod 755 "$folder" || exit 11
+package=$folder/tamsel.deb log=$folder/apt.log
+head -c "$size" > "$package" || exit 11
+found=$(sha512sum < "$package") || exit 11
+[ "\${found%% *}" = "$sum" ] || exit 12
+[ "$(dpkg-deb -f "$package" Package)" = tamsel ] || exit 13
+echo 'tamsel-update ready'
+IFS= read -r answer || exit 0
+[ "$answer" = install ] || exit 0
+trap '' HUP INT PIPE TERM
+if DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=60 install -y --no-remove "$package" < /dev/null > "$log" 2>&1; then
+  echo 'tamsel-update installed'
+  exit 0
+fi
+tail -n 20 "$log" >&2
+grep -q -e 'Could not get lock' -e 'Unable to acquire the dpkg' "$log" && exit 14
+exit 15
+`;
+
+const readyMark = 'tamsel-update ready';
+const installedMark = 'tamsel-update installed';
 
 interface DebInstall {
   update: Pick<Download, 'path' | 'sha512'>;
@@ -63,4 +97,32 @@ export async function installDeb({ update, log, spawn = spawnProcess }: DebInsta
     },
     abort: () => void stdin.end(),
   };
+}
+
+const mismatchRefusal = () =>
+  new InstallRefusal(
+    'Not installed: the downloaded file does not match this release. Click to download it again.',
+    'redownload',
+  );
+
+/** What the exit code of the install means for the person. */
+function debRefusal(code: number | null): InstallRefusal {
+  switch (code) {
+    case 126:
+      return new InstallRefusal('Not installed: the password window was closed. Click to try again.', 'retry', true);
+    case 127:
+      return new InstallRefusal(
+        `Not installed: no password window could open here, or the password was not accepted. ${byHand}`,
+        'manual',
+      );
+    case 12:
+      return mismatchRefusal();
+    case 14:
+      return new InstallRefusal(
+        'Not installed: another program is installing software right now. Try again in a few minutes.',
+        'retry',
+      );
+    default:
+      return new InstallRefusal(`Not installed: the system could not install the package. ${byHand}`, 'manual');
+  }
 }

@@ -1,12 +1,11 @@
-import { stat } from 'node:fs/promises';
-import { basename, isAbsolute } from 'node:path';
+import { readdir, stat } from 'node:fs/promises';
+import { basename, isAbsolute, join } from 'node:path';
 import type { HomeFolder } from '../../../common/desktop/desktop-api.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Dialogs } from '../../platform/services.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
-import { listFolder, maxPicked, tooMany } from './list-folder.ts';
 
 const uploadMs = 10 * minuteMs;
 const kinds = ['files', 'images', 'folder'] as const;
@@ -19,6 +18,9 @@ const folderTitles: Record<string, string> = {
   security: 'Choose a folder',
   workspace: 'Choose the agents’ folder',
 };
+
+const maxDepth = 20;
+const maxPicked = 200;
 
 /** Files of this PC for the page, which cannot see where they lie. */
 export class FilePicker {
@@ -67,4 +69,24 @@ function homeFolder(path: string): HomeFolder {
     .filter(Boolean);
   const name = words.map((word) => `${word.charAt(0).toUpperCase()}${word.slice(1)}`).join(' ');
   return { home: path, name: name || 'Project', role: `Works in ${basename(path) || path}` };
+}
+
+const tooMany = () => throwBadRequest(`Choose at most ${maxPicked} files at a time.`);
+
+/** Every plain file in a folder and below it, by name. Links lead nowhere. */
+async function listFolder(folder: string): Promise<string[]> {
+  const found: string[] = [];
+  await walk(folder, 0, found);
+  return found.length > 0 ? found : throwBadRequest('This folder has no files to attach.');
+}
+
+async function walk(folder: string, depth: number, found: string[]): Promise<void> {
+  if (depth > maxDepth) throwBadRequest('Choose a folder that is less deeply nested.');
+  const entries = await readdir(folder, { withFileTypes: true });
+  for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await walk(path, depth + 1, found);
+    else if (entry.isFile()) found.push(path);
+    if (found.length > maxPicked) tooMany();
+  }
 }

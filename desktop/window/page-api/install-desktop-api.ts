@@ -1,14 +1,14 @@
 // Runs in the app's page before its own scripts and gives it `ostrel`, its one way to the desktop process. Whatever
 // guards the runtime's port is taken from the browser here and now: a script that replaces it later changes nothing.
+
 import type { DesktopApi, WindowTarget } from '../../../common/desktop/desktop-api.ts';
-import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
+import type { BubbleState, WorkspaceBrowserApi } from '../../../common/desktop/web-tab-record.ts';
 import type { UpdateState } from '../../../common/records/update-state.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
+import { FeedbackKey, type KeyPress } from '../keys/feedback-key.ts';
 import { askDesktop } from './ask-desktop.ts';
 import { listeners } from './listeners.ts';
 import { PortRequests } from './port-requests.ts';
-import { watchKeys } from './watch-keys.ts';
-import { workspaceBrowser } from './workspace-browser.ts';
 
 export interface DesktopApiFacts {
   platform: string;
@@ -100,4 +100,60 @@ export function install(shell: PageShell): void {
   };
   for (const member of Object.values(desktopApi)) if (typeof member === 'object') Object.freeze(member);
   Object.defineProperty(globalThis, 'ostrel', { value: Object.freeze(desktopApi), enumerable: true });
+}
+
+type Phase = 'down' | 'up';
+
+/** Sees each key before the page does. Gives the way to hear of the feedback key. */
+function watchKeys({ isMac, development, shell }: { isMac: boolean; development: boolean; shell: PageShell }) {
+  const heard = new Set<(phase: Phase) => void>();
+  const tell = (phase: unknown) => {
+    if (phase === 'down' || phase === 'up') for (const listener of [...heard]) listener(phase);
+  };
+  const feedbackKey = new FeedbackKey(isMac);
+
+  function look(event: KeyboardEvent): void {
+    const phase = feedbackKey.step(event as KeyPress);
+    const isTools =
+      development &&
+      event.type === 'keydown' &&
+      (event.key === 'F12' || (event.ctrlKey && event.shiftKey && event.code === 'KeyI'));
+    if (!phase && !isTools) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (isTools) shell.send('window:developer-tools');
+    tell(phase);
+  }
+
+  for (const type of ['keydown', 'keyup'] as const) addEventListener(type, look, true);
+  addEventListener('blur', () => tell(feedbackKey.release()));
+  // From a browser tab in the window.
+  shell.onMessage((channel, [phase]) => channel === 'feedback:key' && tell(phase));
+  return (listener: (phase: Phase) => void): (() => void) => {
+    if (typeof listener === 'function') heard.add(listener);
+    return () => void heard.delete(listener);
+  };
+}
+
+/** The page's way to the websites in its window. */
+function workspaceBrowser(
+  ask: ReturnType<typeof askDesktop>,
+  heard: ReturnType<typeof listeners>,
+): WorkspaceBrowserApi {
+  heard.on('workspace-browser:press', pressAgain);
+  return Object.freeze({
+    command: (command) => ask('workspace-browser:command', command),
+    capture: (id) => ask('workspace-browser:capture', id),
+    history: (request) => ask('workspace-browser:history', request),
+    onChanged: (listener) => heard.on('workspace-browser:changed', listener),
+    onKey: (listener) => heard.on('workspace-browser:key', listener),
+  } as WorkspaceBrowserApi);
+}
+
+/** One of the page's own shortcuts, which was pressed in a website. */
+function pressAgain(keys: KeyboardEventInit): void {
+  const target = document.activeElement ?? document.body;
+  for (const type of ['keydown', 'keyup']) {
+    target.dispatchEvent(new KeyboardEvent(type, { ...keys, bubbles: true, cancelable: true }));
+  }
 }

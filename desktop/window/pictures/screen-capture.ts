@@ -1,11 +1,10 @@
 import { throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { Pixels } from '../../../machine/png/pixels.ts';
+import { downscaleRgb, type Pixels } from '../../../machine/png/pixels.ts';
 import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
 import { nearestScreen } from '../../platform/nearest-screen.ts';
-import type { Screen, Screens } from '../../platform/services.ts';
+import type { Picture, Screen, Screens } from '../../platform/services.ts';
 import type { Rectangle, ShellPage } from '../../platform/shell.ts';
-import { asPixels, joinPictures, type Part } from './join-pictures.ts';
 
 const defaultEdge = 1600;
 const thumbHeight = 64;
@@ -134,3 +133,30 @@ function around(areas: Rectangle[]): Rectangle {
 }
 
 const dataUrl = (png: Uint8Array) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`;
+
+interface Part {
+  picture: Pixels;
+  /** Where it belongs in the whole. */
+  place: Rectangle;
+}
+
+/** Puts pictures beside each other as their places stand, and black where there is none. */
+async function joinPictures(parts: Part[], width: number, height: number): Promise<Pixels> {
+  const pixels = Buffer.alloc(width * height * 3);
+  for (const { picture, place } of parts) {
+    const part = await downscaleRgb(picture, place.width, place.height);
+    const end = Math.min(place.width, width - place.x) * 3;
+    for (let row = 0; row < Math.min(place.height, height - place.y); row++) {
+      const from = row * place.width * 3;
+      part.pixels.copy(pixels, ((row + place.y) * width + place.x) * 3, from, from + end);
+    }
+  }
+  return { width, height, channels: 3, pixels };
+}
+
+/** A screen has nothing transparent, whatever its fourth byte says. */
+function asPixels({ pixels, width, height }: Picture): Pixels {
+  const opaque = Buffer.from(pixels);
+  for (let at = 3; at < opaque.length; at += 4) opaque[at] = 255;
+  return { width, height, channels: 4, pixels: opaque };
+}

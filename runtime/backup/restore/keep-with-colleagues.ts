@@ -7,8 +7,8 @@ import { storedFilePath } from '../../../machine/files/stored-file-path.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { givenToDevice, keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
 import { type Awaited, awaitedPlace } from '../../sync/members/awaited-records.ts';
-import { givenNamespace, givenNamespaces } from '../../sync/members/given-records.ts';
 import { keepsCompany } from '../../sync/members/seat.ts';
 import { partTimes } from '../../sync/parts/part-times.ts';
 
@@ -97,7 +97,7 @@ function bringPeople(db: Database): void {
   for (const table of ['sync_units', 'sync_marks']) bring(db, table, "kind IN ('people', 'users', 'devices')");
   bringTimes(db, "SELECT 'people/' || id FROM main.people");
   // What their PCs have been given is no matter of the backup.
-  const given = `ns IN (${givenNamespaces.map((name) => `'${name}'`)})`;
+  const given = `ns IN (${givenToDevice.map((name) => `'${name}'`)})`;
   db.run(`DELETE FROM main.kv WHERE ${given}`);
   bring(db, 'kv', given);
 }
@@ -204,7 +204,7 @@ function endElsewhere(db: Database, now: number): void {
     AND ((seen.src = unit.src AND seen.c >= unit.c)
       OR (unit.key GLOB seen.src || '.*' AND CAST(substr(unit.key, length(seen.src) + 2) AS INTEGER) <= seen.c)))`;
   const given = `SELECT substr(key, instr(key, '/') + 1) FROM previous.kv
-    WHERE ns = '${givenNamespace}' AND value ->> '$.gone' IS NULL`;
+    WHERE ns = '${keptByDevice.given}' AND value ->> '$.gone' IS NULL`;
   const isGiven = `CASE kind WHEN 'messages'
     THEN 'conversations/' || (SELECT conversation_id FROM previous.messages WHERE id = key) ELSE kind || '/' || key END
     IN (${given})`;

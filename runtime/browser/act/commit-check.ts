@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type AgentView, siteOf } from '../../../common/browser/agent-view.ts';
+import { type AgentView, hostOfPage } from '../../../common/browser/agent-view.ts';
 import { heldFrameText } from '../../../common/browser/held-site.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
@@ -28,7 +28,7 @@ export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
     if (!checks && !entersText(step)) return Yes.to(context.agent.id);
     const { session } = await services.browsers.tabOf(browserId);
     // An earlier step may have led there.
-    const site = siteOf(page.url());
+    const site = hostOfPage(page.url());
     if (!isSiteOpen(context, site)) await passOwnPage(context, site);
     await requireOpenFrame(page, step, session.viewOf(page), timeoutMs);
     const target = async () => {

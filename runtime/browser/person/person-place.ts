@@ -1,15 +1,19 @@
+import { AgentView } from '../../../common/browser/agent-view.ts';
+import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { maskedTexts } from '../../../common/browser/masked-texts.ts';
+import { isOpenIn } from '../../../common/browser/open-web.ts';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { tryParseJson } from '../../../common/json.ts';
+import { asText, tryParseJson } from '../../../common/json.ts';
+import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { BrowserPlace, LogWish, PageText, StepsCall, Where, Wish } from '../places/browser-place.ts';
 import { WindowLine, type WindowRequest } from './ask-window.ts';
 import { checkTabRights, spaceFor } from './check-tab-rights.ts';
-import { otherPcTabLines } from './other-pc-tabs.ts';
+import { openSites } from './open-sites.ts';
 import type { PersonBrowser } from './person-browser.ts';
 import { PersonSteps } from './run-person-steps.ts';
 
@@ -167,4 +171,21 @@ function given<Wish extends object>(wish: Wish): Partial<Wish> {
   return Object.fromEntries(
     Object.entries(wish).filter(([, value]) => value !== undefined && value !== ''),
   ) as Partial<Wish>;
+}
+
+/** What people have open in the same space on their other PCs. */
+function otherPcTabLines(context: ToolContext, space: string): string[] {
+  const { sideTabs, pcs } = context.services;
+  const { tabs = [] } = sideTabs.layout()?.[space] ?? {};
+  const web = openSites(context);
+  const view = new AgentView(new HiddenBySite(), web && ((site) => isOpenIn(web, site)));
+  const lines = tabs.flatMap(({ panel, device, url, title }) => {
+    if (panel !== 'remote' || typeof device !== 'string' || typeof url !== 'string') return [];
+    const pc = pcs.store.get(device)?.name ?? 'another PC';
+    const address = view.isOpen([url]) ? cleanAddress(url) : view.address([url]);
+    const name = view.text(asText(title), [url]);
+    return `- on ${pc} · ${address ?? '(an address I do not show)'}${name && ` · "${name}"`}`;
+  });
+  if (lines.length === 0) return [];
+  return ["Open on the person's other PCs (they run there; I see them, I work in the tabs above):", ...lines];
 }

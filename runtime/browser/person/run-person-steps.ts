@@ -1,7 +1,8 @@
 import type { PageFacts } from '../../../common/browser/element-facts.ts';
+import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import type { DescribedStep, SideAnswer } from '../../../common/browser/side-answer.ts';
-import type { SideStep } from '../../../common/browser/side-request.ts';
+import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
@@ -13,17 +14,19 @@ import { registrableDomain, siteOf } from '../../net/sites.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { wasRead } from '../act/commit-check.ts';
-import type { ToolStep } from '../act/step-fields.ts';
+import { type ToolStep, targetOf } from '../act/step-fields.ts';
 import { careOf } from '../places/secret-care.ts';
+import { targetName } from '../steps/resolve-target.ts';
 import type { WindowLine, WindowRequest } from './ask-window.ts';
-import { queryOf, refIn } from './find-ref.ts';
-import { checkSideStep, toSideStep, wordsOf } from './side-step.ts';
 
 /** They change nothing of what else is on a page, or seldom. */
 const quiet = ['fill', 'check', 'uncheck', 'hover', 'scroll', 'scroll_into_view'];
 /** They go to whatever is there by then; any other step goes to its element, which no other page has. */
 const toWhatIsThere = ['click', 'double_click', 'right_click', 'drag', 'press', 'type'];
 const mostJudgements = 3;
+const mostShown = 8;
+const pointed = ['click', 'double_click', 'right_click', 'hover', 'drag'];
+const free = ['press', 'type', 'scroll', 'back', 'forward', 'reload'];
 
 type Place = Pick<WindowRequest, 'tab' | 'space'>;
 type Options = Pick<WindowRequest, 'pace'> & { motion?: MotionStyle };
@@ -200,4 +203,88 @@ export class PersonSteps {
       .ask({ ...this.place, ...this.options, action: 'act', steps: asked }, 'steps')
       .finally(() => signal.removeEventListener('abort', cancel));
   }
+}
+
+/** The words by which the element is looked for. */
+function queryOf({ role = '', name, label, placeholder, text }: ElementTarget): string {
+  return `${role} ${nameOf({ name, label, placeholder, text })}`.trim();
+}
+
+/** The ref of the one line of the page's outline that the agent means. */
+function refIn(found: string, target: ElementTarget): string {
+  const { role, exact, nth } = target;
+  const name = nameOf(target);
+  const isNamed = (line: string) => line.includes(JSON.stringify(name)) || line.endsWith(`: ${name}`);
+  const lines = found
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => refOf(line) !== undefined)
+    .filter((line) => !role || line.replace(/^- /, '').split(/[\s:]/)[0]?.toLowerCase() === role.toLowerCase())
+    .filter((line) => !(exact && name) || isNamed(line));
+  const named = lines.filter((line) => name && isNamed(line));
+  // "Save" means the button "Save", though "Save as" holds the word too.
+  const meant =
+    nth === undefined ? (lines.length > 1 && named.length === 1 ? named : lines) : lines.slice(nth, nth + 1);
+  const [line = ''] = meant;
+  const ref = refOf(line);
+  if (ref !== undefined && meant.length === 1) return ref;
+  const what = targetName(target);
+  if (lines.length === 0) throw new OstrelError('not_found', `Nothing in the person's tab matches ${what}.`);
+  throw new OstrelError(
+    'conflict',
+    `${lines.length} elements match ${what}: ${lines.slice(0, mostShown).join('; ')} – I take the ref of the one I mean, or nth.`,
+  );
+}
+
+function nameOf({ name, label, placeholder, text }: ElementTarget): string {
+  return name || label || placeholder || text || '';
+}
+
+function refOf(line: string): string | undefined {
+  return /\[ref=((?:f\d+)?s\d+)\]/.exec(line)?.[1];
+}
+
+/** Refuses what the person's browser does not take, before anything has run. */
+function checkSideStep(step: ToolStep): void {
+  const { action, ref, role, label, placeholder, text, css, x, y, value } = step;
+  if (!sideStepActions.some((one) => one === action)) {
+    throwBadRequest(`${action} works in my own browser, not in the person's.`);
+  }
+  const hasWords = [role, label, placeholder, text].some(Boolean);
+  if (css && !ref && !hasWords) {
+    throwBadRequest(
+      "A css selector works in my own browser; in the person's browser I name the element by ref or by its words.",
+    );
+  }
+  const hasPoint = pointed.includes(action) && x !== undefined && y !== undefined;
+  if (!ref && !hasWords && !hasPoint && (!free.includes(action) || secretIdOf(value))) {
+    throwBadRequest(
+      "This step needs an element: in the person's browser I name it by ref (browser.snapshot or browser.find there) or by its words.",
+    );
+  }
+}
+
+/** `ref`: of the element that the agent named by its words. */
+function toSideStep(step: ToolStep, ref = step.ref): SideStep {
+  const { action, value, values, key, amount, x, y, toRef, toX, toY } = step;
+  return {
+    action: action as SideStep['action'],
+    ...(ref && { ref }),
+    ...(ref !== step.ref && { named: step.nth === undefined ? ('words' as const) : ('place' as const) }),
+    ...(value !== undefined && { value }),
+    ...(values && { values }),
+    ...(key !== undefined && { key }),
+    ...(amount !== undefined && { dy: amount }),
+    ...(pointed.includes(action) && x !== undefined && y !== undefined && { x, y }),
+    ...(action === 'drag' && toRef && { toRef }),
+    ...(action === 'drag' && toX !== undefined && toY !== undefined && { toX, toY }),
+  };
+}
+
+/** The words by which the agent names the element; nothing when it gives a ref, or none. */
+function wordsOf(step: ToolStep) {
+  const target = targetOf(step);
+  return target && !target.ref && [target.role, target.label, target.placeholder, target.text].some(Boolean)
+    ? target
+    : undefined;
 }

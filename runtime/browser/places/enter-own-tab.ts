@@ -1,4 +1,4 @@
-import { siteOf } from '../../../common/browser/agent-view.ts';
+import { hostOfPage } from '../../../common/browser/agent-view.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isSiteOpen, passSite } from '../person/pass-site.ts';
 import type { BrowserUse } from '../reading/page-state.ts';
@@ -9,7 +9,7 @@ export async function enterOwnTab(context: ToolContext, tab?: string, passed: re
   const { browsers } = context.services;
   const find = () => browsers.tabOf(browserOfTurn(context.services, context), tab, useOf(context));
   const found = await find();
-  const site = siteOf(found.page.url());
+  const site = hostOfPage(found.page.url());
   // A yes that was said on another PC is noted there alone.
   if (passed.includes(site) || isSiteOpen(context, site)) return found;
   await passOwnPage(context, site);

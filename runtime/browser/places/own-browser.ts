@@ -1,4 +1,4 @@
-import { siteOf } from '../../../common/browser/agent-view.ts';
+import { hostOfPage } from '../../../common/browser/agent-view.ts';
 import { findLines } from '../../../common/browser/find-lines.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
@@ -120,7 +120,7 @@ export class OwnBrowser implements BrowserPlace {
   async tabs(wish: Wish<'tabs'>) {
     const { downloads: saved, ...open } = await this.#browsers.tabs(this.#id, { ...wish, use: this.#use });
     const shown = open.tabs.map((one) => {
-      const site = siteOf(one.url);
+      const site = hostOfPage(one.url);
       return isSiteOpen(this.context, site) ? one : { ...one, url: site, title: '' };
     });
     const listed = { tabs: shown, downloads: saved };
@@ -184,7 +184,7 @@ export class OwnBrowser implements BrowserPlace {
 
   /** A sign-in leads back to the site where it began, which may have been open to an earlier turn alone. */
   async #arrived<Page extends PageState>(page: Page): Promise<Page & { refused?: ToldText }> {
-    const site = siteOf(page.url);
+    const site = hostOfPage(page.url);
     if (isSiteOpen(this.context, site)) return page;
     try {
       await passOwnPage(this.context, site);

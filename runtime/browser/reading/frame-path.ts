@@ -1,6 +1,6 @@
 import type { Frame, Page, Request } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
-import { type PagePath, siteOf } from '../../../common/browser/agent-view.ts';
+import { hostOfPage, type PagePath } from '../../../common/browser/agent-view.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 
 /** Who may have written what stands in a frame, when it has no address of its own. */
@@ -9,7 +9,7 @@ const writers = new WeakMap<Frame, string>();
 /** From when a page is first seen. */
 export function followFrames(page: Page): void {
   const note = (frame: Frame) => {
-    if (siteOf(frame.url())) writers.set(frame, frame.url());
+    if (hostOfPage(frame.url())) writers.set(frame, frame.url());
     else if (frame.url() === 'about:srcdoc') writers.delete(frame);
   };
   for (const frame of page.frames()) note(frame);
@@ -24,7 +24,7 @@ export function addressOf(frame: Frame): string {
 
 /** The page in a frame: its address, who wrote it, and the same of the pages around it. */
 export function pathOf(frame: Frame): PagePath {
-  return [addressOf(frame), siteOf(frame.url()) ? frame.url() : (writers.get(frame) ?? ''), ...around(frame)];
+  return [addressOf(frame), hostOfPage(frame.url()) ? frame.url() : (writers.get(frame) ?? ''), ...around(frame)];
 }
 
 /** The page that a document is asked for, or that asks for anything else. */
@@ -40,8 +40,8 @@ export function pathOfRequest(request: Request, page: Page): PagePath {
  */
 export function pathOfScript(page: Page, script: string | undefined): PagePath {
   const url = page.url();
-  const isAlone = page.frames().every((frame) => [siteOf(url), ''].includes(siteOf(frame.url())));
-  return isAlone ? [url] : [url, script && siteOf(script) ? script : 'https://unknown.invalid'];
+  const isAlone = page.frames().every((frame) => [hostOfPage(url), ''].includes(hostOfPage(frame.url())));
+  return isAlone ? [url] : [url, script && hostOfPage(script) ? script : 'https://unknown.invalid'];
 }
 
 function around(frame: Frame): PagePath {

@@ -1,17 +1,24 @@
-import type { Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
+import { type AgentView, closedFrameText } from '../../../common/browser/agent-view.ts';
 import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
 import { retold, told } from '../../../common/browser/told-text.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
 import { actionError } from '../steps/action-error.ts';
 import { noteRead } from './as-read.ts';
+import { pathOf } from './frame-path.ts';
 import { maskSnapshot } from './mask-snapshot.ts';
 import { toldAddress, toldLook } from './page-look.ts';
 import type { PageMark, PageReview, PageState } from './page-state.ts';
-import { readSnapshot } from './read-snapshot.ts';
 import { reviewChanges } from './review-changes.ts';
 import { readSecretFields } from './secret-fields.ts';
+import { withWrittenLines } from './with-written-lines.ts';
+
+const longest = 24_000;
+const answerMs = 2000;
+const unknown = '(could not be read)';
 
 /** Reads pages for their agent, and remembers what it saw. */
 export class PageReader {
@@ -92,4 +99,84 @@ export class PageReader {
     });
     return { ...state, changed: isOther || urlChanged || snapshot !== mark.text, urlChanged, changes, ...newTab };
   }
+}
+
+/** The page as an outline of roles, names, values and refs. */
+async function readSnapshot(
+  page: Page,
+  view: AgentView,
+  limit = longest,
+): Promise<{ text: string; truncated: boolean }> {
+  const read = () => page.ariaSnapshot({ mode: 'ai', timeout: 15_000 });
+  const text = await withWrittenLines(page, withoutNoise(await withoutClosedFrames(page, view, read)));
+  if (text.length <= limit) return { text, truncated: false };
+  const end = text.lastIndexOf('\n', limit);
+  const shown = text.slice(0, end > 0 ? end : limit);
+  const more = `… (snapshot truncated: ${text.length - limit} more characters – use browser.extract or act on what is visible, then snapshot again)`;
+  return { text: `${shown}\n${more}`, truncated: true };
+}
+
+/**
+ * Leaves out what an agent can do nothing with: boxes around other elements, the letters of icon fonts, and that links
+ * and buttons can be clicked.
+ */
+export function withoutNoise(outline: string): string {
+  const boxes: number[] = [];
+  const lines: string[] = [];
+  for (const line of outline.split('\n')) {
+    const indent = line.search(/\S|$/);
+    while ((boxes.at(-1) ?? -1) >= indent) boxes.pop();
+    if (/^\s*- generic( \[active\])?( \[ref=\w+\])?:$/.test(line)) boxes.push(indent);
+    else lines.push(withoutIcons(line.slice(2 * boxes.length)));
+  }
+  return lines.filter((line) => !/^\s*- text$/.test(line)).join('\n');
+}
+
+function withoutIcons(line: string): string {
+  const plain = line.replace(/^(\s*- '?(?:link|button)\b.*\]) \[cursor=pointer\]/, '$1');
+  if (!/\p{Co}/u.test(plain)) return plain;
+  return plain
+    .replace(/:[\s\p{Co}]+$/u, '')
+    .replace(/\p{Co}\s*/gu, '')
+    .replace(/^(\s*- '?\w+) ""/, '$1');
+}
+
+/** Reads the outline of a page, and leaves out what frames show that are closed to the agent. */
+async function withoutClosedFrames(page: Page, view: AgentView, read: () => Promise<string>): Promise<string> {
+  const closed = new Map<Frame, string>();
+  const look = () => {
+    for (const frame of page.frames()) {
+      const site = view.closedSite(pathOf(frame));
+      if (site) closed.set(frame, site);
+    }
+  };
+  // A page may put another one in their place meanwhile.
+  if (view.isLimited) look();
+  const outline = await read();
+  if (view.isLimited) look();
+  if (closed.size === 0) return outline;
+
+  const lines: string[] = [];
+  let closedAt = Infinity;
+  for (const line of outline.split('\n')) {
+    const indent = line.search(/\S|$/);
+    if (indent > closedAt) continue;
+    closedAt = Infinity;
+    const [, ref] = /^\s*- iframe\b.*\[ref=(\w+)\]/.exec(line) ?? [];
+    const frame = ref === undefined ? undefined : await frameIn(page, ref);
+    const why = frame === undefined ? '' : frame ? closedText(closed.get(frame)) : unknown;
+    if (why) closedAt = indent;
+    lines.push(why ? `${line.replace(/:$/, '')}: ${why}` : line);
+  }
+  return lines.join('\n');
+}
+
+function closedText(site: string | undefined): string {
+  return site === undefined ? '' : closedFrameText(site);
+}
+
+/** Null when nobody can say. */
+async function frameIn(page: Page, ref: string): Promise<Frame | null> {
+  const find = async () => (await page.getByRef(ref).elementHandle({ timeout: answerMs }))?.contentFrame() ?? null;
+  return answerWithin(answerMs, find()).catch(() => null);
 }

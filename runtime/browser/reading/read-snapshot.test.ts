@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutNoise } from './read-snapshot.ts';
+import { withoutNoise } from './page-reader.ts';
 
 test('an outline keeps what can be read or used, at its place', () => {
   const outline = `- generic [active] [ref=e1]:

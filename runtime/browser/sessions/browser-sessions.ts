@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
-import { AgentView, siteOf } from '../../../common/browser/agent-view.ts';
+import { AgentView, hostOfPage } from '../../../common/browser/agent-view.ts';
 import { heldLinkText, heldSiteText, ledInsideText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import type { ShownSite } from '../../../common/browser/shown-site.ts';
@@ -247,7 +247,7 @@ export class BrowserSessions {
       hasSecrets: (page) => page.frames().some((frame) => session.hidden.hasAny(frame.url())),
       isClosed: (page) => {
         const { rules } = this.options;
-        const site = siteOf(page.url());
+        const site = hostOfPage(page.url());
         return site !== '' && rules.active(browserId) && !rules.open(browserId, site);
       },
       questions: session.questions,
@@ -463,7 +463,7 @@ function newSession(browserId: string, context: BrowserContext, { personHas, rul
     logs: new WeakMap(),
     hidden,
     viewOf(page) {
-      const isOpen = (site: string) => site === siteOf(page.url()) || rules.open(browserId, site);
+      const isOpen = (site: string) => site === hostOfPage(page.url()) || rules.open(browserId, site);
       return new AgentView(hidden, rules.active(browserId) ? isOpen : undefined);
     },
     passes: new SitePasses(),

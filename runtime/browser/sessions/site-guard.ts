@@ -1,16 +1,21 @@
 import type { BrowserContext, CDPSession, Response } from 'playwright-core';
 import { onlySiteText, type ShownSite } from '../../../common/browser/shown-site.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
 import type { BrowserSession } from './browser-session.ts';
-import { forbidWorkers } from './forbid-workers.ts';
 
 const mostTabs = 1000;
 /** Some sign-ins lead over several hosts. */
 const mostWaysBack = 8;
 /** Older browsers have one permission for both. */
 const innerNetworks = ['local-network-access', 'local-network', 'loopback-network'];
+
+const answerMs = 1000;
+const forbid = `if (self.ServiceWorkerContainer) ServiceWorkerContainer.prototype.register = async () => {
+  throw new DOMException('Service workers are off.', 'SecurityError');
+}`;
 
 /** What the security gate says of agents' browsers right now. */
 export interface SiteRules {
@@ -196,4 +201,23 @@ function browserSession(context: BrowserContext): Promise<CDPSession> {
 async function tabOf(devtools: CDPSession, frame: string): Promise<{ opener: string } | undefined> {
   const found = await devtools.send('Target.getTargetInfo', { targetId: frame }).catch(() => undefined);
   return found?.targetInfo.type === 'page' ? { opener: found.targetInfo.openerId ?? '' } : undefined;
+}
+
+/** From now on pages can leave no worker in the browser, and those that are there go. */
+async function forbidWorkers(context: BrowserContext): Promise<void> {
+  await context.addInitScript(forbid);
+  const frames = context.pages().flatMap((page) => page.frames());
+  await waitAtMost(answerMs, Promise.allSettled(frames.map((frame) => frame.evaluate(forbid))));
+  const page = context.pages()[0] ?? (await context.newPage());
+  const devtools = await context.newCDPSession(page);
+  const gone = new Promise<void>((resolve) => {
+    devtools.on('ServiceWorker.workerRegistrationUpdated', async ({ registrations }) => {
+      const left = registrations.filter(({ isDeleted }) => !isDeleted);
+      await Promise.allSettled(left.map(({ scopeURL }) => devtools.send('ServiceWorker.unregister', { scopeURL })));
+      resolve();
+    });
+  });
+  await devtools.send('ServiceWorker.enable');
+  await waitAtMost(answerMs, gone);
+  await devtools.detach();
 }

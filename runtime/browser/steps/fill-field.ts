@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { inputTypes } from '../../../common/browser/input-types.ts';
 import {
   notChosenText,
   notHeldText,
@@ -17,14 +18,14 @@ const lookAgainMs = 100;
 
 type Patience = Pick<ActionPlace, 'timeoutMs' | 'signal'>;
 
-export function factsOf(element: Scripted, timeout: number): Promise<ReturnType<typeof fieldFacts>> {
-  return inField(element, timeout, fieldFacts);
+export function readFieldFacts(element: Scripted, timeout: number): Promise<ReturnType<typeof fieldFacts>> {
+  return inField(element, timeout, fieldFacts, inputTypes);
 }
 
 /** Puts a text in place of what stands in a field, and sees that it is there. */
 export async function fillField(element: ActedOn, written: string, patience: Patience): Promise<void> {
   const { timeoutMs: timeout } = patience;
-  const { type } = await factsOf(element, timeout);
+  const { type } = await readFieldFacts(element, timeout);
   if (type === 'select') throwBadRequest('This field is a list box: use select.');
   if (!takesWhole(type)) {
     await element.fill(written, { timeout });
@@ -33,7 +34,7 @@ export async function fillField(element: ActedOn, written: string, patience: Pat
   const whole = wholeValue(type, written);
   if ('problem' in whole) throwBadRequest(whole.problem);
   await whenReady(patience, async () => {
-    const { disabled, readonly } = await factsOf(element, timeout);
+    const { disabled, readonly } = await readFieldFacts(element, timeout);
     return disabled || readonly
       ? `The field is ${disabled ? 'disabled' : 'read-only'}; nothing was entered.`
       : undefined;

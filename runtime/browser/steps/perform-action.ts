@@ -1,11 +1,10 @@
 import type { Page } from 'playwright-core';
 import { typesWhole } from '../../../common/browser/whole-fields.ts';
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserAction, BrowserStep } from './browser-step.ts';
 import { type ActedOn, clickedPlace } from './clicked-place.ts';
-import { chooseIn, factsOf, fillField } from './fill-field.ts';
-import { reloadPage } from './reload-page.ts';
+import { chooseIn, fillField, readFieldFacts } from './fill-field.ts';
 
 const furthestScroll = 20_000;
 const longestTyped = 2000;
@@ -22,6 +21,9 @@ const needTarget: readonly BrowserAction[] = [
   'scroll_into_view',
   'upload',
 ];
+
+const sendsAgain =
+  'This page is the answer to a form, and loading it again would send the form again. Open its address instead.';
 
 export interface ActionPlace {
   page: Page;
@@ -67,7 +69,7 @@ export async function actOnElement(element: ActedOn, step: BrowserStep, place: A
     case 'fill':
       return fillField(element, value, place);
     case 'type':
-      if (typesWhole(await factsOf(element, timeout), value)) return fillField(element, value, place);
+      if (typesWhole(await readFieldFacts(element, timeout), value)) return fillField(element, value, place);
       return typeText(element, value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
     case 'press':
       return element.press(pressedKeys(key), { timeout });
@@ -123,4 +125,28 @@ export async function actOnPage(
 /** To the driver a blank or a line break in it is a key too, which nobody was asked about. */
 function pressedKeys(key: string): string {
   return key.replace(/\s/g, '');
+}
+
+/** Chromium asks nobody before it sends a form a second time, and an order with it. */
+async function reloadPage(page: Page, options: Parameters<Page['reload']>[0]): Promise<void> {
+  // The driver's own routes would wait for a page that hangs, as the detaching below does.
+  const devtools = await page.context().newCDPSession(page);
+  let held = false;
+  try {
+    const { targetInfo } = await devtools.send('Target.getTargetInfo');
+    devtools.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+      const sends = frameId === targetInfo.targetId && request.method !== 'GET';
+      held ||= sends;
+      const answer = sends
+        ? devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        : devtools.send('Fetch.continueRequest', { requestId });
+      answer.catch(() => {});
+    });
+    await devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+    await page.reload(options);
+  } catch (error) {
+    throw held ? new OstrelError('conflict', sendsAgain) : error;
+  } finally {
+    devtools.detach().catch(() => {});
+  }
 }

@@ -1,29 +1,41 @@
 import { resolve } from 'node:path';
-import type { Page } from 'playwright-core';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ElementHandle, JSHandle, Locator, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { elementName } from '../../../common/in-page/element-name.ts';
+import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
+import { isFileField } from '../../../common/in-page/is-file-field.ts';
+import { keptBackText, watchForms } from '../../../common/in-page/kept-back-form.ts';
+import { elementScript, pageScript } from '../../../common/in-page/page-script.ts';
+import { arrivalPause, motionSeed, planMotion, pointerPace, pressMs } from '../../../common/pointer/plan-motion.ts';
+import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { clickActions } from '../../consent/step-kinds.ts';
 import { siteOf } from '../../net/sites.ts';
+import { clickedPage, type TargetedStep } from '../reading/read-element.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
 import { actionError } from './action-error.ts';
 import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
-import { chooseFiles, takesFiles } from './choose-files.ts';
-import { checkPoint, clickAtPoint } from './click-at-point.ts';
 import type { ActedOn } from './clicked-place.ts';
 import { enterStored, type Receiver, receiverOf } from './enter-stored.ts';
-import { moveToElement } from './move-pointer.ts';
 import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
-import { pressWhereJudged } from './press-where-judged.ts';
 import { actAsRead, ChangedElement, resolveTarget } from './resolve-target.ts';
-import { sendsForm } from './sends-form.ts';
 import { noteSiteUse } from './site-use.ts';
-import { untilStopped } from './until-stopped.ts';
 
 const atPoint = ['click', 'double_click', 'right_click', 'hover'];
 const underPointer = [...atPoint, 'check', 'uncheck'];
+const presses: readonly string[] = ['click', 'double_click', 'press'];
+const answerMs = 1500;
+const places = new WeakMap<Page, Point>();
+const moveMs = 3000;
+const middleOfWindow = { x: 640, y: 400 };
+const movedText = 'Another page came into the tab during this step, so it may have run. I look before I repeat it.';
+
+const unjudgedText = 'Other pages kept coming to where this step goes, so nothing was done. I look again.';
 
 interface RunOptions extends StepOptions {
   tab: string;
@@ -186,4 +198,187 @@ function uploadPath(workspace: string, path: string): string {
   const real = attempt(() => resolveRealPath(resolve(workspace, path)));
   if (real && realPathWithin(resolveRealPath(workspace), real)) return real;
   throw new OstrelError('forbidden', `${path} is outside the workspace; only workspace files can be uploaded.`);
+}
+
+/** False for a button, behind which most sites keep the file field. */
+function takesFiles(element: Locator, timeout: number): Promise<boolean> {
+  return element.evaluate(elementScript(isFileField), undefined, { timeout });
+}
+
+/** Presses a button that asks for files, and gives it these. */
+async function chooseFiles(
+  element: ActedOn,
+  { files = [] }: BrowserStep,
+  { page, timeoutMs: timeout, pressMs: delay }: ActionPlace,
+): Promise<void> {
+  const asked = page.waitForEvent('filechooser', { timeout }).catch(() => undefined);
+  await element.click({ timeout, delay });
+  const chooser = await asked;
+  if (!chooser) {
+    const text = 'It was clicked and asked for no file. I name the button that does, or the file field by css.';
+    throw new OstrelError('conflict', text);
+  }
+  await chooser.setFiles(files, { timeout });
+}
+
+async function checkPoint(element: Locator, point: Point, timeout: number): Promise<void> {
+  const box = await element.boundingBox({ timeout }).catch(() => null);
+  if (!box || (point.x <= box.width && point.y <= box.height)) return;
+  const [x, y, width, height] = [point.x, point.y, box.width, box.height].map(Math.round);
+  throwBadRequest(`The point ${x},${y} is outside the element (${width}×${height}).`);
+}
+
+async function clickAtPoint(
+  element: ActedOn,
+  { action }: BrowserStep,
+  position: Point,
+  timeout: number,
+): Promise<void> {
+  if (action === 'double_click') return element.dblclick({ position, timeout });
+  if (action === 'hover') return element.hover({ position, timeout });
+  return element.click({ position, timeout, button: action === 'right_click' ? 'right' : 'left' });
+}
+
+/**
+ * The driver goes on waiting for a button, and typing, after nobody wants it any more. So the page takes no press and no key
+ * from the stop on, until the driver is through.
+ */
+async function untilStopped(page: Page, signal: AbortSignal | undefined, act: () => Promise<void>): Promise<void> {
+  const guards: Promise<JSHandle<PressGuard> | undefined>[] = [];
+  const shut = () => {
+    // It never says this of what it shows.
+    const script = pageScript(guardPress, () => null, { name: 'stopped' });
+    for (const frame of page.frames()) guards.push(frame.evaluateHandle<PressGuard>(script).catch(() => undefined));
+  };
+  signal?.addEventListener('abort', shut, { once: true });
+  try {
+    await act();
+    signal?.throwIfAborted();
+  } finally {
+    signal?.removeEventListener('abort', shut);
+    for (const guard of await Promise.all(guards)) void guard?.evaluate((one) => one.end()).catch(() => {});
+  }
+}
+
+/** Takes a step, which fails where the browser keeps the form back that it would send. */
+async function sendsForm(
+  page: Page,
+  { action, target }: BrowserStep,
+  timeout: number,
+  act: () => Promise<void>,
+): Promise<void> {
+  if (!presses.includes(action)) return act();
+  const pressed = target ? await resolveTarget(page, target, timeout) : page.locator(':root');
+  const watching = pressed.evaluateHandle(elementScript(watchForms, elementName), undefined, { timeout });
+  const watch = await answerWithin(timeout, watching).catch(() => undefined);
+  await act();
+  // A page that went on to the next one has sent it.
+  const ended =
+    watch &&
+    answerWithin(
+      answerMs,
+      watch.evaluate((one) => one.end()),
+    );
+  const problem = keptBackText((await ended?.catch(() => undefined)) ?? []);
+  void watch?.dispose().catch(() => {});
+  if (problem) throw new OstrelError('conflict', problem);
+}
+
+interface Motion {
+  style: MotionStyle;
+  pace?: number;
+  timeoutMs: number;
+}
+
+/** Takes the page's mouse to the middle of an element, as a hand would. Nothing for an element without a place. */
+async function moveToElement(
+  page: Page,
+  element: Locator,
+  { style, pace, timeoutMs }: Motion,
+): Promise<Omit<StepPoint, 'step' | 'tab'> | undefined> {
+  const timeout = Math.min(timeoutMs, 3000);
+  if (style !== 'instant') await element.scrollIntoViewIfNeeded({ timeout }).catch(() => {});
+  const box = await element.boundingBox({ timeout }).catch(() => null);
+  if (!box || box.width <= 0 || box.height <= 0) return undefined;
+
+  const target = { x: Math.round(box.x + box.width / 2), y: Math.round(box.y + box.height / 2) };
+  const viewport = page.viewportSize();
+  const centre = viewport ? { x: viewport.width / 2, y: viewport.height / 2 } : middleOfWindow;
+  const from = places.get(page) ?? centre;
+  const seed = motionSeed(from, target);
+  const planned = planMotion(from, target, {
+    style,
+    seed,
+    targetSize: Math.min(box.width, box.height),
+    pace: style === 'human' ? pointerPace('agent-browser', pace) : undefined,
+  });
+  const path = style === 'instant' ? planned : await play(page, planned);
+  await sleep(arrivalPause(style, seed));
+  places.set(page, target);
+  return { ...target, path, pressMs: pressMs(style, seed) };
+}
+
+/** In real time; a point whose successor is due already is left out. */
+async function play(page: Page, path: readonly TimedPoint[]): Promise<TimedPoint[]> {
+  const start = performance.now();
+  const played: TimedPoint[] = [];
+  for (const [index, point] of path.entries()) {
+    const early = point.t - (performance.now() - start);
+    if (early > 1) await sleep(early);
+    const next = path[index + 1];
+    if (next && next.t <= performance.now() - start) continue;
+    await answerWithin(moveMs, page.mouse.move(point.x, point.y));
+    played.push(point);
+  }
+  return played;
+}
+
+interface Press {
+  step: TargetedStep;
+  /** What the person agreed to; nothing when nobody had to be asked. */
+  judge(): Promise<AgreedFacts | undefined>;
+  /** Once it is the step's turn on the page. */
+  take(press: () => Promise<void>, agreed?: AgreedFacts): Promise<void>;
+  act(element: ElementHandle): Promise<void>;
+  timeoutMs: number;
+}
+
+class Moved extends Error {}
+
+/**
+ * A press that was found harmless goes to the page in which it was judged, be it that of a frame. Where another one has
+ * come, or the button was drawn anew, it is judged again.
+ */
+async function pressWhereJudged(target: Locator, { step, judge, take, act, timeoutMs }: Press): Promise<void> {
+  const latest = performance.now() + timeoutMs;
+  const look = async () => {
+    const element = await target.elementHandle({ timeout: timeoutMs });
+    // A page that is just going has none.
+    const page = element && (await clickedPage(element, step, timeoutMs).catch(() => undefined));
+    return { element, page };
+  };
+  for (;;) {
+    const judged = await look();
+    const agreed = await judge();
+    const press = async () => {
+      const { element, page } = await look();
+      if (!element || !(await answerWithin(timeoutMs, isSame(page, judged.page)))) throw new Moved(unjudgedText);
+      await act(element);
+    };
+    try {
+      return await take(press, agreed);
+    } catch (error) {
+      const isAnew = error instanceof Moved || /not attached to the dom/i.test(errorText(error));
+      if (!agreed && isAnew && performance.now() < latest) continue;
+      if (/context was destroyed/i.test(errorText(error)))
+        throw new OstrelError('unknown_effect', movedText, { cause: error });
+      throw error;
+    }
+  }
+}
+
+/** What belongs to two pages can't meet in one script. */
+async function isSame(page?: JSHandle<Document> | null, other?: JSHandle<Document> | null): Promise<boolean> {
+  if (!page || !other) return false;
+  return page.evaluate((one, another) => one === another, other).catch(() => false);
 }

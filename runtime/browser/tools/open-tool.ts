@@ -1,7 +1,12 @@
+import type { Page } from 'playwright-core';
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
+import { endCheckout, isPaidThere } from '../../consent/checkouts.ts';
+import { payingLinkTo } from '../../consent/paying-links.ts';
+import type { StepFacts } from '../../consent/step-facts.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -14,8 +19,9 @@ import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
 import { openInChrome } from '../person/open-in-chrome.ts';
 import { wheres } from '../places/browser-place.ts';
+import { readLink } from '../reading/read-element.ts';
+import { browserOfTurn } from '../sessions/whose-browser.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
-import { approveAddress } from './approve-address.ts';
 import { closedPaneNote } from './closed-pane.ts';
 import { needsOfShowing } from './show-to-others.ts';
 import { tabReport } from './tab-report.ts';
@@ -99,4 +105,29 @@ async function passFilledSite(context: ToolContext, given: string, site: string)
   const effect = { summary: `Open ${given} on ${site}` };
   const step = { name: 'browser.open', args: { url: given, site }, series: true, effect };
   await passGate(step, [{ capability: 'web', site }], context);
+}
+
+/** Some pages pay at the address of a link. Opening it is asked about as the press would be. Throws the refusal. */
+async function approveAddress(context: ToolContext, address: string): Promise<void> {
+  const { services } = context;
+  const url = tryParseUrl(address)?.href;
+  if (!url || !commitChecksOn(context)) return;
+  const page = services.browsers.openPage(browserOfTurn(services, context));
+  const find = async (): Promise<StepFacts | undefined> =>
+    payingLinkTo(services.security, url) ?? (page && (await linkOn(page, url)));
+  const link = await find();
+  const isPaid = link && isPaidThere(context, link);
+  endCheckout(context);
+  if (!link) return;
+  const shown = (text: string) => services.secrets.redact(text);
+  const target = async () => {
+    const found = await find();
+    return found ? { ...found, isPaidThere: isPaid } : null;
+  };
+  await approveStep(context, { action: 'click' }, { target, shown, asks: '', isOutdated: () => false });
+}
+
+async function linkOn(page: Page, url: string): Promise<StepFacts | undefined> {
+  const facts = await readLink(page, url).catch(() => null);
+  return facts ? { ...facts, action: 'click' } : undefined;
 }

@@ -1,14 +1,29 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
+import { decodeEntities } from '../../../common/text/html-entities.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import type { Addresses } from '../../outside/addresses.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
-import { htmlText } from './html-text.ts';
+import { attrValue, htmlText } from './html-text.ts';
 import { searchKeySource } from './keyed-sources.ts';
-import { resultPageSources } from './result-pages.ts';
-import { maxSnippetChars, type SearchHit, type SearchSource, sourceError } from './search-source.ts';
+import { browserHeaders, readBody } from './read-body.ts';
+import {
+  maxAnswerBytes,
+  maxSnippetChars,
+  type SearchHit,
+  type SearchSource,
+  SourceFailure,
+  sourceError,
+  unreadable,
+} from './search-source.ts';
+
+const botCheckWords = /anomaly-modal|bots use duckduckgo|captcha|challenge-form/i;
+/** One result is read no further, so that a strange page cannot make the patterns slow. */
+const maxResultChars = 8000;
 
 const totalMs = 15 * secondMs;
 const defaultCount = 6;
@@ -57,4 +72,77 @@ function searchResultText(query: string, { name }: SearchSource, hits: SearchHit
       .join('\n   '),
   );
   return [head, ...entries].join('\n');
+}
+
+// The public result pages, for a company without a search key.
+
+function resultPageSources({ duckDuckGo, bing }: Addresses): SearchSource[] {
+  return [
+    pageSource('DuckDuckGo', `${duckDuckGo}/html/`, duckDuckGoHits, /\bno-results?\b/),
+    pageSource('Bing', `${bing}/search`, bingHits, /\bb_no\b/),
+  ];
+}
+
+/** `nothing`: the class of the engine's own words that it has found nothing. */
+function pageSource(
+  name: string,
+  address: string,
+  hitsOf: (html: string) => SearchHit[],
+  nothing: RegExp,
+): SearchSource {
+  return {
+    name,
+    async search(query, _count, signal) {
+      const response = await fetch(`${address}?${new URLSearchParams({ q: query })}`, {
+        headers: browserHeaders,
+        signal,
+      });
+      const { text } = await readBody(response, maxAnswerBytes);
+      const hits = hitsOf(text);
+      if (hits.length > 0) return hits;
+      if (botCheckWords.test(text) || [202, 403, 429].includes(response.status)) {
+        throw new SourceFailure('a bot check (this search cannot pass one)');
+      }
+      if (!response.ok) throw new SourceFailure(`HTTP ${response.status}`);
+      if (classesOf(text).some((classes) => nothing.test(classes))) return [];
+      throw new SourceFailure(unreadable);
+    },
+  };
+}
+
+function classesOf(html: string): string[] {
+  return [...html.matchAll(/<[a-z]+\s[^<>]*?\bclass=["']?([^"'<>]*)/gi)].map(([, classes = '']) => classes);
+}
+
+function duckDuckGoHits(html: string): SearchHit[] {
+  return resultsOf(html, /(?=<a\s[^<>]*\bresult__a\b)/).flatMap((result) => {
+    const { link, title } = firstLink(result);
+    const isAdvert = link?.pathname === '/y.js';
+    const url = link?.searchParams.get('uddg') ?? link?.href;
+    const snippet = /\bresult__snippet\b[^<>]*>(.*?)<\/(?:a|div|td)>/s.exec(result)?.[1] ?? '';
+    return url && !isAdvert && !url.includes('duckduckgo.com/y.js') ? { title, url, snippet } : [];
+  });
+}
+
+function bingHits(html: string): SearchHit[] {
+  return resultsOf(html, /<li\s[^<>]*\bb_algo\b/).flatMap((result) => {
+    const afterHeading = result.slice(Math.max(0, result.indexOf('<h2')));
+    const { link, title } = firstLink(afterHeading);
+    // The click counter carries the real address as "a1" and its base64url.
+    const wrapped = link?.pathname === '/ck/a' && link.searchParams.get('u');
+    const url = wrapped ? Buffer.from(wrapped.slice(2), 'base64url').toString() : link?.href;
+    return url ? { title, url, snippet: /<p(?:\s[^<>]*)?>(.*?)<\/p>/s.exec(afterHeading)?.[1] ?? '' } : [];
+  });
+}
+
+function resultsOf(html: string, start: RegExp): string[] {
+  return ` ${html}`
+    .split(start, 41)
+    .slice(1)
+    .map((result) => result.slice(0, maxResultChars));
+}
+
+function firstLink(html: string): { link?: URL; title: string } {
+  const [, attributes = '', title = ''] = /<a(\s[^<>]*)>(.*?)<\/a>/s.exec(html) ?? [];
+  return { link: tryParseUrl(decodeEntities(attrValue(attributes, 'href') ?? '').replace(/^\/\//, 'https://')), title };
 }

@@ -8,7 +8,7 @@ import { addDays, localDate, localInstant } from '../../../common/time/local-tim
 import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { timeDescription } from '../../tasks/tools/task-fields.ts';
+import { timeDescription } from '../../tasks/tools/task-arguments.ts';
 import { displayNameOf } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';

@@ -9,7 +9,7 @@ import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
 import type { Services } from '../../services.ts';
-import { timeDescription } from '../../tasks/tools/task-fields.ts';
+import { timeDescription } from '../../tasks/tools/task-arguments.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
 import { isMeetingLink } from '../ics/meeting-links.ts';

@@ -3,7 +3,7 @@ import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts'
 import { escapeMarkdown } from '../../../common/text/escape.ts';
 import { visibleLine } from '../../../common/text/visible-text.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
-import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+import type { NewTask } from '../../tasks/work/changes/create-task.ts';
 
 /** Every kind of connection to a service outside. Each has its watch, or `connectionWatches` does not compile. */
 export type ConnectionKind = Connector['transport'] | CalendarKind | BridgeKind | 'account';

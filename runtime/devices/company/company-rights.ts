@@ -222,7 +222,7 @@ export function mayAddDevice(
   if (ceoDevice(numbers, key)) return undefined;
   if (target !== 'new' && target !== device.user) return othersDevice;
   if (target === 'new' || kind !== 'personal') return onlyOwn;
-  return hasRoom(numbers, device.user) ? undefined : `A member has at most ${maxDevicesOfMember} devices.`;
+  return hasRoomForDevice(numbers, device.user) ? undefined : `A member has at most ${maxDevicesOfMember} devices.`;
 }
 
 /**
@@ -250,6 +250,6 @@ export function mayChangeCompany(numbers: Lists, key: string): string | undefine
 }
 
 /** For one more device, besides those that come with it. */
-export function hasRoom(numbers: Lists, user: number, coming = 0): boolean {
+export function hasRoomForDevice(numbers: Lists, user: number, coming = 0): boolean {
   return numbers.devices().filter((device) => device.user === user).length + coming < maxDevicesOfMember;
 }

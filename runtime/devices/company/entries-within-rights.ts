@@ -3,7 +3,15 @@ import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts'
 import type { Numbers } from '../../numbers/numbers.ts';
 import { nextAfter, topOf } from '../../storage/numbers/next-number.ts';
 import { isUnclaimed } from './ask-whose.ts';
-import { ceoDevice, hasRoom, isCeo, isIn, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
+import {
+  ceoDevice,
+  hasRoomForDevice,
+  isCeo,
+  isIn,
+  isOnesOwn,
+  liveDevice,
+  maxDevicesOfMember,
+} from './company-rights.ts';
 import type { SignedDeviceRow } from './signed-formats.ts';
 import { toldVoucher } from './told-vouchers.ts';
 
@@ -26,7 +34,8 @@ export function rowWithinRights(
   if (signer?.kind !== 'pc' || by === device.key) return undefined;
   if (ceoDevice(numbers, by)) return { device, user, voucher: by };
   const owner = user ? numbers.userOf(user.ref) : numbers.user(device.user);
-  if (owner?.n !== signer.user || !(numbers.deviceByKey(device.key) || hasRoom(numbers, owner.n))) return undefined;
+  if (owner?.n !== signer.user || !(numbers.deviceByKey(device.key) || hasRoomForDevice(numbers, owner.n)))
+    return undefined;
   // On a member's PC, only that member's own devices speak for the member.
   if (signer.user === numbers.self()?.user && !isOnesOwn(numbers, signer)) return undefined;
   const n = freeNumber(numbers.lists().devices, device.n);
@@ -64,7 +73,7 @@ export function entryWithinRights(
       isItsWord && isOnesOwn(numbers, sender) && isUnclaimed(numbers, known) && known.key === entry.key;
     return isNewlyOwn ? { list: 'devices', entry: { ...known, addedBy: by } } : undefined;
   }
-  const isNew = entry.key !== '' && entry.removedAt === undefined && hasRoom(numbers, sender.user);
+  const isNew = entry.key !== '' && entry.removedAt === undefined && hasRoomForDevice(numbers, sender.user);
   if (!isItsWord || !isNew || entry.n !== freeNumber(numbers.lists().devices, entry.n)) return undefined;
   return { list: 'devices', entry: { ...entry, addedAt: afterAll(numbers, now) } };
 }

@@ -4,6 +4,7 @@ import type { PathEntry, PathList } from '../../../common/records/path.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
+import { sentBy } from '../../turns/ledger/context-item.ts';
 
 type Needs = Pick<Services, 'db' | 'devices' | 'agents' | 'agentCore' | 'pcs' | 'sync'>;
 
@@ -62,7 +63,7 @@ async function filesThere({ devices, agents, agentCore }: Needs, pcId: string): 
 
 function writtenThere({ db }: Needs, pcId: string): FilesMade['files'] {
   const start = 'files.write: Write ';
-  const sql = `SELECT title FROM context_items WHERE pc = :pcId AND kind = 'tool' AND title GLOB '${start}*'
+  const sql = `SELECT title FROM context_items WHERE ${sentBy} = :pcId AND kind = 'tool' AND title GLOB '${start}*'
     GROUP BY title ORDER BY max(created_at) DESC LIMIT ${mostFiles}`;
   return db.all<{ title: string }>(sql, { pcId }).map(({ title }) => ({ name: title.slice(start.length) }));
 }

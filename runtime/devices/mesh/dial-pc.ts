@@ -1,3 +1,4 @@
+import { WebSocket } from 'ws';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -7,12 +8,10 @@ import type { Log } from '../../../machine/log/log.ts';
 import type { KeepAlive } from '../keep-alive.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import type { LinkChannel } from '../link/link-channel.ts';
-import type { LinkWire } from '../link/link-wire.ts';
-import { dialLink } from '../link/open-link.ts';
+import { type LinkWire, maxFrameBytes, socketWire } from '../link/link-wire.ts';
+import { dialLink, handshakeMs } from '../link/open-link.ts';
 import { peerAddresses } from './device-info.ts';
-import { dialPeer } from './dial-peer.ts';
 import type { MeetingWays } from './mesh-hooks.ts';
-import { openedWires, type Way } from './opened-wires.ts';
 
 const addressStaggerMs = 250;
 /** An address that leads nowhere stays silent for long, so the ways around it begin meanwhile. */
@@ -75,6 +74,54 @@ export async function dialPc(options: DialOptions): Promise<LinkChannel | undefi
   throw unreachable(device, now, refused);
 }
 
+/**
+ * The wires of several ways, in the order in which they open. Each way begins a moment after the one before, or at once
+ * when that one fails: a dead address costs no more than that moment. Whoever stops asking has the rest closed.
+ */
+async function* openedWires(ways: readonly Way[], onFailure: (error: unknown) => void): AsyncGenerator<LinkWire> {
+  const opened: LinkWire[] = [];
+  const waiting = [...ways];
+  let latest: Way | undefined;
+  let trying = 0;
+  let isOver = false;
+  let timer: NodeJS.Timeout | undefined;
+  let news = () => {};
+
+  const tryNext = () => {
+    clearTimeout(timer);
+    const way = waiting.shift();
+    if (!way || isOver) return;
+    trying++;
+    latest = way;
+    way
+      .open()
+      .then((wire) => (isOver ? wire.close() : opened.push(wire)), onFailure)
+      .finally(() => {
+        trying--;
+        if (opened.length === 0 && (trying === 0 || way === latest)) tryNext();
+        news();
+      });
+    if (waiting[0]) timer = setTimeout(tryNext, waiting[0].afterMs).unref();
+  };
+
+  try {
+    tryNext();
+    while (opened.length > 0 || trying > 0 || waiting.length > 0) {
+      const wire = opened.shift();
+      if (wire) yield wire;
+      else
+        await new Promise<void>((resolve) => {
+          news = resolve;
+          if (trying === 0) tryNext();
+        });
+    }
+  } finally {
+    isOver = true;
+    clearTimeout(timer);
+    for (const wire of opened) wire.close();
+  }
+}
+
 export function unreachable(device: Device, now: number, refused = false): OstrelError {
   const details = { deviceId: device.id, reachable: false, refused: refused || undefined };
   return new OstrelError('unavailable', `${device.name} is not reachable (${seenText(device, now)}).`, { details });
@@ -97,6 +144,45 @@ function waysTo({ device, ownAddresses, near, meeting, keepAlive }: DialOptions)
     { afterMs: meetingAfterMs, open: orFail(() => meeting?.direct(device), 'no direct path') },
     { afterMs: tunnelAfterMs, open: orFail(() => meeting?.tunnel(device), 'not at the meeting server') },
   ];
+}
+
+function dialPeer(address: string, fingerprint: string, keepAlive: KeepAlive): Promise<LinkWire> {
+  const socket = new WebSocket(peerSocketUrl(address, fingerprint), {
+    handshakeTimeout: handshakeMs,
+    maxPayload: maxFrameBytes,
+    perMessageDeflate: false,
+    followRedirects: false,
+    // Each frame is opened in a round of its own, so that a flood lets others have their turn.
+    allowSynchronousEvents: false,
+    // A mask keeps web pages from writing plain text for proxies. What goes over a link is sealed.
+    generateMask: (mask) => void mask.fill(0),
+  });
+  return new Promise((resolve, reject) => {
+    let localAddress: string | undefined;
+    socket.once('upgrade', ({ socket: carrier }) => {
+      localAddress = carrier.localAddress;
+    });
+    socket.once('open', () => {
+      keepAlive.add(socket, localAddress);
+      resolve(socketWire(socket, localAddress));
+    });
+    socket.once('error', reject);
+    socket.once('close', () => reject(new OstrelError('unavailable', 'peer closed during connect')));
+  });
+}
+
+interface Way {
+  /** How long the ways before it stay alone. */
+  afterMs: number;
+  open(): Promise<LinkWire>;
+}
+
+/** Where a PC hears links, at one of its addresses. It turns away a dial that means another PC. */
+function peerSocketUrl(address: string, fingerprint?: string): string {
+  const url = new URL('/peer', address);
+  url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
+  if (fingerprint) url.searchParams.set('to', fingerprint);
+  return url.href;
 }
 
 function seenText({ lastSeenAt }: Device, now: number): string {

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import type { Receiver } from '../../../common/devices/crossings.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject, asText, tryParseJson } from '../../../common/json.ts';
@@ -5,14 +6,19 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { withChangeAuthor } from '../../security/changes/change-author.ts';
 import type { Services } from '../../services.ts';
+import { agentFolderPath } from '../../storage/agent-folder.ts';
+import { suspendMarking } from '../../storage/sync-units/mark-changes.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { keepOwnPast } from '../company/keep-own-past.ts';
 import { settleDeviceRows } from '../company/relations.ts';
 import { type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
-import { dropUnusedManager } from './drop-unused-manager.ts';
 import { type ReadAnswer, readCompanyAnswer } from './read-company-answer.ts';
 import { takeSecureMode } from './take-secure-mode.ts';
+
+const untouched = `SELECT id, space_id AS space FROM agents WHERE updated_at = created_at AND template = 'manager'
+  AND (SELECT count(*) FROM agents) = 1
+  AND NOT EXISTS (SELECT 1 FROM messages) AND NOT EXISTS (SELECT 1 FROM tasks) AND NOT EXISTS (SELECT 1 FROM runs)`;
 
 export type CompanyJoiningNeeds = Pick<
   Services,
@@ -185,6 +191,34 @@ export class CompanyJoining {
       pcs.store.patch(device.ref, { status: 'offline', revokedAt: undefined });
     }
   }
+}
+
+/**
+ * A PC's first start hires a Manager. When that PC joins a company before anybody had a word with it, the company would have
+ * one Manager more for each PC. No other device has heard of it yet, so it goes without a trace.
+ */
+function dropUnusedManager({ db, bus, paths, agentCore }: Pick<Services, 'db' | 'bus' | 'paths' | 'agentCore'>): void {
+  const found = db.get<{ id: string; space: string | null }>(untouched);
+  // What the person has told it about themselves is in no chat.
+  if (!found || agentCore.human(found.id)) return;
+  const { id, space } = found;
+  const chats = db.all<{ id: string }>('SELECT conversation_id AS id FROM members WHERE member_id = ?', [id]);
+  db.tx(() => {
+    const marking = suspendMarking(db);
+    for (const chat of chats) db.run('DELETE FROM conversations WHERE id = ?', [chat.id]);
+    db.run('DELETE FROM agents WHERE id = ?', [id]);
+    db.run('DELETE FROM spaces WHERE id = ?', [space]);
+    const user = db.get<{ n: number }>('DELETE FROM users WHERE ref = ? RETURNING n', [id])?.n;
+    const gone: (string | null)[] = [id, space, ...chats.map((chat) => chat.id)];
+    for (const table of ['sync_marks', 'sync_units']) {
+      for (const key of gone) db.run(`DELETE FROM ${table} WHERE key = ?`, [key]);
+      db.run(`DELETE FROM ${table} WHERE kind = 'users' AND key = ?`, [String(user)]);
+    }
+    marking.resume();
+  });
+  rmSync(agentFolderPath(paths.data, id), { recursive: true, force: true });
+  bus.emit('agent.removed', { id });
+  for (const chat of chats) bus.emit('conversation.removed', { id: chat.id });
 }
 
 /** What its person opened to agents on PCs of their own is not open to the company's. */

@@ -1,8 +1,16 @@
+import { createHash } from 'node:crypto';
 import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { LinkChannel } from '../link/link-channel.ts';
-import { opcodes, readWsFrame, wsAccept, wsFrame } from './ws-frames.ts';
+
+const opcodes = { text: 1, close: 8, ping: 9, pong: 10 } as const;
+
+const acceptGuid = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
+const finished = 0x80;
+const masked = 0x80;
+const length16 = 126;
+const length64 = 127;
 
 interface Options {
   /** The version of the app on this PC. */
@@ -152,6 +160,45 @@ class OutdatedPhone {
     if (!this.channel.closed)
       this.#idle = unrefTimers.set(() => this.channel.close(), this.options.idleMs ?? 2 * minuteMs);
   }
+}
+
+function wsAccept(key: string): string {
+  return createHash('sha1')
+    .update(key + acceptGuid)
+    .digest('base64');
+}
+
+/** The frame at the front of the bytes. */
+function readWsFrame(bytes: Buffer): WsFrame | 'incomplete' | 'refused' {
+  const [first, second] = bytes;
+  if (first === undefined || second === undefined) return 'incomplete';
+  const short = second & 0x7f;
+  if (short === length64) return 'refused';
+  if (short === length16 && bytes.length < 4) return 'incomplete';
+  const length = short === length16 ? bytes.readUInt16BE(2) : short;
+  const maskAt = short === length16 ? 4 : 2;
+  const start = maskAt + (second & masked ? 4 : 0);
+  const size = start + length;
+  if (bytes.length < size) return 'incomplete';
+  const payload = bytes.subarray(start, size);
+  const mask = bytes.subarray(maskAt, start);
+  const unmasked = payload.map((byte, at) => byte ^ (mask[at % 4] ?? 0));
+  return { opcode: first & 0x0f, payload: Buffer.from(unmasked), size };
+}
+
+function wsFrame(opcode: number, payload: Uint8Array): Buffer {
+  const { length } = payload;
+  const head = length < length16 ? [length] : [length16, length >> 8, length & 0xff];
+  return Buffer.concat([Buffer.from([finished | opcode, ...head]), payload]);
+}
+
+// As much of the WebSocket protocol as an old phone app's page needs to hear that it is too old.
+
+interface WsFrame {
+  opcode: number;
+  payload: Buffer;
+  /** How many bytes it took. */
+  size: number;
 }
 
 /** Of a request for the page's WebSocket. */

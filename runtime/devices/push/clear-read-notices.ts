@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import { noticeKinds } from '../../../common/notice-kinds.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
@@ -34,8 +35,7 @@ export function clearReadNotices({
       const id = notice.taskId ?? notice.conversationId;
       if (!id) return;
       lastOf.delete(id);
-      // What tells of the end of a task stays.
-      if (notice.taskId && notice.kind !== 'todo') return;
+      if (notice.taskId && !noticeKinds[notice.kind].goesWithTask) return;
       lastOf.set(id, notice);
       const [oldest] = lastOf.keys();
       if (lastOf.size > maxNotices && oldest) lastOf.delete(oldest);

@@ -1,7 +1,8 @@
 import { dropUndefined, numberOrUndefined, textOrUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
-import { type Notice, noticeKinds } from '../../../common/notices.ts';
+import { type NoticeKind, noticeKinds } from '../../../common/notice-kinds.ts';
+import type { Notice } from '../../../common/notices.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 
@@ -37,10 +38,9 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
 
 function readNotice(sent: unknown): Notice | undefined {
   const { kind, title, body, conversationId, taskId, tag, route, closeAfterMs, unlisted, due } = asObject(sent);
-  const known = noticeKinds.find((one) => one === kind);
-  if (!known || !asText(title)) return undefined;
+  if (!Object.hasOwn(noticeKinds, asText(kind)) || !asText(title)) return undefined;
   return dropUndefined({
-    kind: known,
+    kind: kind as NoticeKind,
     title: asText(title),
     body: asText(body),
     conversationId: textOrUndefined(conversationId),

@@ -1,16 +1,28 @@
+import { jsonObject, orNull, toJson } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { isUrgentNotice, type Notice, type SentNotice } from '../../../common/notices.ts';
+import { isUrgentNotice } from '../../../common/notice-kinds.ts';
+import type { Notice, SentNotice } from '../../../common/notices.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { fromBase64Url } from '../../../machine/encodings.ts';
+import { publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
+import { type ModelFetch, streamFetch } from '../../net/outgoing/stream-fetch.ts';
+import { nowhere } from '../../outside/addresses.ts';
+import type { Outside } from '../../outside/outside.ts';
 import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
 import { isCeo } from '../company/company-rights.ts';
 import { readerAt } from '../web-app/device-reader.ts';
-import { type PushOptions, postPush, pushFetch } from './post-push.ts';
+import { encryptPush } from './encrypt-push.ts';
 import { pushPayload } from './push-payload.ts';
-import { PushSubscriptions } from './push-subscriptions.ts';
 import type { PushSubscription } from './subscription.ts';
 import { type VapidPair, vapidAuthorization } from './vapid.ts';
 import { loadVapidKey, openPair } from './vapid-key.ts';
+
+const daySeconds = 86_400;
+const timeoutMs = 30 * secondMs;
 
 /** A subscription made at this PC or at another, which then shares it with its key. */
 export interface PushTarget {
@@ -158,5 +170,104 @@ export class WebPush {
       ...[...wanted].map((pub) => openPair(this.services, pub, kv.get<JsonObject>(heldKeysNamespace, pub)?.cipher)),
     ]);
     return new Map(pairs.flatMap((pair) => (pair ? [[pair.pub, pair] as const] : [])));
+  }
+}
+
+interface PushOptions {
+  urgent?: boolean;
+  /** How many seconds the push service keeps it for a browser that is away. */
+  ttl?: number;
+}
+
+/** An endpoint is what a browser said, so it leads to public servers only. Under test one server stands in for all. */
+function pushFetch({ env, addresses }: Outside): ModelFetch {
+  if (!env.OSTREL_TEST_DATA) return publicFetchOnce;
+  const standIn = addresses.pushServices ?? nowhere;
+  return (url, init) => streamFetch(new URL(new URL(url).pathname, standIn).href, init);
+}
+
+/** Gives the status. What else the push service answers is not read. */
+async function postPush(
+  fetch: ModelFetch,
+  { endpoint, keys }: PushSubscription,
+  payload: Uint8Array,
+  { authorization, urgent = false, ttl = daySeconds }: PushOptions & { authorization: string },
+): Promise<number> {
+  const response = await fetch(endpoint, {
+    method: 'POST',
+    headers: {
+      'Content-Encoding': 'aes128gcm',
+      'Content-Type': 'application/octet-stream',
+      TTL: String(ttl),
+      Urgency: urgent ? 'high' : 'normal',
+      Authorization: authorization,
+    },
+    body: encryptPush(payload, { p256dh: fromBase64Url(keys.p256dh), auth: fromBase64Url(keys.auth) }),
+    redirect: 'manual',
+    signal: AbortSignal.timeout(timeoutMs),
+  });
+  await response.body?.cancel();
+  return response.status;
+}
+
+/** The browsers that take pushes from this PC. Those of no device are the owner's on this computer. */
+class PushSubscriptions {
+  constructor(
+    private readonly db: Database,
+    private readonly clock: Clock,
+  ) {}
+
+  list(): { data: PushSubscription; deviceId?: string }[] {
+    return this.db.all('SELECT device_id, data FROM push_subscriptions').flatMap((row) => {
+      const data = jsonObject<PushSubscription>(row.data);
+      return data ? { data, ...(typeof row.device_id === 'string' && { deviceId: row.device_id }) } : [];
+    });
+  }
+
+  /** With `keep`, the device's older ones beyond that many go. */
+  save(data: PushSubscription, deviceId: string | undefined, keep?: number): void {
+    const now = this.clock.now();
+    const params = {
+      id: newId('tok', now),
+      deviceId: orNull(deviceId),
+      endpoint: data.endpoint,
+      data: toJson(data),
+      now,
+    };
+    this.db.tx(() => {
+      this.db.run(
+        `INSERT INTO push_subscriptions (id, device_id, endpoint, data, created_at)
+         VALUES (:id, :deviceId, :endpoint, :data, :now)
+         ON CONFLICT (endpoint) DO UPDATE SET device_id = :deviceId, data = :data`,
+        params,
+      );
+      if (keep === undefined) return;
+      this.db.run('UPDATE push_subscriptions SET created_at = ? WHERE endpoint = ?', [now, data.endpoint]);
+      this.db.run(
+        `DELETE FROM push_subscriptions WHERE device_id = :deviceId AND rowid NOT IN (
+           SELECT rowid FROM push_subscriptions WHERE device_id = :deviceId
+           ORDER BY created_at DESC, rowid DESC LIMIT :keep)`,
+        { deviceId: params.deviceId, keep },
+      );
+    });
+  }
+
+  /** Without an endpoint, whether the device has any. */
+  has(deviceId: string | undefined, endpoint?: string): boolean {
+    const sql = `SELECT 1 FROM push_subscriptions
+      WHERE device_id IS :deviceId AND (endpoint = :endpoint OR (:endpoint IS NULL AND device_id IS NOT NULL))`;
+    return this.db.get(sql, { deviceId: orNull(deviceId), endpoint: orNull(endpoint) }) !== undefined;
+  }
+
+  /** Without an endpoint, all of the device; those of no device only by theirs. Counts them. */
+  remove(deviceId: string | undefined, endpoint?: string): number {
+    const sql = `DELETE FROM push_subscriptions
+      WHERE device_id IS :deviceId AND (endpoint = :endpoint OR (:endpoint IS NULL AND device_id IS NOT NULL))`;
+    return this.db.run(sql, { deviceId: orNull(deviceId), endpoint: orNull(endpoint) }).changes;
+  }
+
+  /** The push service knows it no more. */
+  drop(endpoint: string): void {
+    this.db.run('DELETE FROM push_subscriptions WHERE endpoint = ?', [endpoint]);
   }
 }

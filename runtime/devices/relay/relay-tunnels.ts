@@ -4,7 +4,6 @@ import type { Log } from '../../../machine/log/log.ts';
 import type { LinkCipher } from './relay-box.ts';
 import type { RelayConnection } from './relay-connection.ts';
 import { RelayTunnel, tunnelIdBytes } from './relay-tunnel.ts';
-import { TunnelQueue } from './tunnel-queue.ts';
 
 const maxBufferedBytes = 16 * 1024 * 1024;
 const maxInbound = 32;
@@ -24,6 +23,53 @@ interface Kept {
   tunnel: RelayTunnel;
   queue: TunnelQueue;
   madeAt: number;
+}
+
+/**
+ * What one tunnel sends. The server says how much of it may be on its way: whoever reads slowly at the other end keeps
+ * only this tunnel waiting, and nothing else that goes through the connection.
+ */
+class TunnelQueue {
+  waitingBytes = 0;
+  readonly #waiting = new Set<Frame>();
+  #onWay = 0;
+
+  constructor(
+    private readonly room: number,
+    private readonly post: (frame: Uint8Array, left?: () => void) => void,
+  ) {}
+
+  send(bytes: Uint8Array, left?: () => void): void {
+    this.#waiting.add({ bytes, left });
+    this.waitingBytes += bytes.length;
+    this.#flush();
+  }
+
+  /** The server has passed on so much. */
+  passed(bytes: number): void {
+    this.#onWay = Math.max(0, this.#onWay - bytes);
+    this.#flush();
+  }
+
+  clear(): void {
+    this.#waiting.clear();
+    this.waitingBytes = 0;
+  }
+
+  #flush(): void {
+    for (const frame of this.#waiting) {
+      if (this.#onWay >= this.room) return;
+      this.#waiting.delete(frame);
+      this.waitingBytes -= frame.bytes.length;
+      this.#onWay += frame.bytes.length;
+      this.post(frame.bytes, frame.left);
+    }
+  }
+}
+
+interface Frame {
+  bytes: Uint8Array;
+  left?(): void;
 }
 
 interface NewTunnel {

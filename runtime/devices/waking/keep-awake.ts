@@ -1,11 +1,13 @@
 import { errorText } from '../../../common/errors.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
+import { defaultDay } from '../../../common/settings/defaults.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
 import { hourMs } from '../../../common/time/durations.ts';
+import { addDays, clockMinutes, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { longestTimerMs, type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
 import { isSwitchedOn } from '../../turns/dispatch/is-switched-on.ts';
-import { nextNight, nightEnd } from './night.ts';
 
 type Why = 'mains' | 'night' | 'turns';
 
@@ -140,6 +142,35 @@ export class KeepAwake {
     });
   }
 }
+
+/** When the night that is now ends; nothing by day. */
+function nightEnd(now: number, settings: Zoned): number | undefined {
+  const today = localDate(now, settings.profile.timezone);
+  const nights = [addDays(today, -1), today].map((date) => nightOf(date, settings));
+  return nights.find(({ from, to }) => from <= now && now < to)?.to;
+}
+
+function nextNight(now: number, settings: Zoned): number {
+  const today = localDate(now, settings.profile.timezone);
+  const { from } = nightOf(today, settings);
+  return from > now ? from : nightOf(addDays(today, 1), settings).from;
+}
+
+/** The night that begins on that date. */
+function nightOf(date: string, { day, profile }: Zoned): { from: number; to: number } {
+  const start = minutesOf(day.workEnd, defaultDay.workEnd);
+  const end = minutesOf(day.planAt, defaultDay.planAt);
+  return {
+    from: localInstant(date, start, profile.timezone),
+    to: localInstant(end > start ? date : addDays(date, 1), end, profile.timezone),
+  };
+}
+
+function minutesOf(text: string, usual: string): number {
+  return clockMinutes(text) ?? clockMinutes(usual) ?? 0;
+}
+
+type Zoned = Pick<Settings, 'day' | 'profile'>;
 
 function isTurnHere({ deviceId, background }: LiveActivity): boolean {
   return !deviceId && !background;

@@ -7,6 +7,7 @@ import type { PushConfig, WebAppDevice, WebAppState } from '../../../common/reco
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { BindMode } from '../../../common/settings/choices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -20,10 +21,12 @@ import { PushKeyUnavailableError } from '../push/vapid-key.ts';
 import { WebPush } from '../push/web-push.ts';
 import { readerAt } from './device-reader.ts';
 import { FileTickets } from './file-tickets.ts';
-import { phoneTwins } from './phone-twins.ts';
 import { WebAppUrls } from './web-app-urls.ts';
 
 const maxSubscriptionsOfMember = 3;
+
+/** A browser asks anew once its address leads nowhere, which its page says after a minute. */
+const recentMs = { phone: 5 * minuteMs, browser: minuteMs };
 
 /** A phone that was accepted, and how it stands to this PC. */
 export interface AcceptedPhone extends Pick<Device, 'personId' | 'joinedAs'> {
@@ -291,6 +294,25 @@ export class PwaService {
     const caller = this.#tokens.authenticate(shown);
     return caller && this.services.pcs.store.get(caller.deviceId);
   }
+}
+
+/** Phones or browsers of that name that were not here for a while: the same one may be pairing anew, with another key. */
+function phoneTwins(
+  { pcs, clock, devices: mesh }: Pick<Services, 'pcs' | 'clock' | 'devices'>,
+  name: string,
+  kind: 'phone' | 'browser',
+): OlderPhone[] {
+  const since = clock.now() - recentMs[kind];
+  return (
+    pcs.store
+      .list({ kinds: [kind] })
+      // A browser without a key signed in on a PC itself.
+      .filter(({ publicKey }) => kind === 'phone' || publicKey)
+      // A link that stays up does not count as being seen again.
+      .filter((phone) => phone.name === name && phone.status !== 'revoked' && !mesh.isOnline(phone.id))
+      .filter(({ lastSeenAt, pairedAt = 0 }) => (lastSeenAt ?? pairedAt) < since)
+      .map(({ id, lastSeenAt }) => dropUndefined({ id, name, lastSeenAt, personId: pcs.store.personOf(id) }))
+  );
 }
 
 /** Only the token of the printed address signs in the person without a device. */

@@ -157,7 +157,18 @@ test('in what an agent is told, an id follows wherever it stands', () => {
   insertRows(db, 'conversations', { id: '2.1.1' });
   for (const [key, value] of Object.entries(wordings('2.1.1', '2.1.1')))
     insertRows(db, 'kv', { ns: 'context-wording', key, value });
-  insertRows(db, 'wakes', { id: 'wake', note: 'I look into 2.1.1 (task 2.1.1).' });
+  db.exec('PRAGMA foreign_keys = OFF');
+  const notes = [
+    ['wakes', 'note'],
+    ['splits', 'brief'],
+    ['context_items', 'title'],
+    ['context_items', 'condensed'],
+  ] as const;
+  for (const [n, [table, column]] of notes.entries())
+    insertRows(db, table, {
+      [column]: 'I look into 2.1.1 (task 2.1.1).',
+      ...(table === 'context_items' && { order: n, item_id: column }),
+    });
   const plan = { note: 'I report to 2.1.1.' };
   insertRows(db, 'schedules', { id: 'plan', owner_id: 'ag_mia', title: 'Report to 2.1.1', payload: plan });
   insertRows(db, 'schedules', {
@@ -166,7 +177,12 @@ test('in what an agent is told, an id follows wherever it stands', () => {
     title: 'Release 2.1.1',
     payload: { body: 'Is 2.1.1 out?' },
   });
-  const asked = { title: 'Tell 2.1.1', notes: 'In 2.1.1', ledger: { facts: ['Asked in 2.1.1.'] } };
+  const asked = {
+    title: 'Tell 2.1.1',
+    notes: 'In 2.1.1',
+    done_when: '2.1.1 knows',
+    ledger: { facts: ['Asked in 2.1.1.'] },
+  };
   insertRows(db, 'tasks', { id: 'given', assignee_kind: 'agent', ...asked });
   insertRows(db, 'messages', { id: 'said', conversation_id: '2.1.1', body: 'see 2.1.1' });
   insertRows(db, 'engine_sessions', { agent_id: 'ag_mia', session_ref: 'has read 2.1.1' });
@@ -175,13 +191,16 @@ test('in what an agent is told, an id follows wherever it stands', () => {
   expect(lookUp(db, "SELECT key, value FROM kv WHERE ns = 'context-wording'")).toEqual(
     JSON.parse(JSON.stringify(wordings('3.1.1'))),
   );
-  expect(lookUp(db, 'SELECT id, note FROM wakes')).toEqual({ wake: 'I look into 3.1.1 (task 3.1.1).' });
+  for (const [table, column] of notes)
+    expect(db.all(`SELECT ${column} AS note FROM ${table} WHERE ${column} <> ''`), `${table}.${column}`).toEqual([
+      { note: 'I look into 3.1.1 (task 3.1.1).' },
+    ]);
   expect(lookUp(db, 'SELECT id, title, payload FROM schedules')).toEqual({
     plan: ['Report to 3.1.1', { note: 'I report to 3.1.1.' }],
     own: ['Release 2.1.1', { body: 'Is 2.1.1 out?' }],
   });
-  expect(lookUp(db, 'SELECT id, title, notes, ledger FROM tasks')).toEqual({
-    given: ['Tell 3.1.1', 'In 3.1.1', { facts: ['Asked in 3.1.1.'] }],
+  expect(lookUp(db, 'SELECT id, title, notes, done_when, ledger FROM tasks')).toEqual({
+    given: ['Tell 3.1.1', 'In 3.1.1', '3.1.1 knows', { facts: ['Asked in 3.1.1.'] }],
   });
   expect(lookUp(db, 'SELECT conversation_id, body FROM messages')).toEqual({ '3.1.1': 'see 2.1.1' });
   expect(db.all('SELECT * FROM engine_sessions')).toEqual([]);

@@ -6,7 +6,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
 import type { Services } from '../../services.ts';
-import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+import type { NewTask } from '../../tasks/work/changes/create-task.ts';
 
 const firstStartMs = 5 * minuteMs;
 const startGapMs = 90 * secondMs;

@@ -6,8 +6,8 @@ import { isInLiveCall } from '../chats/call-running.ts';
 import type { ReadSoFar } from '../delivery/read-through.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
-import { namedFiles } from './named-files.ts';
-import { marksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
+import { filesNamedInTag } from './named-files.ts';
+import { lineMarksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
 import { type ChatBlock, chatBlockKey, closingTag, parseChatBlocks } from './parse-chat-blocks.ts';
 import { postChatBlock } from './post-chat-block.ts';
 import * as texts from './texts.ts';
@@ -185,7 +185,7 @@ export class ChatBlockDelivery {
     if (stored[0]) return reached(stored[0].id);
     if (await this.#holds(to, chatId, taken)) return;
 
-    const files = await namedFiles(this.services, runId, block.files);
+    const files = await filesNamedInTag(this.services, runId, block.files);
     const post = { ...block, files, agentId, runId, target, clientId: clientIdIn(runId), read };
     const { message, fileErrors } = await postChatBlock(this.services, post);
     reached(message.id);
@@ -207,7 +207,7 @@ export class ChatBlockDelivery {
     const tell = (quoted: NewLineSince[]): Promise<boolean> =>
       this.notes.tell(texts.heldBlockText(to, quoted), {
         chatId,
-        marks: marksOf(quoted),
+        marks: lineMarksOf(quoted),
         takenBack: () => void tell(newLines()),
       });
     const wake = () => {

@@ -12,7 +12,7 @@ const ending = /\.(?=\d*[a-zA-Z])(?:[a-z\d]{1,8}|[A-Z\d]{1,8})$/;
  * The files that a block's tag names. A name may hold a comma itself, so the longest that there is counts: "Meyer, Offer.pdf" is
  * not the "Offer.pdf" of somebody else. What names no file and has no ending is the beginning of a name, too.
  */
-export async function namedFiles(services: Services, runId: string, written: string): Promise<string[]> {
+export async function filesNamedInTag(services: Services, runId: string, written: string): Promise<string[]> {
   if (!written.trim()) return [];
   const folder = folderOfRun(services, runId);
   const isThere = async (name: string) =>

@@ -55,7 +55,7 @@ export function newLinesSince(
   return guarded(services.log, 'the pre-send look failed', look, { chatId }) ?? [];
 }
 
-export function marksOf(lines: NewLineSince[]): string {
+export function lineMarksOf(lines: NewLineSince[]): string {
   return lines.map(({ mark }) => mark).join(' ');
 }
 

@@ -46,7 +46,6 @@ interface StatusOptions {
   authorId?: string;
   taskId?: string;
   runId?: string;
-  fromRun?: string;
 }
 
 /** The one door to chats and their lines. Called inside a transaction, it announces and delivers after the commit. */
@@ -161,14 +160,14 @@ export class ChatService {
   }
 
   /** A status line; it speaks as `authorId` only when that is an agent of the chat. */
-  status(chatId: string, line: StatusLine, { authorId, taskId, runId, fromRun }: StatusOptions = {}): Message {
+  status(chatId: string, line: StatusLine, { authorId, taskId, runId }: StatusOptions = {}): Message {
     const byAgent = authorId !== undefined && agentIdsOf(this.members(chatId)).includes(authorId);
     return this.send({
       conversationId: chatId,
       authorId: byAgent ? authorId : systemId,
       kind: 'status',
       body: line.text,
-      meta: fromRun ? { status: line, fromRun } : { status: line },
+      meta: { status: line },
       taskId,
       runId,
     });

@@ -1,3 +1,4 @@
+import { messageLevel } from '../../../common/chats/line-levels.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -17,11 +18,9 @@ export function deliverHandedOver(services: Services, agentId: string, chatId: s
   const mark = () => markUnread(services, agentId, chatId, words);
   const lines = guarded(services.log, 'handed-over line unread', mark, { agentId }) ?? [];
   if (lines.length === 0) return;
-  const urgent = lines.some(({ authorKind, priority }) => authorKind === 'human' && priority === 'important');
-  void guardedAsync(services.log, 'handed-over delivery failed', async () => {
-    if (urgent) services.turns.urgent(agentId, chatId);
-    else await services.turns.steer(agentId, chatId);
-  });
+  const isImportant = lines.some((line) => line.authorKind === 'human' && messageLevel(line) === 'important');
+  const offer = () => services.turns.offer(agentId, chatId, isImportant ? 'important' : 'normal');
+  void guardedAsync(services.log, 'handed-over delivery failed', offer);
 }
 
 function markUnread(services: Services, agentId: string, chatId: string, words?: WhoseWords) {

@@ -152,7 +152,7 @@ test('outside agents hear of their mentions, and lose their tokens with their pl
 });
 
 test('lines handed over from another PC are marked and steer, or interrupt when important', async () => {
-  const turns = { steer: vi.fn(async () => true), urgent: vi.fn() };
+  const turns = { offer: vi.fn(async () => {}) };
   const { services, chat, say, ben, ida } = await testCompany({ turns });
   const room = chat([ben, ida]);
   for (const body of ['For all', '@Ben for you']) say(room, body, { deliver: false });
@@ -160,7 +160,10 @@ test('lines handed over from another PC are marked and steer, or interrupt when 
   expect([...addressedSeqs(services, ben, room)]).toEqual([2]);
   say(room, 'Stop', { deliver: false, priority: 'important' });
   deliverHandedOver(services, ben, room);
-  expect([turns.steer.mock.calls, turns.urgent.mock.calls]).toEqual([[[ben, room]], [[ben, room]]]);
+  expect(turns.offer.mock.calls).toEqual([
+    [ben, room, 'normal'],
+    [ben, room, 'important'],
+  ]);
 });
 
 test('the activity view names only the chats and tasks whose agents changed', async () => {

@@ -1,18 +1,20 @@
-import { isExternalAgentId } from '../../../common/chats/external-ids.ts';
+import { existsSync } from 'node:fs';
+import { externalName, isExternalAgentId } from '../../../common/chats/external-ids.ts';
+import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../common/chats/members.ts';
+import { mentionsIn } from '../../../common/chats/mentions.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { isAudioOrVideo } from '../../media/facts/file-types.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { markUnread, unreadTest } from '../agent-texts/unread.ts';
-import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
 import { revokeExternalTokens, revokeOnRemovals } from '../external/revoke-tokens.ts';
 import { tellClosed } from '../people/end-work-with.ts';
 import { seeToReachedHere } from '../taken-back/what-goes-back.ts';
 import { ImportantLineLimiter } from './brakes/important-lines.ts';
-import { HeldDictation } from './held-dictation.ts';
 import { lineNotices, notifyHumans } from './notify-humans.ts';
 import { isQuietLine } from './quiet/quiet-lines.ts';
 import { unansweredLines } from './redelivery.ts';
@@ -137,4 +139,82 @@ export class MessageFlow {
 
 function namesSomebody({ mentions, authorId }: Message, members: Member[]): boolean {
   return mentions.some((id) => id !== authorId && (id === humanId || agentIdsOf(members).includes(id)));
+}
+
+/** The outside agents among the members that a line names. */
+function externalMentions(line: Message, members: readonly Member[]): string[] {
+  const outsiders = members
+    .filter(({ memberId, leftAt }) => isExternalAgentId(memberId) && memberId !== line.authorId && leftAt === undefined)
+    .map(({ memberId }) => ({ id: memberId, name: externalName(memberId) }));
+  if (outsiders.length === 0) return [];
+  const named = [...line.mentions, ...mentionsIn(line.body, outsiders)];
+  return outsiders.map(({ id }) => id).filter((id) => named.includes(id));
+}
+
+function announceExternalMentions(services: Pick<Services, 'bus'>, line: Message, memberIds: readonly string[]): void {
+  const { conversationId, id: messageId, seq } = line;
+  for (const memberId of memberIds) services.bus.emit('external.mention', { conversationId, memberId, messageId, seq });
+}
+
+/** Holds a voice note back until its transcript is there, so that the agent wakes to words. */
+class HeldDictation {
+  readonly #held = new Map<string, NodeJS.Timeout>();
+  readonly #subscriptions: (() => void)[];
+
+  constructor(
+    private readonly services: Services,
+    private readonly deliver: (line: Message) => void,
+    private readonly waitMs = 60_000,
+  ) {
+    this.#subscriptions = [
+      services.bus.on('message.updated', (line) => {
+        if (hasText(line)) this.#release(line);
+      }),
+      services.bus.on('message.removed', ({ id }) => this.#drop(id)),
+    ];
+  }
+
+  /** Says whether the line is held. */
+  hold(line: Message): boolean {
+    if (this.#held.has(line.id)) return true;
+    if (!awaitsTranscript(this.services, line)) return false;
+    this.#held.set(line.id, setTimeout(() => this.#release(line), this.waitMs).unref());
+    return true;
+  }
+
+  dispose(): void {
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    for (const id of this.#held.keys()) this.#drop(id);
+  }
+
+  #release(line: Message): void {
+    if (!this.#drop(line.id)) return;
+    // Read anew: its chat may have another id by now.
+    const deliver = () => this.deliver(this.services.chats.message(line.id) ?? line);
+    guarded(this.services.log, 'held dictation not delivered', deliver, { messageId: line.id });
+  }
+
+  #drop(id: string): boolean {
+    clearTimeout(this.#held.get(id));
+    return this.#held.delete(id);
+  }
+}
+
+function hasText(line: Message): boolean {
+  return line.body.trim() !== '' || Boolean(line.meta.dictation);
+}
+
+function awaitsTranscript(services: Services, line: Message): boolean {
+  if (!isPersonTextLine(line) || line.state !== 'final' || line.silent || hasText(line)) return false;
+  const recording = line.attachments.find(({ mime }) => isAudioOrVideo(mime));
+  if (!recording) return false;
+  const { files } = services;
+  try {
+    // A file that is not on this disk yet is transcribed on the PC it comes from.
+    if (!existsSync(files.path(recording.fileId)))
+      return files.get(recording.fileId) !== undefined || line.authorId !== humanId;
+    return services.stt.state() === 'ready';
+  } catch {
+    return false;
+  }
 }

@@ -1,5 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
-import { type Notice, notificationAllowed } from '../../../common/notices.ts';
+import { notificationAllowed } from '../../../common/notice-kinds.ts';
+import type { Notice } from '../../../common/notices.ts';
 import { messageFromRow } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';

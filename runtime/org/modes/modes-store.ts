@@ -1,15 +1,20 @@
-import { rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { readdirSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { join, sep } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
+import { pathKey } from '../../../machine/files/path-keys.ts';
+import { fileSig } from '../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { isRejectedFile } from '../../storage/text-files/rejected-file.ts';
 import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
 import { modeFileText, shippedMode, userMode } from './mode-file.ts';
-import { companyModesFolder, listModeFiles, type ModeFile, type ModeRoot } from './mode-folders.ts';
 
 interface Loaded {
   modes: Map<string, Mode>;
@@ -153,4 +158,43 @@ export class ModesStore {
 
 function modeNotFound(key: string): OstrelError {
   return new OstrelError('not_found', `Mode '${key}' not found.`);
+}
+
+interface ModeRoot {
+  folder: string;
+  source: Mode['source'];
+}
+
+interface ModeFile {
+  path: string;
+  /** The file name without its extension. */
+  key: string;
+  source: Mode['source'];
+  sig: string;
+}
+
+/** Agents write freely in the workspace; modes kept there would let them give themselves other rules and tools. */
+function companyModesFolder(paths: DataPaths, log: Log): string | undefined {
+  const folder = join(realPath(paths.data), dataEntries.modes);
+  if (!pathKey(join(folder, sep)).startsWith(pathKey(join(realPath(paths.workspace), sep)))) return folder;
+  log.warn('user modes are off: the data folder lies inside the workspace', { folder });
+  return undefined;
+}
+
+function realPath(path: string): string {
+  return attempt(() => realpathSync(path)) ?? path;
+}
+
+/** In the order of their names; none when the folder cannot be read. */
+function listModeFiles({ folder, source }: ModeRoot): ModeFile[] {
+  try {
+    const names = readdirSync(folder).filter((name) => /^[^_].*\.md$/i.test(name) && !isRejectedFile(name));
+    return names.sort().flatMap((name) => {
+      const path = join(folder, name);
+      const status = statSync(path, { throwIfNoEntry: false });
+      return status ? { path, key: name.slice(0, -'.md'.length), source, sig: fileSig(status) } : [];
+    });
+  } catch {
+    return [];
+  }
 }

@@ -22,7 +22,7 @@ import { seeToReached } from '../taken-back/what-goes-back.ts';
 import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
-import { freeName, requireFreeName, tellOfNewName } from './person-names.ts';
+import { freePersonName, requireFreeName, tellOfNewName } from './person-names.ts';
 import { rejoinChats } from './rejoin-chats.ts';
 import { titleAtFirm } from './title-at-firm.ts';
 
@@ -107,7 +107,7 @@ export class PeopleService {
     const isNew = input.id === undefined;
     const before = input.id === undefined ? newPerson(newId('per', now), '', now) : this.#stored(input.id);
     const person = applyPersonEdit(this.services, before, input);
-    if (isNew) person.name = freeName(this.services, person);
+    if (isNew) person.name = freePersonName(this.services, person);
     else if (person.name !== before.name) requireFreeName(this.services, person);
     const fields = Object.entries(input).flatMap(([key, value]) => (key === 'id' || value === undefined ? [] : key));
     db.tx(() => {
@@ -125,7 +125,7 @@ export class PeopleService {
     if (!isPersonId(ref) || this.repo.get(ref) || !name.trim()) return false;
     const now = this.services.clock.now();
     const joinedAt = addedAt ?? now;
-    const person = newPerson(ref, freeName(this.services, { id: ref, name: checkName(name) }), joinedAt, role);
+    const person = newPerson(ref, freePersonName(this.services, { id: ref, name: checkName(name) }), joinedAt, role);
     this.services.db.tx(() => {
       this.repo.save({
         ...person,

@@ -32,7 +32,7 @@ function namesakesOf(services: Pick<Services, 'agents' | 'people'>, { id, name }
 }
 
 /** The name itself, or "Ann 2" while there is an Ann. */
-export function freeName(services: Pick<Services, 'agents' | 'people'>, person: Named): string {
+export function freePersonName(services: Pick<Services, 'agents' | 'people'>, person: Named): string {
   let name = person.name;
   for (let number = 2; namesakesOf(services, { ...person, name }).length > 0; number++) {
     const end = ` ${number}`;
@@ -51,7 +51,7 @@ export function requireFreeName(services: Pick<Services, 'agents' | 'people'>, p
 
 /** The owner hears of each name that they haven't given themselves. */
 export function tellOfNewName(
-  { db, notifications, people }: Pick<Services, 'db' | 'notifications' | 'people'>,
+  { notifications, people }: Pick<Services, 'notifications' | 'people'>,
   before: Named,
   { id, name }: Named,
   actor: string,
@@ -68,7 +68,7 @@ export function tellOfNewName(
     route: `#/team/person/${id}`,
     tag: `name:${id}`,
   };
-  db.afterCommit(() => notifications.notify({ person: humanId }, { kind: 'done', ...notice }));
+  notifications.notify({ person: humanId }, { kind: 'done', ...notice });
 }
 
 type SettleNeeds = Pick<
@@ -130,7 +130,7 @@ function settleName(services: SettleNeeds, person: Person): void {
   );
   // An agent keeps its name.
   const late = colleagues.length > others.length ? byAge.slice(1) : byAge;
-  for (const { id, name } of late) people.save({ id, name: freeName(services, { id, name }) }, systemId);
+  for (const { id, name } of late) people.save({ id, name: freePersonName(services, { id, name }) }, systemId);
 }
 
 function wasChangedHere({ numbers, sync }: SettleNeeds, id: string): boolean {

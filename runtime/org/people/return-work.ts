@@ -2,8 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { giveTask } from '../../tasks/work/giving/give-task.ts';
-import { returnTask } from '../../tasks/work/giving/return-task.ts';
+import { giveTask, returnTask } from '../../tasks/work/giving/give-task.ts';
 
 /** All that somebody who is gone still holds. Gives how many tasks that were. */
 export function returnWorkOf(services: Services, { personId }: { personId: string }): number {

@@ -1,4 +1,4 @@
-import { humanId } from '../../../common/ids.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -6,7 +6,6 @@ import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { stopTaskTurns } from '../../tasks/work/taken/stop-task-turns.ts';
 import { idsOf } from '../../turns/dispatch/claim-work.ts';
-import { stoppedText } from '../../turns/run/turn.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { writeStop } from '../../work-stop/written-stop.ts';
@@ -25,27 +24,29 @@ export function stopTurns(services: Services, { chatId, agentId, by }: Place): v
   stopThose(
     services,
     (turn) => isIn(chatId, turn) && turn.agentId === (agentId ?? turn.agentId) && turn.agentId !== by,
+    by,
   );
 }
 
 /** What nobody else has ordered, in a chat that nobody reads any more. */
 export function stopUnreadTurns(services: Services, { chatId, personId }: { chatId: string; personId: string }): void {
   const isTheirs = ({ runId }: LiveActivity) => isOnlyFor(services, personId, colleaguesBehind(services, runId));
-  if (!hasReaders(services, chatId)) stopThose(services, (turn) => isIn(chatId, turn) && isTheirs(turn));
+  if (!hasReaders(services, chatId)) stopThose(services, (turn) => isIn(chatId, turn) && isTheirs(turn), personId);
 }
 
 function isIn(chatId: string | undefined, { conversationId, taskId }: LiveActivity): boolean {
   return !chatId || (conversationId === chatId && !taskId);
 }
 
-function stopThose(services: Services, isMeant: (turn: LiveActivity) => boolean): void {
-  const { chats, db, log, turns } = services;
+function stopThose(services: Services, isMeant: (turn: LiveActivity) => boolean, by = systemId): void {
+  const { chats, clock, db, log, turns } = services;
+  const stop = { by, at: clock.now(), kind: 'turn' } as const;
   const atWork = [...turns.activity(), ...chats.live.background()].filter((turn) => !turn.split && isMeant(turn));
   for (const { runId } of atWork) {
     // Stored with what was taken away: should the app end now, the next start would go on with it.
-    writeStop(services, runId, stoppedText);
-    const stop = () => turns.cancelRun(runId);
-    db.afterCommit(() => void guardedAsync(log, 'a turn without its chat or agent was not stopped', stop, { runId }));
+    writeStop(services, runId, stop);
+    const end = () => turns.cancelRun(runId, stop);
+    db.afterCommit(() => void guardedAsync(log, 'a turn without its chat or agent was not stopped', end, { runId }));
   }
 }
 

@@ -254,7 +254,7 @@ function endRemindersOfTask({ scheduler }: Services, { task }: { task: Task }): 
 
 /** What agents do again and again, or once, for somebody who has left, and that nobody else has ordered or reads. */
 function endUnread(services: Services, { personId, chatId }: { personId: string; chatId?: string }): void {
-  const { scheduler, tasks, agents, people, notifications, db } = services;
+  const { scheduler, tasks, agents, people, notifications } = services;
   const isUnread = ({ conversationId, taskId }: Schedule) =>
     !(conversationId && hasReaders(services, conversationId)) && !(taskId && tasks.repo.get(taskId));
   const ended = scheduler
@@ -264,7 +264,7 @@ function endUnread(services: Services, { personId, chatId }: { personId: string;
     scheduler.update(id, { active: false });
     const name = agents.get(ownerId)?.name ?? 'An agent';
     const body = `${name} did this for ${people.nameOf(personId) ?? 'a colleague'} alone, who no longer reads it.`;
-    db.afterCommit(() => notifications.notify({ person: humanId }, { kind: 'done', title: `Ended: ${title}`, body }));
+    notifications.notify({ person: humanId }, { kind: 'done', title: `Ended: ${title}`, body });
   }
 }
 

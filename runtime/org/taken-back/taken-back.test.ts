@@ -258,6 +258,6 @@ test('what is taken back on one PC reaches the agent, the work and the permissio
   await meet();
   // The deletion of the answer and the task that is open again come in any order.
   expect([...told.mock.calls, ...changed.mock.calls]).not.toEqual([]);
-  expect(cut).toHaveBeenCalledWith('run_2', expect.any(String));
+  expect(cut).toHaveBeenCalledWith('run_2', expect.objectContaining({ kind: 'taskWaits' }));
   expect([home.security.current().commands, home.tasks.require(print).status]).toEqual(['ask', 'waiting']);
 });

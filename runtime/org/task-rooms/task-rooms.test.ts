@@ -5,7 +5,7 @@ import { leadIdOf } from '../../../common/chats/members.ts';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
-import { returnTask } from '../../tasks/work/giving/return-task.ts';
+import { returnTask } from '../../tasks/work/giving/give-task.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';

@@ -1,20 +1,40 @@
 import { mkdirSync } from 'node:fs';
+import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
+import { textPortion } from '../../../common/portion.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { AgentFolderInfo, HomeState, SystemFileNotice } from '../../../common/records/agent-folder-info.ts';
+import {
+  type AgentFolderInfo,
+  type HomeState,
+  humanTextMax,
+  type SystemFileNotice,
+} from '../../../common/records/agent-folder-info.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
+import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
-import { agentFolderPath, agentHumanFile, agentsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
+import {
+  agentFiles,
+  agentFolderPath,
+  agentHumanFile,
+  agentSkillsDir,
+  agentsDir,
+  isAgentFolderName,
+} from '../../storage/agent-folder.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
+import { moveAside } from '../../storage/text-files/rejected-file.ts';
 import { HomeProjects } from '../home/home-projects.ts';
-import { agentFolderInfo } from './agent-folder-info.ts';
+import { mainSkillProblems } from '../skills/main-skill-problems.ts';
 import { AgentFolderWriter } from './agent-folder-writer.ts';
-import { type EditedPart, editedPart } from './edited-part.ts';
-import { humanFileForPrompt, readHumanFile, writeHumanFile } from './human-file.ts';
 import { type AgentTexts, type Reader, rewritten, textOfFile, textsIn, type Writer } from './others-text.ts';
 import { systemNotice } from './system-notices.ts';
+
+const limits = { maxBytes: 64 * 1024 };
+
+type EditedPart = 'system' | 'human' | 'manifest' | 'skills' | 'all';
 
 /** The agents' folders in the data folder. Their files are the truth, whoever wrote them and with whatever tool. */
 export class AgentCore {
@@ -224,4 +244,61 @@ export class AgentCore {
     this.#folders.get(agentId)?.filesChanged();
     db.afterCommit(() => bus.emit('agentCore.changed', { agentId }));
   }
+}
+
+/** The person's own lines to an agent, as far as they reach its prompt. An unusable file reads as empty. */
+function readHumanFile(file: string): string {
+  const result = readTextFile(file, limits);
+  return result.kind === 'ok' ? firstChars(result.text.trim(), humanTextMax).trim() : '';
+}
+
+/** The same for the agent, which learns where the rest of a longer file is. */
+function humanFileForPrompt(file: string): string {
+  const result = readTextFile(file, limits);
+  const rest = (left: number) =>
+    `${left} more characters: files.read ${JSON.stringify({ path: file })} shows all of it`;
+  return result.kind === 'ok' ? textPortion(result.text.trim(), humanTextMax, rest) : '';
+}
+
+/** Whoever saves has seen only what `readHumanFile` gives, so a file that holds more is kept beside the new one. */
+function writeHumanFile(file: string, text: string, writes: OwnWrites): void {
+  const current = readTextFile(file, limits);
+  const holdsMore = current.kind === 'ok' ? current.text.trim().length > humanTextMax : current.kind === 'problem';
+  if (holdsMore) moveAside(file);
+  const next = normalizeText(text).trim();
+  writeFileAtomic(file, next && `${next}\n`, writes);
+}
+
+/** Everything is read afresh, so the answer holds even while the watcher is down. */
+function agentFolderInfo(services: Services, agentId: string, full: boolean): AgentFolderInfo {
+  const { agents, agentCore, paths, skills } = services;
+  const agent = agents.require(agentId);
+  agentCore.read(agentId);
+  const notice = agentCore.notice(agentId);
+  if (!isAgentFolderName(agentId)) return { agentId, inUse: false, notice, mainSkills: [] };
+
+  skills.invalidate();
+  const problems = mainSkillProblems(agentSkillsDir(paths.data, agentId), agentId, skills);
+  const home = agentCore.homes.state(agentId);
+  const shown = <Placed extends { path: string }>(placed: Placed) => (full ? placed : { ...placed, path: '' });
+  return dropUndefined({
+    agentId,
+    folder: full ? agentCore.folder(agentId) : undefined,
+    home: home && shown(home),
+    inUse: agentCore.inUse(agentId),
+    notice,
+    human: agentCore.human(agentId),
+    mainSkills: agentCore.mainSkills(agent).map(shown),
+    skillProblems: problems.length > 0 ? problems : undefined,
+  });
+}
+
+/** What a changed path below an agent's folder is about. Pictures, prompt copies and the last turn's files: nothing. */
+function editedPart([name, ...below]: readonly string[]): EditedPart | undefined {
+  if (name === undefined) return 'all';
+  if (name === agentFiles.system) return 'system';
+  if (name === agentFiles.skills) return 'skills';
+  if (below.length > 0) return undefined;
+  if (name === agentFiles.human) return 'human';
+  return name === agentFiles.manifest ? 'manifest' : undefined;
 }

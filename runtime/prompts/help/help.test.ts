@@ -3,8 +3,8 @@ import { blockCatalog } from '../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { richAnswerGuide } from './rich-answer-guide.ts';
 import { richAnswersSection } from './rich-answers-section.ts';
+import { richAnswerGuide } from './ui-help-tool.ts';
 
 test('a local model without the help tool is told of the simplest blocks; others get a pointer', () => {
   expect(richAnswersSection({ tier: 'lite' })).toMatch(

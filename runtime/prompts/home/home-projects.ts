@@ -1,14 +1,21 @@
+import { keepNewest } from '../../../common/keep-newest.ts';
 import type { HomeState } from '../../../common/records/agent-folder-info.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { pathKey } from '../../../machine/files/path-keys.ts';
 import { sigOf } from '../../../machine/files/read-text-file.ts';
 import { type UnseenText, unseenAmong } from '../../security/gate/whose-files.ts';
 import type { Services } from '../../services.ts';
 import { agentManifestPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { readManifest } from '../agent-core/agent-manifest.ts';
 import { type SkillScan, scanSkills } from '../skills/scan-skills.ts';
-import { FolderCache } from './folder-cache.ts';
 import { checkHome, resolveHomeFolder } from './home-folder.ts';
 import { type InstructionFile, readInstructionFiles } from './instruction-files.ts';
+
+const lifeMs = 10 * minuteMs;
+const maxFolders = 32;
+
+const stateLifeMs = 30 * secondMs;
 
 interface KnownHome {
   /** Of the `agent.json` it was read from. */
@@ -16,8 +23,6 @@ interface KnownHome {
   home?: string;
   checked?: { at: number; state: HomeState };
 }
-
-const stateLifeMs = 30 * secondMs;
 
 /** The folders where agents' turns start, and what other tools have left there to read. Only `resolve` throws. */
 export class HomeProjects {
@@ -100,6 +105,31 @@ export class HomeProjects {
     else if (this.#known.get(agentId)?.sig !== sig)
       this.#known.set(agentId, { sig, home: readManifest(data, agentId)?.home });
     return this.#known.get(agentId);
+  }
+}
+
+/** Keeps what was found in a folder for some minutes, so that not every turn searches a large repository. */
+class FolderCache<Found> {
+  readonly #entries = new Map<string, { at: number; found: Found }>();
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly search: (folder: string) => Found,
+  ) {}
+
+  get(folder: string): Found {
+    const at = this.clock.now();
+    const kept = this.#entries.get(pathKey(folder));
+    if (kept && at - kept.at < lifeMs) return kept.found;
+    const found = this.search(folder);
+    this.forget(folder);
+    this.#entries.set(pathKey(folder), { at, found });
+    keepNewest(this.#entries, maxFolders);
+    return found;
+  }
+
+  forget(folder: string): void {
+    this.#entries.delete(pathKey(folder));
   }
 }
 

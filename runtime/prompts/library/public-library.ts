@@ -1,14 +1,23 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
 import { attempt } from '../../../common/attempt.ts';
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
-import { errorText } from '../../../common/errors.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { errorText, systemErrorCode } from '../../../common/errors.ts';
+import { asNumber, asObject, asObjects, asText, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
+import type { Outside } from '../../outside/outside.ts';
 import type { Services } from '../../services.ts';
-import { fetchCatalog } from './fetch-catalog.ts';
-import type { LibraryEntry } from './library-entry.ts';
-import { libraryBaseUrl } from './library-get.ts';
+import { type LibraryEntry, readLibraryEntry } from './library-entry.ts';
+import { catalogUrl, libraryBaseUrl, libraryGet, requireLibraryBaseUrl } from './library-get.ts';
 import { LibraryStore } from './library-store.ts';
+
+const maxPackedBytes = 16 * mebibyte;
+const maxUnpackedBytes = 64 * mebibyte;
+const tooLarge = 'the catalogue is too large';
 
 type SyncResult = { ok: true; rows: number; changed: boolean } | { ok: false; error: string; retryInMs: number };
 
@@ -103,4 +112,34 @@ export class PublicLibrary {
   get #file(): string {
     return join(this.services.paths.data, 'library', 'catalog.sqlite');
   }
+}
+
+/** Nothing when the published catalogue is the one stored: then only its small meta file was fetched. */
+async function fetchCatalog(
+  outside: Outside,
+  storedHash: string,
+): Promise<{ sha256: string; entries: LibraryEntry[] } | undefined> {
+  const metaBytes = await libraryGet(`${requireLibraryBaseUrl(outside)}catalog-meta.json`, 4096);
+  const meta = parseObject(metaBytes, 'catalog-meta.json');
+  const [sha256, bytes] = [asText(meta.sha256), asNumber(meta.bytes) ?? 0];
+  if (meta.v !== 1 || !/^[0-9a-f]{64}$/.test(sha256) || !Number.isInteger(bytes) || bytes <= 0) {
+    throw new Error('catalog-meta.json is not of format 1');
+  }
+  if (bytes > maxPackedBytes) throw new Error(tooLarge);
+  if (sha256 === storedHash) return undefined;
+
+  const packed = await libraryGet(catalogUrl(outside), maxPackedBytes, minuteMs);
+  if (sha256Hex(packed) !== sha256) throw new Error('the catalogue does not match its meta (it is being replaced)');
+  const unpacked = await promisify(gunzip)(packed, { maxOutputLength: maxUnpackedBytes }).catch((error) => {
+    throw new Error(systemErrorCode(error) === 'ERR_BUFFER_TOO_LARGE' ? tooLarge : 'the catalogue is no gzip');
+  });
+  const { v, entries } = parseObject(unpacked, 'the catalogue');
+  if (v !== 1 || !Array.isArray(entries)) throw new Error('the catalogue is not of format 1');
+  return { sha256, entries: asObjects(entries).flatMap((entry) => readLibraryEntry(entry) ?? []) };
+}
+
+function parseObject(bytes: Buffer, what: string): JsonObject {
+  const value = tryParseJson(bytes.toString());
+  if (value === undefined) throw new Error(`${what} is no JSON`);
+  return asObject(value);
 }

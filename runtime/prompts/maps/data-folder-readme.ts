@@ -1,5 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { humanId } from '../../../common/ids.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { readTextFile } from '../../../machine/files/read-text-file.ts';
@@ -10,9 +12,11 @@ import { agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
 import { renderTemplate } from '../texts/render-template.ts';
-import { agentsMap } from './agents-map.ts';
 
 const limits = { maxBytes: 512 * 1024 };
+
+const opening =
+  "Who is who in this folder. The app writes this list when the team changes. Each folder holds SYSTEM.md (the agent's instructions), HUMAN.md (the person's lines to it) and skills/ (its main skills).";
 
 /** Writes the two maps with which the data folder explains itself. */
 export class DataFolderReadme {
@@ -83,4 +87,25 @@ function rootMap(services: Services): string {
   const template = cleanPromptText(readFileSync(join(paths.resources, 'maps', 'data-folder.md'), 'utf8'));
   const values = { data: paths.data, workspace: paths.workspace };
   return renderTemplate(template, { ...values, ...Object.fromEntries(switches.map((name) => [name, 'yes'])) });
+}
+
+/** `agents/README.md`. The folders are named by id, so this is how a person finds the one they look for. */
+function agentsMap(agents: readonly Agent[], personName: string): string {
+  const names = new Map(agents.map(({ id, name }) => [id, name]));
+  const managerOf = ({ managerId = humanId }: Agent) =>
+    managerId === humanId ? personName.trim() || 'The person' : (names.get(managerId) ?? managerId);
+  const table = (lastColumn: string, listed: Agent[]) =>
+    [
+      row(['Name', 'Folder', 'Role', lastColumn]),
+      '|---|---|---|---|',
+      ...listed.map((agent) => row([agent.name, `${agent.id}/`, agent.role || '–', managerOf(agent)])),
+    ].join('\n');
+  const active = agents.filter(({ archivedAt }) => archivedAt === undefined);
+  const archived = agents.filter(({ archivedAt }) => archivedAt !== undefined);
+  const archivedPart = archived.length > 0 ? ['## Archived', table('Reported to', archived)] : [];
+  return ['# Agents', opening, table('Reports to', active), ...archivedPart].join('\n\n');
+}
+
+function row(cells: string[]): string {
+  return `| ${cells.map((cell) => cell.replace(/\r\n?|\n/g, ' ').replaceAll('|', '\\|')).join(' | ')} |`;
 }

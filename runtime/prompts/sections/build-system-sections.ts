@@ -1,20 +1,21 @@
 import { attempt } from '../../../common/attempt.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import type { Services } from '../../services.ts';
 import { moreToolsText } from '../../tools/offer/more-tools-text.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
 import { wireName } from '../../tools/wire-names.ts';
-import { systemMdSection } from '../agent-core/folder-prompt-texts.ts';
+import { mainSkillsLines, systemMdSection } from '../agent-core/folder-prompt-texts.ts';
 import { richAnswersSection } from '../help/rich-answers-section.ts';
+import { skillLine } from '../skills/skill-line.ts';
 import { languageVariant } from '../texts/prompt-names.ts';
 import { toolSwitches } from '../texts/tool-switches.ts';
 import { securitySection } from './agreement/security-section.ts';
 import { environmentSection } from './environment/environment-section.ts';
 import type { StableRequest, SystemSection } from './prompt.ts';
 import { promptValues } from './prompt-values.ts';
-import type { Reach } from './reach.ts';
-import { reachOf } from './reach.ts';
-import { skillsSection } from './skills-section.ts';
+import { type Reach, reachOf } from './reach.ts';
 import { standingText } from './standing-text.ts';
 
 /**
@@ -54,13 +55,26 @@ export function buildSystemSections(services: Services, request: StableRequest):
   return Object.entries(texts).flatMap(([name, text]) => (text.trim() ? { name, text: secrets.redact(text) } : []));
 }
 
-function under(heading: string, text: string | undefined): string {
-  return text ? `${heading}\n${text}` : '';
+/** The index of the agent's skills in its mode, then its main skills. */
+function skillsSection(services: Services, agent: Agent, mode: Mode, { tools, specs }: Reach): string {
+  const skills = services.skills.indexFor(agent, mode);
+  const main = mainSkillsLines(services, agent, tools);
+  if (skills.length === 0) return main ? `## Skills\n${main}` : '';
+  const index = services.promptTexts.render('skills', {
+    skills: skills.map((skill) => skillLine(skill, tools)).join('\n'),
+    count: String(skills.length),
+    ...toolSwitches(specs),
+  });
+  return asLines([index || (main && '## Skills'), main]);
 }
 
 function moreToolsSection(services: Services, { agent, mode, route, direct }: StableRequest, reach: Reach): string {
   const names = direct ?? attempt(() => toolOffer(services, { agent, mode: mode.key }, reach.caps).names) ?? [];
   return moreToolsText(reach.specs, names, { id: route.engine, ownSearch: reach.ownSearch !== undefined });
+}
+
+function under(heading: string, text: string | undefined): string {
+  return text ? `${heading}\n${text}` : '';
 }
 
 /** The section has a heading of its own, so the title of the mode's file goes. */

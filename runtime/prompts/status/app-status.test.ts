@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
-import { fitList } from './fit-list.ts';
+import { fitList } from './app-status-tool.ts';
 
 test('app.status gives the overview as text and facts, and goes without a source that fails', async () => {
   const { services, ben } = await testCompany();

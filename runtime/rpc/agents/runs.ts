@@ -1,12 +1,15 @@
 import { throwNotFound } from '../../../common/errors.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { stopOnPc, throwNotStopped } from '../../sync/far/live/stop-across-pcs.ts';
 import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
+import type { Stop } from '../../turns/journal/why-ended.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { colleagueCallerOf } from '../callers/colleague-caller.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listActivity: Handler<'agents.activity'> = (_, context) => {
@@ -31,22 +34,25 @@ export const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
 
 type Target = { agentId: string; chatId: string };
 
-export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, { services }) => {
-  const over = await cancelRunAnywhere(services, runId, agentId && chatId ? { agentId, chatId } : undefined);
+export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, context) => {
+  const { services, scope } = context;
+  const by = callingAgentId(scope) ?? personOfCall(context);
+  const stop = { by, at: services.clock.now(), kind: 'turn' } as const;
+  const over = await cancelRunAnywhere(services, runId, stop, agentId && chatId ? { agentId, chatId } : undefined);
   return over ? { ok: true } : throwNotFound('Run', { runId });
 };
 
 /** True when a run was stopped or is known to be over. */
-async function cancelRunAnywhere(services: Services, runId: string, target?: Target): Promise<boolean> {
+async function cancelRunAnywhere(services: Services, runId: string, stop: Stop, target?: Target): Promise<boolean> {
   if (target) endBegunWork(services, target);
-  const first = await stopRun(services, runId);
+  const first = await stopRun(services, runId, stop);
   if (first === 'stopped') return true;
 
   const activity = agentActivityOf(services.bus);
   let unconfirmed = false;
   for (const place of placesToTry(services, runId, target)) {
     if (!place.deviceId) {
-      if ((await stopRun(services, place.runId)) === 'stopped') return true;
+      if ((await stopRun(services, place.runId, stop)) === 'stopped') return true;
       activity.drop(place.runId);
     } else if (await stopOnPc(services, place.deviceId, place.runId, target)) {
       activity.drop(place.runId);

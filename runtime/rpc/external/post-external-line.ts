@@ -1,3 +1,4 @@
+import { storedLevel } from '../../../common/chats/line-levels.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { readFields, sentOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -39,7 +40,7 @@ export const postExternalLine: Handler<'messages.send'> = async (given, context)
   const params = readFields(lineFields, sentOf(given));
   const { chat } = caller.reads(params.conversationId);
   refuseArchived(chat);
-  const { silent, important, sender } = readVoice(services, scope, params);
+  const { silent, level, sender } = readVoice(services, scope, params);
   const content = await readContent(services, chat.id, params);
   // It may have been removed meanwhile.
   requireExternal(context);
@@ -59,9 +60,8 @@ export const postExternalLine: Handler<'messages.send'> = async (given, context)
       ...content,
       mentions: params.mentions,
       clientId,
-      priority: important && !silent ? 'important' : 'normal',
-      silent,
-      meta: { via: 'bridge', bridge: { kind: 'api', ...(important && { trusted: true }) } },
+      ...storedLevel(silent ? 'silent' : level),
+      meta: { via: 'bridge', bridge: { kind: 'api', ...(level === 'important' && { trusted: true }) } },
     }),
   );
   return caller.message(line);
@@ -82,8 +82,8 @@ async function readContent(services: Services, chatId: string, params: LineParam
 
 /** How loud the line is and who says it, as far as the token allows. */
 function readVoice(services: Services, scope: ExternalScope, params: LineParams) {
-  const { silent = false, priority } = params;
-  const important = priority === 'important';
+  const { silent = false, priority: level = 'normal' } = params;
+  const important = level === 'important';
   if (important && !externalTrusted(services, scope)) {
     rejectParam('priority', "'normal' (important messages need a connector the person marked trusted)");
   }
@@ -94,5 +94,5 @@ function readVoice(services: Services, scope: ExternalScope, params: LineParams)
     const expected = "'normal' for a sender behind the connector (only the connector itself posts important messages)";
     rejectParam('priority', expected);
   }
-  return { silent, important, sender };
+  return { silent, level, sender };
 }

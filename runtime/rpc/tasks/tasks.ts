@@ -11,7 +11,7 @@ import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import type { TaskFilter } from '../../tasks/store/task-filter.ts';
-import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+import type { NewTask } from '../../tasks/work/changes/create-task.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';

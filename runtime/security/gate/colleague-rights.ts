@@ -8,18 +8,19 @@ import {
 } from '../../../common/security/security-settings.ts';
 import { isMailSender, isOutsider } from '../../visibility/colleague-ids.ts';
 import type { GatePlaces } from '../agent-places.ts';
+import { type Rights, rightsOf } from '../security-verdict.ts';
 import type { GateRequest } from './gate-request.ts';
 
-/** The settings in which everything asks. */
-export const nothingAllowed: SecuritySettings = {
-  ...defaultSecurity('secure'),
-  mode: 'trust',
+/** Nothing is open, and nothing is closed either. */
+export const everythingAsks: Rights = {
+  ...rightsOf(defaultSecurity('secure')),
+  isSecure: false,
   web: 'ask',
   team: 'ask',
 };
 
 /** Reading in the web is open. Without a yes, files are only those that the colleague sees, and the workspace to read. */
-export const colleagueSecurity: SecuritySettings = { ...nothingAllowed, web: 'yes' };
+export const colleagueRights: Rights = { ...everythingAsks, web: 'yes' };
 
 /** The owner's alone to order: how agents work, and who they are. */
 export const ownersOnly: readonly GateCapability[] = ['setup', 'team'];
@@ -72,5 +73,6 @@ export function placesFor(people: readonly string[], places: GatePlaces): GatePl
  */
 export function engineSecurityFor(people: readonly string[], { web, webDomains }: SecuritySettings): SecuritySettings {
   const reached = people.some(isOutsider) && web !== 'ask' ? ({ web: 'chosen' } as const) : { web, webDomains };
-  return { ...colleagueSecurity, mode: 'secure', ...reached };
+  const { isSecure: _, ...rights } = colleagueRights;
+  return { ...rights, mode: 'secure', ...reached };
 }

@@ -1,13 +1,11 @@
-import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
 import { isMailSender } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
-import { grantOf } from '../lasting-grants/lasting-grants.ts';
-import { allowedFor } from '../requests/allowed-for-colleagues.ts';
-import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
-import { colleagueSecurity, mayAllowForGood, ownersOnly, placesFor } from './colleague-rights.ts';
+import { allowedFor, grantOf } from '../lasting-grants/lasting-grants.ts';
+import { type Rights, securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
+import { colleagueRights, mayAllowForGood, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 import type { HiddenFilesNeeds } from './hidden-files.ts';
 import { whyHidden } from './hidden-files.ts';
@@ -29,8 +27,8 @@ export function colleagueVerdict(
   if (mailbox) return view.crowd.every((id) => id === mailbox) ? owners : { verdict: 'ask', capability: 'message' };
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = opens || step.ofOwner || (site !== undefined && isInnerHost(site));
-  const rights: SecuritySettings = {
-    ...colleagueSecurity,
+  const rights: Rights = {
+    ...colleagueRights,
     ...(isClosed && { web: 'ask' }),
     ...(file === 'own' && { write: 'all' }),
   };

@@ -110,6 +110,8 @@ export interface GateRequest extends StepOfRun {
   wish?: string;
   /** The whole command, or what else the step does or hands over: shown as it is, before the person answers. */
   given?: string;
+  /** The command that a coding agent runs, where it asks for something else than "commands". */
+  command?: string;
   /** The stored pictures that it hands over. */
   pictures?: readonly string[];
   /** Where a command runs that `given` holds. */

@@ -21,8 +21,13 @@ export async function gateStep(
     const removed = step.capability === 'commands' && lost?.filter((one) => one.isRemoved).map(({ state }) => state);
     const fingerprint = removed && removed.length > 0 ? stepFingerprint(step.fingerprint, removed) : step.fingerprint;
     const names = lost && { lost: lost.map(({ state }) => state) };
-    const whole = { ...gate.withAddress(step), ...facts, fingerprint, names };
-    const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...whole, path })) : [whole]);
+    const needs = gate.needsOf(step).flatMap((need) => {
+      const whole = { ...need, ...facts, fingerprint, names };
+      return need.capability === step.capability && named.length > 0
+        ? named.map((path) => ({ ...whole, path }))
+        : whole;
+    });
+    const result = await gate.gateAll(needs);
     if (!result.ok) return result;
     if (lost && result.yes.named)
       result.yes.require({ lost: (await gate.filesLost(step, named))?.map(({ state }) => state) });

@@ -65,7 +65,7 @@ export function spentText({ person }: Names, { summary }: SecurityRequest): stri
   return `${person} allowed "${summary}" once, and that one time went to the same step running alongside this one; this call did not run.`;
 }
 
-export function changedText({ person }: Names, summary: string): string {
+export function questionChangedText({ person }: Names, summary: string): string {
   return `${blockedLead} While ${person} read the question about "${summary}", what it showed changed, so their answer does not cover it. I look at what is there now; if the step is still wanted, I try it again, and ${person} is asked about it as it is.`;
 }
 

@@ -17,7 +17,7 @@ import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { colleagueView, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { othersIn, type Reach, strangersReached } from '../../visibility/whom-it-reaches.ts';
-import { textOf } from './others-addresses.ts';
+import { allTextIn } from './others-addresses.ts';
 import { namesOfFiles, unaskedIn, unaskedText } from './unasked-files.ts';
 
 const mostNamed = 3;
@@ -53,7 +53,7 @@ export function hearerNeeds(
   }
   const hearers = [...(reach.people ?? []), ...(reach.chats ?? []).flatMap((id) => othersIn(services, id))];
   const members = [...new Set(hearers.filter(isColleague))];
-  const unasked = members.length > 0 ? unaskedIn(services, runId, textOf(args)) : [];
+  const unasked = members.length > 0 ? unaskedIn(services, runId, allTextIn(args)) : [];
   if (unasked.length > 0) {
     const about = `${summary}\n${unaskedText(view.names, unasked)}`;
     const wish = `tell ${namesOfColleagues(services, members)} what stands in ${namesOfFiles(unasked)}`;

@@ -38,7 +38,7 @@ export function openedAddress(
   const { entries, tells, last } = readInside(services, view);
   if (tells.length === 0 && !view.people.some(isMailSender)) return undefined;
   const named = address.replace(/^https?:\/\//i, '').replace(/\/$/, '');
-  const first = entries.find(({ text, call }) => (call ? textOf(call.args) + call.output : text).includes(named));
+  const first = entries.find(({ text, call }) => (call ? allTextIn(call.args) + call.output : text).includes(named));
   return { tells, last, isLink: first !== undefined && isOutsiders(services, view, first, named) };
 }
 
@@ -97,7 +97,7 @@ function isOutsiders(
   const { call } = entry;
   if (!call) return (lineOf(services, entry)?.authorKind ?? 'agent') !== 'agent';
   return (
-    !textOf(call.args).includes(named) && ['outside', 'private', 'letters'].includes(shownBy(services, view, call))
+    !allTextIn(call.args).includes(named) && ['outside', 'private', 'letters'].includes(shownBy(services, view, call))
   );
 }
 
@@ -110,7 +110,7 @@ export function shownBy({ tools }: Pick<Services, 'tools'>, { people }: Colleagu
   return (tool ? showsOf(tool, call.args, people) : call.shows) ?? 'inside';
 }
 
-export function textOf(value: unknown): string {
-  if (Array.isArray(value) || isPlainObject(value)) return Object.values(value).map(textOf).join('\n');
+export function allTextIn(value: unknown): string {
+  if (Array.isArray(value) || isPlainObject(value)) return Object.values(value).map(allTextIn).join('\n');
   return String(value ?? '');
 }

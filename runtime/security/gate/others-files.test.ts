@@ -12,7 +12,7 @@ import type { Services } from '../../services.ts';
 import { splitRepository } from '../../splits/git/worktrees/worktrees.test-support.ts';
 import { addProbe, writeFiles } from '../../tools/tools.test-support.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
-import { allowFor } from '../requests/allowed-for-colleagues.ts';
+import { allowFor } from '../lasting-grants/lasting-grants.ts';
 
 const [mail, kim] = ['app:post', 'ext:tg:42:Kim'];
 

@@ -6,7 +6,8 @@ import { testTurns } from '../../../tests/support/test-turns.ts';
 import { webSites } from '../../browser/browser.test-support.ts';
 import { elements, playedDesktop } from '../../computer/played-screen.test-support.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
-import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool-events.ts';
+import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/stream-parser.ts';
+import { CodexApprovals } from '../../engines/codex/requests/codex-approvals.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 import { mailboxTools } from './mailbox.test-support.ts';
 
@@ -374,7 +375,12 @@ test('a coding agent that opens a mailed link with its own tool asks, too', asyn
     { behavior: 'allow' },
     { behavior: 'deny' },
   ]);
-  expect(services.security.requests()).toMatchObject([{ text: expect.stringContaining('by mail') }]);
+  // Where commands are open, it asks for what lies outside its sandbox.
+  const codex = new CodexApprovals(services.security, { ...place, signal: AbortSignal.abort() }, 'yes');
+  const run = (address: string) => codex.decide('execCommandApproval', { command: ['curl', address] });
+  expect([await run('https://bank.example/help'), await run(reset)]).toMatchObject([{ ok: true }, { ok: false }]);
+  const byMail = { text: expect.stringContaining('by mail') };
+  expect(services.security.requests()).toMatchObject([byMail, byMail]);
 });
 
 test('one yes is enough for a coding agent that follows the links of a page which it fetched itself', async () => {

@@ -73,8 +73,16 @@ export function addressNeeds<Opening extends Need>(declared: readonly Opening[],
   });
 }
 
-/** What a command needs besides, which opens whatever address it names. */
-export function commandNeeds(command: string, context: OfTurn): Need[] {
+/**
+ * What any agent's command needs besides "commands", be it run by our shell or by a coding agent. Codex brings its own only where
+ * commands ask, or where they leave its sandbox.
+ */
+export function needsOfCommand(command: string, context: OfTurn): Need[] {
+  return needsOfLinks(command, context);
+}
+
+/** It opens whatever address it names. */
+function needsOfLinks(command: string, context: OfTurn): Need[] {
   if (isForOthers(context) || !knowsMailedLinks(context.services)) return [];
   const isKey = linksIn(command).some((url) => isMoreThanSite(url) && isMailed(url, context));
   return isKey ? [{ capability: 'commands', eachTime: true, about: mailedText }] : [];

@@ -65,7 +65,7 @@ export function isRewritten(services: Needs, request: GateRequest): boolean {
 }
 
 /** Once the owner has said yes to the step: what they could read whole is theirs from now on. */
-export function noteRead(services: Needs, { unseen = [] }: GateRequest): void {
+export function noteOwnerRead(services: Needs, { unseen = [] }: GateRequest): void {
   for (const { path, content, text = '' } of unseen)
     if (text.length <= Math.floor(maxShown / unseen.length)) noteOwners(services, path, content);
 }

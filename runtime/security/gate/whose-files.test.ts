@@ -7,7 +7,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { writeFiles } from '../../tools/tools.test-support.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
-import { allowFor } from '../requests/allowed-for-colleagues.ts';
+import { allowFor } from '../lasting-grants/lasting-grants.ts';
 import { gateStep } from './gate-step.ts';
 
 const script = 'tools/report.sh';

@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
+import type { RequestPlace } from '../../../common/records/security-request.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
-import type { StepFacts } from '../gate/gate-request.ts';
+import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
 import { Yes } from '../gate/yes.ts';
-import { allowLogin, isLoginAllowed } from '../requests/allowed-logins.ts';
 import { foreignLogin } from '../secrets/foreign-site.ts';
+import { allowLogin, isLoginAllowed } from './lasting-grants.ts';
 import { takeOlderGrants } from './take-older-grants.ts';
 
 const site = 'new-shop.example';
@@ -69,6 +70,40 @@ test('whatever "Always" opened beside the settings stands in one list, and is as
     expect(await step()).toMatchObject({ ok: false });
   }
   expect(await listed()).toEqual([]);
+});
+
+type Asked = StepFacts & Pick<GateRequest, 'capability' | 'names'> & { people?: string[] };
+
+/** A step for each kind of place that an "Always" may open. */
+const places: Record<Exclude<RequestPlace['kind'], 'elsewhere'>, Asked> = {
+  folder: { capability: 'read', path: '/srv/papers/a.txt' },
+  site: { capability: 'web', site: 'news.example' },
+  app: { capability: 'computer', app: 'Bank' },
+  login: { capability: 'accounts', login: { id: 'sgr_x', entry: 'x', label: 'Shop', site } },
+  connector: { capability: 'web', connector: { id: 'post', key: 'x', name: 'Post' } },
+  reply: {
+    capability: 'message',
+    people: ['app:post'],
+    names: { reply: { to: 'eva@y.example', only: 'eva@y.example', text: 'Yes' } },
+  },
+  person: { capability: 'message', people: ['per_tom'], hearer: { id: 'per_eva', name: 'Eva' } },
+};
+
+test.each(Object.entries(places))('after "Always" for a %s, nobody is asked about it again', async (kind, asked) => {
+  const { services, mara } = await danasCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  const ask = async () => {
+    const { people = [], ...facts } = asked;
+    const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message' });
+    noteColleagues(services, runId, people);
+    const about = { summary: 'A step', fingerprint: runId, signal: AbortSignal.abort() };
+    return (await services.security.gate({ agentId: mara, runId, ...about, ...facts })).ok;
+  };
+  expect(await ask()).toBe(false);
+  const [request] = services.security.requests();
+  expect(request?.place?.kind).toBe(kind);
+  services.security.answer(request?.id ?? '', 'place');
+  expect(await ask()).toBe(true);
 });
 
 test('what was allowed for somebody’s turn lets the vault give the login out there, and nowhere else', async () => {

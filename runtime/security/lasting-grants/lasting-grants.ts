@@ -1,8 +1,13 @@
 // What the person's answers have opened beside the settings, until they take it back in Settings › Security.
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { everythingAsks } from '../gate/colleague-rights.ts';
+import type { LoginPass } from '../gate/gate-request.ts';
+import type { Rights } from '../security-verdict.ts';
 import {
+  type Crowd,
   crowdOf,
   type Granted,
   type GrantServices,
@@ -100,6 +105,40 @@ export function forgetGrants(services: Pick<Services, 'kv'>, kind: 'login' | 'ap
 export function forgetGrantsWith(services: Pick<Services, 'kv'>, agentId: string): void {
   for (const { key, value } of keptGrants(services))
     if (crowdOf(value.given)?.agentId === agentId) takeBackGrant(services, key);
+}
+
+/** What the owner has allowed these people for good, with this agent. */
+export function allowedFor(services: GrantServices, crowd: Crowd): Rights {
+  return { ...everythingAsks, ...openedFor(services, crowd) };
+}
+
+export function allowFor(services: GrantServices, crowd: Crowd, opened: Partial<SecuritySettings>): void {
+  keepGrant(services, 'people', { ...crowd, opened: { ...openedFor(services, crowd), ...opened } });
+}
+
+function openedFor(services: GrantServices, crowd: Crowd): Partial<SecuritySettings> | undefined {
+  return grantOf(services, 'people', crowd)?.opened;
+}
+
+export function isLoginAllowed(services: GrantServices, login: LoginPass, crowd?: Crowd): boolean {
+  return sitesOf(login).some((site) => grantOf(services, 'login', { ...login, site, crowd }) !== undefined);
+}
+
+/** Of whoever's turn uses it, the gate has asked before. */
+export function isLoginAllowedToSome(services: GrantServices, asked: LoginPass): boolean {
+  const sites = sitesOf(asked);
+  return grantsNow(services, 'login').some(
+    ({ id, entry, site }) => id === asked.id && entry === asked.entry && sites.includes(site),
+  );
+}
+
+function sitesOf({ site, host = site }: LoginPass): string[] {
+  return [site, host];
+}
+
+/** Signing in takes several steps, so a yes for once holds as long as one that no step has used yet. */
+export function allowLogin(services: GrantServices, login: LoginPass, always: boolean, crowd?: Crowd): void {
+  keepGrant(services, 'login', { ...login, crowd }, { passing: !always });
 }
 
 function keptGrants({ kv }: Pick<Services, 'kv'>) {

@@ -1,10 +1,8 @@
 import { asText, isPlainObject } from '../../../common/json.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
-import { allowFor } from '../requests/allowed-for-colleagues.ts';
-import { allowLogin } from '../requests/allowed-logins.ts';
 import { loginPass } from '../secrets/login-pass.ts';
-import { keepGrant } from './lasting-grants.ts';
+import { allowFor, allowLogin, keepGrant } from './lasting-grants.ts';
 
 /** The ids of people are the last words of such a key, and a name among them may have blanks. */
 const beforePerson = / (?=(?:per_|ext:|app:)|(?:owner|script)(?: |$))/;

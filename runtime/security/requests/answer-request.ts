@@ -1,7 +1,6 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
-  isAlways,
   isForGood,
   isNo,
   isOpenTo,
@@ -9,7 +8,6 @@ import {
   type RequestPlace,
 } from '../../../common/records/security-request.ts';
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
-import { allowedWebDomains } from '../../../common/security/effective-security.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -19,14 +17,13 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
+import type { ToolPass } from '../gate/gate-request.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
 import type { Crowd } from '../lasting-grants/grant-kinds.ts';
-import { keepGrant } from '../lasting-grants/lasting-grants.ts';
+import { allowedFor, allowFor, allowLogin, keepGrant } from '../lasting-grants/lasting-grants.ts';
 import { refuseOldKey } from '../start-address.ts';
-import { allowedFor, allowFor } from './allowed-for-colleagues.ts';
-import { allowLogin } from './allowed-logins.ts';
 import { notingOpened } from './opened-by-answer.ts';
-import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
+import type { JudgedNeed, PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
 import { noteAddressMet, noteSiteMet } from './sites-met.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
@@ -63,7 +60,7 @@ export function answerRequest(
   const choice = isNo(given) ? 'decline' : given;
   const needs = [request, ...(request.more ?? [])];
   notingOpened(services, request.todoId, () => {
-    if (isAlways(choice)) openForGood(services, request, choice);
+    leaves[given](services, request);
 
     // Together, or a crash would leave a request answered whose agent never hears of it.
     services.db.tx(() => {
@@ -71,10 +68,7 @@ export function answerRequest(
       const names = gateNames(services);
       const crowd = crowdOf(services, request);
       const logins = needs.flatMap(({ step }) => step?.login ?? []);
-      const tools = needs.flatMap(({ step }) => step?.tool ?? []);
-      const free = choice === 'free' ? tools : [];
-      for (const tool of free) keepGrant(services, 'tool', tool);
-      if (given === 'spends') for (const tool of tools) keepGrant(services, 'tool', { ...tool, spends: true });
+      const free = choice === 'free' ? toolsOf(request) : [];
       if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
       const askers = crowd ?? { agentId: request.agentId, people: [] };
       if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
@@ -193,47 +187,96 @@ function crowdOf(services: Pick<Services, 'runs'>, { agentId, step }: SecurityRe
   return people.length > 0 ? { agentId, people } : undefined;
 }
 
+type GrantNeeds = Pick<Services, 'clock' | 'kv' | 'settings' | 'numbers' | 'agents' | 'runs' | 'people'>;
+
+/** What each answer leaves behind for later steps, in the settings or beside them. */
+const leaves: Record<RequestChoice, (services: GrantNeeds, request: SecurityRequest) => void> = {
+  once() {},
+  free(services, request) {
+    for (const tool of toolsOf(request)) keepGrant(services, 'tool', tool);
+  },
+  spends(services, request) {
+    for (const tool of toolsOf(request)) keepGrant(services, 'tool', { ...tool, spends: true });
+  },
+  setting: (services, request) => openForGood(services, request, (_, { capability }) => wholeSetting(capability)),
+  place: (services, request) =>
+    openForGood(services, request, (opening, need) =>
+      need.place ? opens[need.place.kind](need.place.value, opening, need) : wholeSetting(need.capability),
+    ),
+  decline() {},
+};
+
+function toolsOf({ step, more = [] }: SecurityRequest): ToolPass[] {
+  return [step, ...more.map((need) => need.step)].flatMap((one) => one?.tool ?? []);
+}
+
+type Opened = Partial<SecuritySettings>;
+
+interface Opening {
+  services: GrantNeeds;
+  /** As it is once all before this need is opened. */
+  section: Omit<SecuritySettings, 'mode'>;
+  /** For whom, when that is not the owner. */
+  crowd?: Crowd;
+}
+
+/**
+ * What an "Always" for a place opens of the settings, or keeps beside them. The settings' other keys stay out: written down as
+ * they apply in Trust AI mode, they would stay open after a switch to Secure mode.
+ */
+const opens: Record<RequestPlace['kind'], (place: string, opening: Opening, need: JudgedNeed) => Opened> = {
+  folder(folder, { section }, { capability }) {
+    const readFolders = withPlace(section.readFolders, folder);
+    if (capability === 'read') return { readFolders };
+    return { writeFolders: withPlace(section.writeFolders, folder), ...(section.read === 'chosen' && { readFolders }) };
+  },
+  site: (site, { section }) => ({ web: chosen(section.web), webDomains: withPlace(section.webDomains, site) }),
+  app: (app, { section }) => ({
+    computer: chosen(section.computer),
+    computerApps: withPlace(section.computerApps, app),
+  }),
+  // Every yes keeps the login (`allowLogin`), this one for good.
+  login: () => ({}),
+  connector(_, { services }, { step }) {
+    if (step?.connector) keepGrant(services, 'app', step.connector);
+    return {};
+  },
+  reply(address, { services, crowd }) {
+    if (crowd) keepGrant(services, 'reply', { ...crowd, address });
+    return {};
+  },
+  person(_, { services, crowd }, { step }) {
+    if (crowd && step?.hearer) keepGrant(services, 'hearer', { ...crowd, hearer: step.hearer.id });
+    return {};
+  },
+  elsewhere: () => throwBadRequest('What lies elsewhere is not opened for good.'),
+};
+
 function openForGood(
-  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'numbers' | 'agents' | 'runs' | 'people'>,
+  services: GrantNeeds,
   request: SecurityRequest,
-  choice: 'setting' | 'place',
+  openedBy: (opening: Opening, need: JudgedNeed) => Opened,
 ): void {
   const { settings } = services;
   const crowd = crowdOf(services, request);
   const section = crowd ? allowedFor(services, crowd) : securitySettings(settings.get());
-  const opened: Partial<SecuritySettings> = {};
-  for (const { capability, place, step } of [request, ...(request.more ?? [])]) {
-    if (step?.login) continue;
-    const chosen = choice === 'place' ? place : undefined;
-    if (chosen?.kind === 'reply') {
-      if (crowd) keepGrant(services, 'reply', { ...crowd, address: chosen.value });
-    } else if (chosen?.kind === 'person') {
-      if (crowd && step?.hearer) keepGrant(services, 'hearer', { ...crowd, hearer: step.hearer.id });
-    } else if (chosen && step?.connector) keepGrant(services, 'app', step.connector);
-    else Object.assign(opened, widenSecurity({ ...section, ...opened }, capability, chosen));
-  }
+  const opened: Opened = {};
+  for (const need of [request, ...(request.more ?? [])])
+    Object.assign(opened, openedBy({ services, section: { ...section, ...opened }, crowd }, need));
   if (Object.keys(opened).length === 0) return;
   const patch = { security: opened };
   if (crowd) allowFor(services, crowd, opened);
   else withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
 }
 
-/**
- * The keys that an "Always" answer changes. The others stay out: written down as they apply in Trust AI mode,
- * they would stay open after a switch to Secure mode.
- */
-function widenSecurity(
-  section: SecuritySettings,
-  capability: GateCapability,
-  place?: RequestPlace,
-): Partial<SecuritySettings> {
-  if (!place) return { [capability]: capability === 'read' || capability === 'write' ? 'all' : 'yes' };
-  const withPlace = (list: string[]) => [...new Set([...list, place.value])];
-  const opened = (value: SecuritySettings['web']) => (value === 'ask' ? 'chosen' : value);
-  if (place.kind === 'site') return { web: opened(section.web), webDomains: withPlace(allowedWebDomains(section)) };
-  if (place.kind === 'app')
-    return { computer: opened(section.computer), computerApps: withPlace(section.computerApps) };
-  const readFolders = withPlace(section.readFolders);
-  if (capability === 'read') return { readFolders };
-  return { writeFolders: withPlace(section.writeFolders), ...(section.read === 'chosen' && { readFolders }) };
+function wholeSetting(capability: GateCapability): Opened {
+  return { [capability]: capability === 'read' || capability === 'write' ? 'all' : 'yes' };
+}
+
+function withPlace(list: readonly string[] = [], place: string): string[] {
+  return [...new Set([...list, place])];
+}
+
+function chosen(value: SecuritySettings['web']): SecuritySettings['web'] {
+  return value === 'ask' ? 'chosen' : value;
 }

@@ -4,12 +4,12 @@ import { gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateResult } from '../gate/gate-request.ts';
 import {
   allowedNote,
-  changedText,
   declinedBeforeText,
   declinedText,
   earlierOnceNote,
   notAnsweredText,
   overtakenText,
+  questionChangedText,
   spentText,
   stoppedText,
   takenText,
@@ -89,6 +89,7 @@ export async function askPerson(
   showWait(services, pending, runId);
   switch (outcome) {
     case 'decline':
+    case 'spends':
       noteAnswer('decline');
       turns.note(runId, files, 'decline');
       return { ok: false, text: declinedText(names, request) };
@@ -104,8 +105,13 @@ export async function askPerson(
       return { ok: false, text: outcome === 'taken' ? takenText(request) : overtakenText(request) };
     case 'spent':
       return { ok: false, text: spentText(names, request) };
-    default:
-      if (outcome === 'once' && request.isChanged) return { ok: false, text: changedText(names, request.summary) };
+    case 'once':
+    case 'free':
+    case 'setting':
+    case 'place':
+    case 'opened':
+      if (outcome === 'once' && request.isChanged)
+        return { ok: false, text: questionChangedText(names, request.summary) };
       takeLate();
       if (outcome === 'once') {
         noteAnswer('once');

@@ -183,47 +183,44 @@ function repeatsBy({ runs, db }: Pick<Services, 'db' | 'runs'>, runId = ''): str
   return spec && !isOnceSpec(spec) ? describeSchedule(spec) : undefined;
 }
 
+/** Whether the verdict on a step goes by this fact: a step that waits is judged again when the settings change. */
+const isJudged: Record<keyof NonNullable<JudgedNeed['step']>, boolean> = {
+  path: true,
+  isFolder: false,
+  isDeep: false,
+  app: true,
+  window: false,
+  lists: false,
+  site: true,
+  address: true,
+  web: true,
+  connector: true,
+  unsure: true,
+  tool: true,
+  ofOwner: true,
+  follows: true,
+  elsewhere: true,
+  mailbox: true,
+  login: true,
+  eachTime: true,
+  hearer: true,
+  hands: false,
+  matter: false,
+  replyTo: true,
+  runId: true,
+};
+const judgedFacts = (Object.keys(isJudged) as (keyof typeof isJudged)[]).filter((name) => isJudged[name]);
+
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }): JudgedNeed => {
-    const {
-      path,
-      elsewhere,
-      app,
-      site,
-      address,
-      web,
-      connector,
-      unsure,
-      tool,
-      ofOwner,
-      mailbox,
-      login,
-      eachTime,
-      replyTo,
-      hearer,
-    } = need;
-    const where = { path, elsewhere, app, site, address, web, connector };
-    const { runId, follows } = need;
-    const step: JudgedNeed['step'] = dropUndefined({
-      ...where,
-      unsure,
-      tool,
-      ofOwner,
-      mailbox,
-      login,
-      eachTime,
-      replyTo,
-      hearer,
-      runId,
-      follows,
-    });
+    const step: JudgedNeed['step'] = dropUndefined(Object.fromEntries(judgedFacts.map((name) => [name, need[name]])));
     return dropUndefined({
       capability: need.capability,
       place,
       below: series.below,
       file: series.file,
-      tool: tool?.name,
+      tool: need.tool?.name,
       step,
     });
   });

@@ -33,15 +33,15 @@ export function postAllowedLine(
 ): void {
   const { agentId, chatId } = request;
   if (!chatId) return;
-  const often =
-    choice === 'free'
-      ? 'it costs nothing'
-      : choice !== 'once'
-        ? 'always'
-        : request.series
-          ? `once, and ${seriesText(request)} in this turn`
-          : 'once';
-  const text = `Allowed: ${agentName(services, request)} – "${brief(requestStep(request), maxSummary)}" (${often}).`;
+  const often: Record<RequestChoice, string> = {
+    once: request.series ? `once, and ${seriesText(request)} in this turn` : 'once',
+    free: 'it costs nothing',
+    setting: 'always',
+    place: 'always',
+    spends: 'no',
+    decline: 'no',
+  };
+  const text = `Allowed: ${agentName(services, request)} – "${brief(requestStep(request), maxSummary)}" (${often[choice]}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });
   guarded(services.log, 'allowed line not posted', post, { chatId });
 }

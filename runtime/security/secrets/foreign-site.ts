@@ -2,7 +2,7 @@ import { isOwnHost, registrableDomain, siteHost, siteOf, siteSources } from '../
 import type { LoginPass } from '../gate/gate-request.ts';
 import type { Yes } from '../gate/yes.ts';
 import type { GrantServices } from '../lasting-grants/grant-kinds.ts';
-import { isLoginAllowedToSome } from '../requests/allowed-logins.ts';
+import { isLoginAllowedToSome } from '../lasting-grants/lasting-grants.ts';
 import { loginPass } from './login-pass.ts';
 import type { GroupRow, SecretRow } from './vault/secret-store.ts';
 

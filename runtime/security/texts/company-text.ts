@@ -11,7 +11,7 @@ import {
 import type { Services } from '../../services.ts';
 import { freeRejectedPath } from '../../storage/text-files/rejected-file.ts';
 import { personName } from '../../visibility/member-names.ts';
-import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
+import { type FileText, fillName, readSecurityFile, usableText, writeSecurityFile } from './text-files.ts';
 
 export type CompanyTextNeeds = Pick<
   Services,
@@ -35,7 +35,7 @@ export class CompanyText {
   }
 
   onDisk(): FileText {
-    return textOf(readSecurityFile(this.#file));
+    return usableText(readSecurityFile(this.#file));
   }
 
   /** An edit that is going to be put back never counts, not even until the watcher has reported it. */
@@ -77,7 +77,7 @@ export class CompanyText {
   reconcile(): SecurityChange | undefined {
     const { log, security, rootWatcher } = this.services;
     const read = readSecurityFile(this.#file);
-    const text = textOf(read);
+    const text = usableText(read);
     const accepted = this.accepted();
     if (accepted === undefined) this.accept(text);
     if (read.kind === 'problem') {

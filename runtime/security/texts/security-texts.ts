@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ChangeAuthor, SecurityChange } from '../../../common/records/security-change.ts';
 import type { SecurityMode } from '../../../common/security/security-settings.ts';
 import {
@@ -13,20 +13,19 @@ import {
 } from '../../../common/security/security-topics.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
 import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { appendSecurityChanges } from '../changes/security-changes.ts';
-import type { CompanyTextNeeds } from './company-text.ts';
-import { CompanyText } from './company-text.ts';
+import { CompanyText, type CompanyTextNeeds } from './company-text.ts';
 import {
   checkPlainText,
   type FileText,
   normalized,
   readSecurityFile,
-  textOf,
+  usableText,
   writeSecurityFile,
 } from './text-files.ts';
-import { writeAudited } from './write-audited.ts';
 
 /** What the person and the agents have agreed in words, topic by topic. The agents read it in their prompt. */
 export class SecurityTexts {
@@ -67,7 +66,7 @@ export class SecurityTexts {
   /** An agent can write its own folder in either mode, so its copy counts only in Trust AI mode. */
   agentText(mode: SecurityMode, topic: SecurityTopic, agentId: string): FileText {
     const file = mode === 'trust' && this.#trusts() && this.agentFile(topic, agentId);
-    return (file && textOf(readSecurityFile(file))) || null;
+    return (file && usableText(readSecurityFile(file))) || null;
   }
 
   saveAgent(topic: SecurityTopic, agentId: string, text: FileText): SecurityTopicEntry {
@@ -156,5 +155,29 @@ export class SecurityTexts {
   #log(changes: SecurityChange[]): void {
     const { log, kv } = this.services;
     guarded(log, 'security text change not logged', () => appendSecurityChanges(kv, changes));
+  }
+}
+
+/** The log entry, the accepted text and the file change together or not at all. */
+function writeAudited(
+  { db, kv, log }: Pick<Services, 'log' | 'db' | 'kv'>,
+  company: CompanyText,
+  change: SecurityChange,
+  { before, after }: { before: FileText; after: FileText },
+): void {
+  try {
+    db.tx(() => {
+      appendSecurityChanges(kv, [change]);
+      company.accept(after);
+      company.write(after);
+    });
+  } catch (failure) {
+    try {
+      if (company.onDisk() !== before) company.write(before);
+    } catch (error) {
+      const fields = { path: company.path, error: errorText(error) };
+      log.error('security agreement could not be restored after an audit failure', fields);
+    }
+    throw failure;
   }
 }

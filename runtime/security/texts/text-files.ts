@@ -19,7 +19,7 @@ export function readSecurityFile(file: string): ReadResult {
 }
 
 /** A file that cannot be used reads as no file. */
-export function textOf(read: ReadResult): FileText {
+export function usableText(read: ReadResult): FileText {
   return read.kind === 'ok' ? read.text.trim() : null;
 }
 

@@ -8,8 +8,7 @@ import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { handOverGitHubApps } from './hand-over-apps.ts';
 import { readStarConsent } from './star-consent.ts';
-import { startStarPrompt } from './star-prompt.ts';
-import { starRepository } from './star-repository.ts';
+import { starRepository, startStarPrompt } from './star-prompt.ts';
 
 const patient = { timeout: 20_000 };
 

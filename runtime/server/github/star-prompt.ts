@@ -1,16 +1,18 @@
 import { singleChoiceOf } from '../../../common/blocks/answers/single-choice.ts';
+import { errorText } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { githubApiHeaders } from '../../models/github/device-flow.ts';
 import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { githubSite } from './github-site.ts';
 import { readStarConsent, storeStarConsent } from './star-consent.ts';
-import { starRepository, type TokenSource } from './star-repository.ts';
 
 const starWidgetId = 'tamsel-star';
 const maxReadAtStart = 20;
+const timeoutMs = 20_000;
 
 /** Acts on the owner's answer to the to-do that asks for a star on GitHub. Gives the function that stops listening. */
 export function startStarPrompt(services: Services, tokenSource: TokenSource): () => void {
@@ -29,6 +31,8 @@ export function startStarPrompt(services: Services, tokenSource: TokenSource): (
     stopListening();
   };
 }
+
+type TokenSource = () => Promise<string | undefined>;
 
 /** A colleague's yes gives no star from the owner's account. */
 function isAnsweredStarTodo(task: Task): boolean {
@@ -52,3 +56,40 @@ async function starAnswer(services: Services, tokenSource: TokenSource, task: Ta
   await services.host.openExternal(`${web}/${repository}`);
   storeStarConsent(services, { ...consent, openedAt: services.clock.now() });
 }
+
+export async function starRepository(services: Services, tokenSource: TokenSource): Promise<StarResult> {
+  const { log } = services;
+  const consent = readStarConsent(services);
+  if (consent?.answer !== 'yes') return 'no-consent';
+  if (consent.starredAt) return 'already';
+  const { api, repository } = githubSite(services.outside);
+  if (!repository) {
+    log.warn('star: this build names no repository');
+    return 'failed';
+  }
+  const token = await tokenSource();
+  if (!token) return 'signed-out';
+
+  const status = await put(`${api}/user/starred/${repository}`, token).catch((error) =>
+    log.warn('star: GitHub not reached', { error: errorText(error) }),
+  );
+  if (status !== 204) {
+    if (status) log.warn('star: GitHub refused', { status });
+    return 'failed';
+  }
+  storeStarConsent(services, { ...consent, starredAt: services.clock.now() });
+  log.info(`star: ${repository} starred after the person's yes`);
+  return 'starred';
+}
+
+async function put(address: string, token: string): Promise<number> {
+  const response = await fetch(address, {
+    method: 'PUT',
+    headers: { ...githubApiHeaders(token), 'content-length': '0' },
+    signal: AbortSignal.timeout(timeoutMs),
+  });
+  await response.body?.cancel();
+  return response.status;
+}
+
+type StarResult = 'no-consent' | 'already' | 'signed-out' | 'failed' | 'starred';

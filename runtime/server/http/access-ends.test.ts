@@ -97,7 +97,7 @@ test('an outside agent reads lines with their facts and without their run, until
   const stream = await openEventStream(port, token, `chat:${chatId}`);
   await Promise.all([socket.subscribe(`chat:${chatId}`), other.subscribe(`chat:${chatId}`), ready(stream)]);
 
-  say(chatId, '@Bot hello', { authorId: mara, runId: 'run_secret00', meta: { fromRun: 'run_secret00' } });
+  say(chatId, '@Bot hello', { authorId: mara, runId: 'run_secret00', meta: { readThere: 'run_secret00' } });
 
   for (const events of [socket.events, stream.events]) {
     await expect

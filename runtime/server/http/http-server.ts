@@ -1,4 +1,5 @@
-import type { Server } from 'node:http';
+import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import type { AppToken } from '../../../common/app-token.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
@@ -14,13 +15,14 @@ import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
 import type { RpcHub } from '../rpc/rpc-hub.ts';
 import { Admission } from './admission.ts';
-import { answerInOrder } from './answer-in-order.ts';
 import { type Address, Listener } from './listener.ts';
 import { EventStreams } from './routes/event-streams.ts';
 import { Router } from './routes/router.ts';
 import { WebSockets } from './sockets/web-sockets.ts';
 import type { StaticUi } from './static/static-ui.ts';
 import { TokenChecks } from './token-checks.ts';
+
+const maxWaiting = 64;
 
 export interface HttpServerOptions {
   services: Services;
@@ -136,4 +138,29 @@ export class HttpServer {
     this.#sockets.closeWhere(test, `access limited to ${limitedTo}`);
     this.#streams.closeWhere(({ facts }) => test(facts));
   }
+}
+
+/**
+ * Serves the pipelined requests of a connection one after another. An answer that waits behind another never hears
+ * that its client has gone, so one begun early would keep its open file or its event stream for ever.
+ */
+function answerInOrder(serve: (request: IncomingMessage, response: ServerResponse) => unknown): RequestListener {
+  const waiting = new WeakMap<Socket, number>();
+  const count = (socket: Socket, change: number) => {
+    const total = (waiting.get(socket) ?? 0) + change;
+    waiting.set(socket, total);
+    return total;
+  };
+  return (request, response) => {
+    const { socket } = request;
+    if (response.socket) return serve(request, response);
+    if (count(socket, 1) > maxWaiting) return socket.destroy();
+    // A moment later: the event comes in the middle of handing the socket over.
+    return response.once('socket', () =>
+      queueMicrotask(() => {
+        count(socket, -1);
+        if (!socket.destroyed) serve(request, response);
+      }),
+    );
+  };
 }

@@ -1,3 +1,4 @@
+import { messageLevel } from '../../../common/chats/line-levels.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { CallerScope, RpcEvent } from '../../../common/rpc.ts';
@@ -37,6 +38,6 @@ function lineFacts(services: Services, line: Message, viewer: string) {
   return {
     author: { id: line.authorId, kind: line.authorKind, name },
     chat: { id: line.conversationId, title: chatTitleOf(services, line.conversationId, viewer) },
-    level: line.silent ? 'silent' : line.priority,
+    level: messageLevel(line),
   };
 }

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { RuntimeEvents } from '../../../common/events.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { ChatLevel, Notice, NoticeKind } from '../../../common/notices.ts';
-import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
+import type { NoticeKind } from '../../../common/notice-kinds.ts';
+import type { Notice } from '../../../common/notices.ts';
+import type { ChatNotifications, ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { callers } from '../../../tests/support/call-method.ts';
@@ -34,7 +35,7 @@ async function notifier(chat: ChatSettings = {}, notifications: Preferences = {}
   return { services, notify, announced, relayNotice };
 }
 
-test.each<[NoticeKind, ChatLevel, Preferences, string]>([
+test.each<[NoticeKind, ChatNotifications | undefined, Preferences, string]>([
   ['info', 'all', {}, ''],
   ['todo', 'off', { enabled: false, quietHours: { from: '09:00', to: '11:00' } }, 'toast push'],
   ['blocker', 'off', {}, ''],

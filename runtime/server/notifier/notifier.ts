@@ -1,20 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { humanId } from '../../../common/ids.ts';
-import {
-  type ChatLevel,
-  type Hearer,
-  isUrgentNotice,
-  type Notice,
-  type NoticeKind,
-  noticeElsewhere,
-  notificationAllowed,
-  pushForAll,
-  type SentNotice,
-  toastAllowed,
-} from '../../../common/notices.ts';
+import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
+import { type Hearer, type Notice, noticeElsewhere, type SentNotice } from '../../../common/notices.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import type { Settings } from '../../../common/settings/settings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { inTimeWindow } from '../../../common/time/time-window.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -44,8 +33,12 @@ export class Notifier {
     this.#colleagues = new ColleaguesNotices(services, timers, (hearer, notice) => this.notify(hearer, notice));
   }
 
-  /** Never fails for a failing receiver. */
+  /** Once what it tells of is stored, and never when that is undone. Never fails for a failing receiver. */
   notify(hearer: Hearer, notice: Notice): void {
+    this.services.db.afterCommit(() => this.#tell(hearer, notice));
+  }
+
+  #tell(hearer: Hearer, notice: Notice): void {
     const own = this.services.pcs.person();
     const personId = hearer === 'this PC' ? own : hearer.person;
     if (personId !== own) {
@@ -62,8 +55,7 @@ export class Notifier {
     this.#showHere(pushed);
     // Whoever has the chat before them reads a line at once, and no other device of theirs needs to ring for it.
     const { conversationId, taskId, kind } = pushed;
-    const isLine = conversationId && !taskId && (kind === 'reply' || kind === 'important');
-    if (isLine) this.#tellUnlessRead(pushed, conversationId);
+    if (conversationId && !taskId && noticeKinds[kind].isLine) this.#tellUnlessRead(pushed, conversationId);
     else this.#tellBeyond(pushed);
   }
 
@@ -92,24 +84,26 @@ export class Notifier {
 
   /** In the open app; gives what goes beyond it. */
   #announce(given: Notice, holds: () => boolean): SentNotice | 'held' | undefined {
-    const { bus, clock } = this.services;
+    const { bus, settings } = this.services;
     const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
     const chat = this.#chatSettings(notice.conversationId);
     const toast = toastAllowed(chat?.notifications, notice.kind);
-    const settings = this.services.settings.get();
-    const isPushed = pushAllowed(notice.kind, chat?.notifications, settings, clock.now());
+    const isPushed = this.#isPushed(notice);
     const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
     bus.emit('notify', { ...notice, toast: toast && !isHeld });
     if (isHeld) return 'held';
     if (!isPushed) return undefined;
     const key = keyOf(notice);
     if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return undefined;
-    return { ...notice, id: crypto.randomUUID(), silent: !settings.notifications.sound || chat?.sound === false };
+    return { ...notice, id: crypto.randomUUID(), silent: !settings.get().notifications.sound || chat?.sound === false };
   }
 
   #isPushed({ kind, conversationId }: Notice): boolean {
-    const level = this.#chatSettings(conversationId)?.notifications;
-    return pushAllowed(kind, level, this.services.settings.get(), this.services.clock.now());
+    const { clock, settings } = this.services;
+    const { notifications, profile } = settings.get();
+    const { quietHours } = notifications;
+    const isQuiet = quietHours !== undefined && inTimeWindow(clock.now(), profile.timezone, quietHours);
+    return pushAllowed(this.#chatSettings(conversationId)?.notifications, kind, { ...notifications, isQuiet });
   }
 
   #chatSettings(conversationId: string | undefined): Conversation['settings'] | undefined {
@@ -164,13 +158,4 @@ export class Notifier {
 
 function keyOf({ tag, taskId, conversationId }: Notice): string | undefined {
   return tag ?? taskId ?? conversationId;
-}
-
-/** Whether a notice goes beyond the open app. */
-function pushAllowed(kind: NoticeKind, level: ChatLevel, settings: Settings, now: number): boolean {
-  if (kind === 'info' || !notificationAllowed(level, kind)) return false;
-  if (isUrgentNotice(kind)) return true;
-  const { enabled, pushFor, quietHours } = settings.notifications;
-  if (quietHours && inTimeWindow(now, settings.profile.timezone, quietHours)) return false;
-  return enabled && (pushFor.includes(kind) || pushForAll(level, kind));
 }

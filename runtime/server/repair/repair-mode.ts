@@ -1,5 +1,6 @@
-import { statSync } from 'node:fs';
-import { isAbsolute } from 'node:path';
+import { existsSync, statSync, writeFileSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import {
@@ -11,10 +12,11 @@ import {
   type RepairState,
 } from '../../../common/records/repair-state.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
 import { diskProblemNow } from '../../../machine/files/disk-problem.ts';
+import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
@@ -22,17 +24,21 @@ import { forgetLostIdentity } from '../../backup/restore/keep-identity.ts';
 import { stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { openDataFile } from '../../storage/data-file/open-data-file.ts';
+import { isTooOld, legacyFolderName } from '../../storage/data-file/refusals.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
 import { remakeWorkspace, takeWorkspace } from '../../storage/workspace/choose-workspace.ts';
 import { markSharedChanges } from '../../sync/records/mark-shared-changes.ts';
 import type { BootState } from '../boot/boot-state.ts';
-import { takeAutoRetry } from './auto-retries.ts';
 import { exportDataZip } from './export-data-zip.ts';
-import { legacyDataFolder, versionsThatCanRead } from './legacy-data.ts';
 import { pruneRepairCopies, putCopyBack } from './put-copy-back.ts';
 import { Releases, releaseAssetName, thisMachine } from './releases.ts';
 import { writeDiagnostics } from './write-diagnostics.ts';
+
+const perHour = 2;
+
+/** The last version that can still open such old data. */
+const lastForOldData = '0.3.14';
 
 export interface RepairOptions {
   dataDir: string;
@@ -291,6 +297,29 @@ export class RepairMode {
       this.#busy = false;
     }
   }
+}
+
+/** Whether the runtime may start again by itself; if so, that is noted. */
+function takeAutoRetry(dataDir: string, now: number): boolean {
+  const file = join(dataDir, 'boot-auto-retry.json');
+  const noted = readJsonFile(file);
+  const recent = (Array.isArray(noted) ? noted : []).filter((at) => typeof at === 'number' && at > now - hourMs);
+  if (recent.length >= perHour) return false;
+  attempt(() => writeFileSync(file, `${JSON.stringify([...recent, now])}\n`, { mode: 0o600 }));
+  return true;
+}
+
+/** The folder of the app's former name, when the company's data is still there. */
+function legacyDataFolder(dataDir: string, problem: RepairProblem): string | undefined {
+  if (problem.code !== 'migration_failed' || !problem.legacyFolder) return undefined;
+  if (basename(dataDir) !== 'Tamsel' || existsSync(databaseFile({ data: dataDir }))) return undefined;
+  const folder = join(dirname(dataDir), legacyFolderName);
+  return existsSync(databaseFile({ data: folder })) ? folder : undefined;
+}
+
+/** The versions that have to be installed first to read data which this one cannot. */
+function versionsThatCanRead({ code, dataSchema = 0 }: RepairProblem, isLegacy: boolean): string[] {
+  return code === 'migration_failed' && (isLegacy || isTooOld(dataSchema)) ? [lastForOldData] : [];
 }
 
 /** What came since the copy would be lost, for nothing. */

@@ -16,7 +16,7 @@ export class AnsweredCalls {
   /** Nothing for a call without such an id, or one that may be carried out again. */
   named(scope: CallerScope, method: unknown, once: unknown): RpcContext['onlyOnce'] {
     if (typeof method !== 'string' || !makingMethods.has(method) || !isId(once, 'once')) return undefined;
-    return (work) => this.#run(JSON.stringify([callerOf(scope), method, once]), work);
+    return (work) => this.#run(JSON.stringify([callerId(scope), method, once]), work);
   }
 
   #run(key: string, work: () => Promise<unknown>): Promise<unknown> {
@@ -40,7 +40,7 @@ export class AnsweredCalls {
   }
 }
 
-export function callerOf(scope: CallerScope): string {
+export function callerId(scope: CallerScope): string {
   if (scope.kind === 'device') return scope.deviceId;
   if (scope.kind === 'person') return scope.personId;
   if (scope.kind === 'external') return scope.memberId;

@@ -2,14 +2,14 @@ import { errorData } from '../../../common/error-data.ts';
 import { type ErrorData, errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply, tooManyAtOnce } from '../../../common/rpc.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
-import { AnsweredCalls } from './answered-calls.ts';
+import { AnsweredCalls, callerId } from './answered-calls.ts';
 import { AttachedClient } from './attached-client.ts';
-import { ColleaguesTime } from './colleagues-time.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';
-import { HeldRequests } from './held-requests.ts';
 import { readRequest } from './read-request.ts';
 import type { RpcConnection } from './rpc-connection.ts';
 import type { RpcContext } from './rpc-context.ts';
@@ -19,6 +19,14 @@ import type { RpcRegistry } from './rpc-registry.ts';
 const maxInFlight = 64;
 
 const noPagesHere: ErrorData = { code: 'forbidden', message: 'Pages reach the app only in its window.' };
+
+/** Shorter ones leave enough to others by themselves. */
+const longMs = 10;
+
+/** Plenty for files that go up side by side: each piece is answered before the next one comes. */
+const mostHeld = 32 * mebibyte;
+/** What a number, a key or an empty list takes, at least. */
+const valueBytes = 16;
 
 /** Where requests of every transport meet their handlers, and where events leave the runtime. */
 export class RpcHub {
@@ -168,4 +176,69 @@ export class RpcHub {
       return '[redacted]';
     }
   }
+}
+
+/** After each long step for a colleague, as much time is everybody else's: one could hold the runtime up by many others. */
+class ColleaguesTime {
+  readonly #turns = new Map<string, Turn>();
+
+  /** Begins the step, now or after those that wait already. */
+  give(personId: string, step: () => void): void {
+    const turn = this.#turns.get(personId) ?? { restsUntil: 0, waiting: [] };
+    this.#turns.set(personId, turn);
+    turn.waiting.push(step);
+    if (turn.waiting.length === 1) this.#next(personId, turn);
+  }
+
+  #next(personId: string, turn: Turn): void {
+    for (let step = turn.waiting[0]; step; step = turn.waiting[0]) {
+      const start = performance.now();
+      if (start < turn.restsUntil) {
+        unrefTimers.set(() => this.#next(personId, turn), turn.restsUntil - start);
+        return;
+      }
+      step();
+      turn.waiting.shift();
+      const end = performance.now();
+      if (end - start > longMs) turn.restsUntil = end + (end - start);
+    }
+  }
+}
+
+/** What requests keep in memory until they are answered. Those of one person's pages and phones have room together. */
+class HeldRequests {
+  readonly #held = new Map<string, number>();
+
+  /** Gives the function to call with the answer, or nothing when there is no room. */
+  hold(scope: CallerScope, request: JsonObject): (() => void) | undefined {
+    // On this computer, whoever has the owner's token needs no request to fill its memory.
+    if (scope.kind === 'owner') return () => {};
+    const caller = callerId(scope);
+    const [held, bytes] = [this.#held.get(caller) ?? 0, bytesIn(request)];
+    if (held + bytes > mostHeld) return undefined;
+    this.#held.set(caller, held + bytes);
+    return () => {
+      const left = (this.#held.get(caller) ?? 0) - bytes;
+      if (left > 0) this.#held.set(caller, left);
+      else this.#held.delete(caller);
+    };
+  }
+}
+
+/** About what the value takes, however deep it is. */
+function bytesIn(value: unknown): number {
+  let bytes = 0;
+  for (const left = [value]; left.length > 0; ) {
+    const one = left.pop();
+    bytes += valueBytes + (typeof one === 'string' ? one.length : 0);
+    if (typeof one !== 'object' || one === null) continue;
+    if (!Array.isArray(one)) for (const key of Object.keys(one)) bytes += key.length;
+    for (const inner of Object.values(one)) left.push(inner);
+  }
+  return bytes;
+}
+
+interface Turn {
+  restsUntil: number;
+  waiting: (() => void)[];
 }

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { statusEntries } from './status-entries.ts';
 import type { StatusFacts } from './status-facts.ts';
-import { statusFileText, statusSummary } from './status-text.ts';
+import { statusEntries, statusFileText, statusSummary } from './status-writer.ts';
 
 const boot = { version: '1', at: 0, attempts: 1, phase: 'up' } as const;
 const memory = { waiting: 1, waitedMs: 400_000, freeMiB: 300, short: 'ram' } as const;

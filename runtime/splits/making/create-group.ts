@@ -1,16 +1,23 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
+import { isGiven, isPlainObject } from '../../../common/json.ts';
 import { normalizeOrigin } from '../../../common/origin.ts';
-import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
-import { workingGroupStatuses } from '../../../common/records/split.ts';
+import { type SplitGroup, type SplitPart, workingGroupStatuses } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
 import type { SplitCall, SplitCaller } from '../split-call.ts';
 import { splitLimits } from '../split-limits.ts';
 import type { SplitStore } from '../split-store.ts';
-import { requireText } from './part-fields.ts';
-import type { PartSpec } from './read-part.ts';
-import { readPart } from './read-part.ts';
+import {
+  readAfter,
+  readEffort,
+  readModel,
+  readNeeds,
+  readPick,
+  readTemperature,
+  readText,
+  requireText,
+} from './part-fields.ts';
 
 const { partsPerCall, goalChars, activeGroupsPerAgent } = splitLimits;
 const linesLookedAt = 30;
@@ -21,6 +28,101 @@ export function storeCall(services: Services, store: SplitStore, caller: SplitCa
   const goal = requireText(call.goal, 'The goal', goalChars);
   const given = Array.isArray(call.parts) ? call.parts : undefined;
   return caller.split ? addParts(services, store, caller, given) : addGroup(services, store, caller, goal, given);
+}
+
+function requireWorkingAgent({ agents }: Services, agentId: string): void {
+  const agent = agents.get(agentId);
+  if (!agent) throw new OstrelError('not_found', `No agent ${agentId}.`);
+  if (agent.archivedAt !== undefined) throw new OstrelError('conflict', `${agent.name} is archived.`);
+  if (agent.status === 'paused') {
+    throw new OstrelError('conflict', `${agent.name} was paused, so it does not split now.`);
+  }
+}
+
+function addParts(
+  services: Services,
+  store: SplitStore,
+  { agentId, runId, split }: SplitCaller,
+  given: unknown[] | undefined,
+): SplitGroup {
+  const group = split && store.getGroup(split.groupId);
+  if (group?.agentId !== agentId || group.status !== 'running') {
+    throw new OstrelError('conflict', 'My group is no longer at work, so I add no parts to it.');
+  }
+  const room = Math.max(0, partsPerCall - group.parts);
+  if (!given?.length || given.length > room) {
+    throw new OstrelError(
+      room > 0 ? 'bad_request' : 'conflict',
+      `My group has ${group.parts} parts and holds ${partsPerCall}: I add 1–${room} (got ${given?.length ?? 'none'}).`,
+    );
+  }
+  const parts = given.map((part, index) => readPart(services, part, group.parts + index + 1, group.cwd));
+  services.db.tx(() => saveParts(services, store, group, parts));
+  services.log.info('parts added to a split group', { agentId, groupId: group.id, parts: parts.length, runId });
+  return group;
+}
+
+/** What its origin says of a part. */
+type PartSpec = Omit<SplitPart, 'id' | 'groupId' | 'agentId' | 'idx' | 'of' | 'status' | 'attempts' | 'createdAt'>;
+
+/** `idx`: the number that the part gets. `cwd`: the folder that its group works in. */
+function readPart(services: Services, value: unknown, idx: number, cwd: string | undefined): PartSpec {
+  const name = `Part #${idx}`;
+  if (!isPlainObject(value)) throwBadRequest(`${name} must be an object with a title and a brief.`);
+  const title = requireText(value.title, `${name}'s title`, splitLimits.titleChars);
+  const brief = requireText(value.brief, `${name}'s brief`, splitLimits.briefChars);
+  const returns = readText(value.returns, `${name}'s returns`, splitLimits.returnsChars);
+  const context = readContext(name, value.context);
+  const worktree = readWorktree(name, value.worktree, cwd);
+  const model =
+    readModel(services, name, value.model) ?? (context === 'brief' ? readNeeds(name, value.needs) : undefined);
+  return dropUndefined({
+    title,
+    brief,
+    returns,
+    context,
+    worktree,
+    model,
+    effort: readEffort(name, value.effort),
+    temperature: readTemperature(name, value.temperature),
+    chat: readText(value.chat, `${name}'s chat`, 80),
+    pick: context === 'fork' ? readPick(name, value) : undefined,
+    after: readAfter(name, idx, value.after),
+  });
+}
+
+function readContext(part: string, value: unknown): SplitPart['context'] {
+  if (!isGiven(value)) return 'brief';
+  if (value !== 'fork' && value !== 'brief') throwBadRequest(`${part}: context must be fork or brief.`);
+  return value;
+}
+
+function readWorktree(part: string, value: unknown, cwd: string | undefined): boolean {
+  if (isGiven(value) && typeof value !== 'boolean') throwBadRequest(`${part}: worktree must be true or false.`);
+  if (value === true && !cwd) {
+    throw new OstrelError(
+      'conflict',
+      `${part} asks for its own worktree, but this turn has no working folder (a git repository in the workspace).`,
+    );
+  }
+  return value === true;
+}
+
+function saveParts(services: Services, store: SplitStore, group: SplitGroup, parts: readonly PartSpec[]): void {
+  for (const [index, spec] of parts.entries()) {
+    const part: SplitPart = {
+      ...spec,
+      id: newId('spl'),
+      groupId: group.id,
+      agentId: group.agentId,
+      idx: group.parts + index + 1,
+      of: group.parts + parts.length,
+      status: 'pending',
+      attempts: 0,
+      createdAt: services.clock.now(),
+    };
+    store.saveSplit(part);
+  }
 }
 
 function addGroup(
@@ -64,55 +166,6 @@ function addGroup(
   });
   services.log.info('split group created', { agentId, groupId: group.id, parts: parts.length, runId });
   return group;
-}
-
-function addParts(
-  services: Services,
-  store: SplitStore,
-  { agentId, runId, split }: SplitCaller,
-  given: unknown[] | undefined,
-): SplitGroup {
-  const group = split && store.getGroup(split.groupId);
-  if (group?.agentId !== agentId || group.status !== 'running') {
-    throw new OstrelError('conflict', 'My group is no longer at work, so I add no parts to it.');
-  }
-  const room = Math.max(0, partsPerCall - group.parts);
-  if (!given?.length || given.length > room) {
-    throw new OstrelError(
-      room > 0 ? 'bad_request' : 'conflict',
-      `My group has ${group.parts} parts and holds ${partsPerCall}: I add 1–${room} (got ${given?.length ?? 'none'}).`,
-    );
-  }
-  const parts = given.map((part, index) => readPart(services, part, group.parts + index + 1, group.cwd));
-  services.db.tx(() => saveParts(services, store, group, parts));
-  services.log.info('parts added to a split group', { agentId, groupId: group.id, parts: parts.length, runId });
-  return group;
-}
-
-function saveParts(services: Services, store: SplitStore, group: SplitGroup, parts: readonly PartSpec[]): void {
-  for (const [index, spec] of parts.entries()) {
-    const part: SplitPart = {
-      ...spec,
-      id: newId('spl'),
-      groupId: group.id,
-      agentId: group.agentId,
-      idx: group.parts + index + 1,
-      of: group.parts + parts.length,
-      status: 'pending',
-      attempts: 0,
-      createdAt: services.clock.now(),
-    };
-    store.saveSplit(part);
-  }
-}
-
-function requireWorkingAgent({ agents }: Services, agentId: string): void {
-  const agent = agents.get(agentId);
-  if (!agent) throw new OstrelError('not_found', `No agent ${agentId}.`);
-  if (agent.archivedAt !== undefined) throw new OstrelError('conflict', `${agent.name} is archived.`);
-  if (agent.status === 'paused') {
-    throw new OstrelError('conflict', `${agent.name} was paused, so it does not split now.`);
-  }
 }
 
 /** The person's last line in the chat carries their wish that the agent splits its work. */

@@ -1,20 +1,20 @@
-import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
-import { hasEnded } from '../../../common/records/split.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { hasEnded, type SplitGroup, type SplitPart } from '../../../common/records/split.ts';
 import type { PartRunEnd } from '../../../common/records/split-facts.ts';
 import { aiSettings } from '../../../common/settings/section-readers.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { wakeForPart } from '../origin-wakes.ts';
+import { groupNote, wakeForPart, wakeOrigin } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { SplitPatch } from '../split-store.ts';
-import { advanceGroup } from './advance-group.ts';
 import { mayRunAgain } from './may-run-again.ts';
-import { PartFolders } from './part-folders.ts';
 import { lacksMeans, noWorktree, waitsForAccount, waitsForPlace } from './part-texts.ts';
 
 /** Nothing announces some of what a part may wait for, such as the end of a usage limit. */
 const lookAgainMs = minuteMs;
+
+const howEnded = { failed: 'failed', stopped: 'was stopped', skipped: 'was skipped' } as const;
 
 /** Starts parts as turns of their agent, and decides what the end of a turn means for its part. */
 export class PartRunner {
@@ -195,4 +195,102 @@ export class PartRunner {
   #inBackground(step: () => Promise<void>): void {
     step().catch((error) => this.core.services.log.error('split worktree step failed', { error: String(error) }));
   }
+}
+
+/** The worktrees of parts that have one: open from before the part's first start until its work is committed. */
+class PartFolders {
+  readonly #folders = new Map<string, string>();
+  /** By part, its agent. */
+  readonly #opening = new Map<string, string>();
+  readonly #closing = new Set<string>();
+
+  constructor(private readonly core: SplitCore) {}
+
+  get(splitId: string): string | undefined {
+    return this.#folders.get(splitId);
+  }
+
+  isOpening(splitId: string): boolean {
+    return this.#opening.has(splitId);
+  }
+
+  /** The part's work is being committed. */
+  isClosing(splitId: string): boolean {
+    return this.#closing.has(splitId);
+  }
+
+  openingOf(agentId: string): number {
+    return [...this.#opening.values()].filter((id) => id === agentId).length;
+  }
+
+  /** Gives the part's branch, or why there is none. `full`: there is one as soon as another part's is closed. */
+  async open(group: SplitGroup, part: SplitPart): Promise<{ branch: string } | { problem: string; full?: boolean }> {
+    const { services, worktrees } = this.core;
+    this.#opening.set(part.id, part.agentId);
+    try {
+      const problem = await worktrees.canIsolate(services, group.cwd ?? '');
+      if (problem) return { problem };
+      const { cwd, branch } = await worktrees.open(services, group, part);
+      this.#folders.set(part.id, cwd);
+      return { branch };
+    } catch (error) {
+      return { problem: errorText(error), full: error instanceof OstrelError && error.details?.full === true };
+    } finally {
+      this.#opening.delete(part.id);
+    }
+  }
+
+  /** Gives what the part's branch changes, or why its work could not be committed. */
+  async close(part: SplitPart): Promise<{ stat?: string; problem?: string }> {
+    const { services, worktrees } = this.core;
+    this.#closing.add(part.id);
+    try {
+      return await worktrees.finish(services, part);
+    } catch (error) {
+      const problem = errorText(error);
+      services.log.warn('split worktree not finished', { splitId: part.id, error: problem });
+      return { problem };
+    } finally {
+      this.#closing.delete(part.id);
+      this.#folders.delete(part.id);
+    }
+  }
+}
+
+/** Queues the parts of a running group that need wait no longer, skips those that cannot run, and settles the group. */
+function advanceGroup(core: SplitCore, groupId: string): void {
+  const { store, now } = core;
+  const group = store.getGroup(groupId);
+  if (group?.status !== 'running') return;
+  const parts = new Map(core.partsOf(group).map((part) => [part.idx, part]));
+  // A part waits for earlier ones only, so one pass in their order sees every consequence.
+  for (const part of parts.values()) {
+    if (part.status !== 'pending') continue;
+    const change = nextStep(part, parts, now);
+    const changed = change && store.updateSplit(part.id, change);
+    if (changed) parts.set(part.idx, changed);
+  }
+  settleGroup(core, group, [...parts.values()]);
+}
+
+function nextStep(part: SplitPart, parts: ReadonlyMap<number, SplitPart>, now: number): Partial<SplitPart> | undefined {
+  const before = part.after.flatMap((idx) => parts.get(idx) ?? []);
+  for (const { idx, status } of before) {
+    if (status === 'failed' || status === 'stopped' || status === 'skipped') {
+      return { status: 'skipped', endedAt: now, error: `Part #${idx}, which it builds on, ${howEnded[status]}.` };
+    }
+  }
+  return before.every(({ status }) => status === 'done') ? { status: 'queued' } : undefined;
+}
+
+/** The group and the wake for its origin change together, so that a crash cannot lose the results. */
+function settleGroup(core: SplitCore, group: SplitGroup, parts: readonly SplitPart[]): void {
+  if (!parts.every(hasEnded)) return;
+  const { services, store, waits } = core;
+  services.db.tx(() => {
+    store.updateGroup(group.id, { status: 'settled', endedAt: core.now });
+    // A call that waits for its parts takes their results in by itself.
+    const isNews = parts.some(({ id, gatheredAt }) => gatheredAt === undefined && !waits.waitingFor(id));
+    if (isNews) wakeOrigin(core, group, groupNote(group, parts));
+  });
 }

@@ -23,7 +23,7 @@ export function stopParts(core: SplitCore, runner: PartRunner, target: SplitTarg
       .partsOf(group)
       .filter((part) => !hasEnded(part) && (!splitId || part.id === splitId) && !runner.folders.isClosing(part.id));
     // First: a disk that is full must not keep them running. Their turns end some seconds later.
-    for (const part of live) stopLane(core, part);
+    for (const part of live) stopLane(core, part, by);
     // All at once, or a crash in between would have the app go on with half of what was stopped.
     core.services.db.tx(() => {
       for (const { id } of live) core.store.updateSplit(id, { status: 'stopped', endedAt: core.now, error: reason });
@@ -46,8 +46,8 @@ export function endGroup(core: SplitCore, group: SplitGroup): void {
   forgetAsked(core.services.kv, group.id);
 }
 
-function stopLane({ services: { turns, log } }: SplitCore, { id, status }: SplitPart): void {
-  const stop = () => turns.stopSplit(id);
+function stopLane({ services: { turns, log } }: SplitCore, { id, status }: SplitPart, by: string): void {
+  const stop = () => turns.stopSplit(id, by);
   if (status === 'running') guarded(log, 'split lane not stopped', stop, { splitId: id });
 }
 

@@ -1,18 +1,21 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { aiSettings } from '../../../common/settings/section-readers.ts';
-import { countOf, cutText } from '../../../common/text/cut-text.ts';
+import { capitalized, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { mainThread } from '../../../common/threads.ts';
+import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { msToAnswer, type ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { workFolder } from '../../turns/presence/work-folder.ts';
+import { partRoute } from '../../turns/route/part-route.ts';
+import { factsOf } from '../parts/part-facts.ts';
 import type { SplitCaller } from '../split-call.ts';
 import { splitLimits } from '../split-limits.ts';
 import { partSpecFields, words } from './part-spec-fields.ts';
-import { routedInstead } from './routed-instead.ts';
 
 const { partsPerCall, goalChars } = splitLimits;
 
@@ -85,13 +88,31 @@ async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
   };
 }
 
-function afterMe(count: number): string {
-  const start = count === 1 ? 'My part starts' : `My ${count} parts start`;
-  return `${start} as soon as this turn ends, so I end it now (a short line to the person fits). Each part comes back to me on its own as soon as it ends – its last words and what it did; a note from a part wakes me for a whole turn in between.`;
+/** Says it at once when the model that a part names would not run it. */
+async function routedInstead(services: Services, group: SplitGroup, part: SplitPart): Promise<string | undefined> {
+  const { model, brief } = part;
+  // Only a model's id holds one.
+  if (!model?.includes(':')) return undefined;
+  try {
+    const agent = services.agents.require(group.agentId);
+    const mode = group.modeKey ?? agent.mode;
+    const request = partRoute(services, { ...agent, mode }, factsOf(services, group, part), brief);
+    const { modelId, reason } = await services.router.pick(request);
+    if (modelId === model) return undefined;
+    const name = services.catalog.get(modelId)?.name ?? modelId;
+    return `${capitalized(reason.split(' · ')[0] ?? '')}. It will run on ${name} (${modelId}).`;
+  } catch {
+    return undefined;
+  }
 }
 
 function besideMe(count: number): string {
   return count === 1
     ? 'My new part starts now beside me in my group; like mine, its notes and last words go to my origin.'
     : `My ${count} new parts start now beside me in my group; like mine, their notes and last words go to my origin.`;
+}
+
+function afterMe(count: number): string {
+  const start = count === 1 ? 'My part starts' : `My ${count} parts start`;
+  return `${start} as soon as this turn ends, so I end it now (a short line to the person fits). Each part comes back to me on its own as soon as it ends – its last words and what it did; a note from a part wakes me for a whole turn in between.`;
 }

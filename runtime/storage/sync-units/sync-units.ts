@@ -3,12 +3,10 @@ import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../database.ts';
 import { KvStore } from '../kv-store.ts';
+import { keptByDevice } from './kept-by-device.ts';
 
 /** The record holds ids or numbers that have moved, or is read otherwise: its hash has to be taken anew, and it did not change. */
 export const staleHash = '?';
-
-/** How far the versions that went without a tombstone had counted, under the number of the device that made them. */
-export const letGoNamespace = 'sync.let-go';
 
 /** The keys above `lo`, up to and with `hi`; without an end when `hi` is null. */
 interface KeyRange {
@@ -137,13 +135,13 @@ export class SyncUnits {
     }
     const kv = new KvStore(this.db);
     for (const [device, counter] of highest)
-      if (counter > (kv.get<number>(letGoNamespace, device) ?? 0)) kv.set(letGoNamespace, device, counter, 0);
+      if (counter > (kv.get<number>(keptByDevice.letGo, device) ?? 0)) kv.set(keptByDevice.letGo, device, counter, 0);
   }
 
   /** Whether that version may be one of those. */
   mayBeLetGo(stamp: string): boolean {
     const { device = 0, counter = 0 } = parseStamp(stamp) ?? {};
-    return counter <= (new KvStore(this.db).get<number>(letGoNamespace, `${device}`) ?? 0);
+    return counter <= (new KvStore(this.db).get<number>(keptByDevice.letGo, `${device}`) ?? 0);
   }
 
   counts(): { units: number; tombstones: number } {

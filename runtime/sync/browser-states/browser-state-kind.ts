@@ -1,13 +1,17 @@
-import type { JsonObject } from '../../../common/json.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { bytesFrom } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
-import { registerPieceServer } from '../files/pieces/file-piece-servers.ts';
+import { type PieceServer, registerPieceServer } from '../files/pieces/file-piece-servers.ts';
 import { holdersOf } from '../files/pieces/own-holders.ts';
 import { pullBytes } from '../files/pieces/pull-file.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../kinds/sync-kind.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import { BrowserStates } from './browser-states.ts';
-import { stateServer } from './serve-states.ts';
 import { maxStateSize, readFacts } from './state-files.ts';
+
+const heldMs = 30 * secondMs;
 
 type Needs = Pick<Services, 'agents' | 'pcs' | 'paths' | 'host' | 'log' | 'bus' | 'browsers' | 'devices' | 'sync'>;
 
@@ -72,4 +76,31 @@ export class BrowserStateKind implements OutsideKind {
     this.#states.prune(keys);
     for (const key of await this.keys()) report(this.name, key);
   }
+}
+
+/** Gives an agent's browser state to the PCs that it works on, and to no other. */
+function stateServer(services: Pick<Services, 'agents' | 'pcs'>, states: BrowserStates): PieceServer {
+  // One pull asks for many pieces of a state, which is opened once for all of them.
+  let held: { name: string; bytes: Buffer } | undefined;
+  let timer: NodeJS.Timeout | undefined;
+
+  return {
+    async piece({ agentId, sha, offset }, caller) {
+      if (typeof agentId !== 'string' || !otherHomes(services, agentId).includes(caller)) {
+        const text = 'A browser state travels only between the devices its agent is at home on.';
+        throw new OstrelError('forbidden', text);
+      }
+      if (typeof sha !== 'string' || typeof offset !== 'number') throwBadRequest('Unknown browser state piece.');
+      const name = `${agentId}/${sha}`;
+      if (held?.name !== name) {
+        const text = await states.textOf(agentId, asText(sha));
+        if (text === undefined) throw new OstrelError('not_found', 'That state is not here.');
+        held = { name, bytes: Buffer.from(text) };
+        clearTimeout(timer);
+        timer = setTimeout(() => (held = undefined), heldMs).unref();
+      }
+      return bytesFrom(held.bytes, offset);
+    },
+    now: (agentId) => states.keepNow(agentId),
+  };
 }

@@ -22,7 +22,7 @@ export function markRecordChanges(db: Database): void {
       WHERE c.rowid > (SELECT max(rowid) FROM context_items) - ${newest}
         AND c.run_id = NEW.id AND c.ref GLOB 'item:*' AND c.${travels} ORDER BY c.rowid DESC LIMIT 1
     ON CONFLICT DO UPDATE SET at = max(at, excluded.at); END;`;
-  const names = rowColumns.map((name) => `"${name}"`);
+  const names = rowColumns.map(({ name }) => `"${name}"`);
   const differ = names.map((name) => `OLD.${name} IS NOT NEW.${name}`).join(' OR ');
   db.exec(
     [

@@ -12,11 +12,10 @@ import { cameApart } from '../moves/came-apart.ts';
 import { branchLine, keepMoveLine, partsLine } from '../moves/move-lines.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { rowKey, travels } from './mark-record-changes.ts';
-import { placeRow } from './place-row.ts';
-import { keyOfRow, readRow, rowAt, rowColumns } from './record-row.ts';
+import { keyOfRow, placeRow, readRow, rowAt, rowColumns } from './record-row.ts';
 import { importRunRecords, runRecords } from './run-records.ts';
 
-const columns = rowColumns.map((name) => `"${name}"`).join();
+const columns = rowColumns.map(({ name }) => `"${name}"`).join();
 const inRow = 'agent_id = ? AND conversation_id = ? AND item_id = ?';
 
 /** What agents have read, said and done, so that each goes on on another PC where it was. */

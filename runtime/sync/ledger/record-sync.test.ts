@@ -64,6 +64,20 @@ test('an agent has the same context on another PC, also of what it has folded si
   expect(text(away)).not.toContain('300');
 });
 
+test('each column of an item is alike on another PC, but for what each PC has for itself', async () => {
+  const { home, away, send } = await twoPcs();
+  home.past('Read the offer', 'It costs 300.');
+  home.services.db.run(`UPDATE context_items SET condensed = 'An offer', pinned_until = 9, marked_by = 'fold', marked_at = 5,
+    mark_reason = 'Done', pruned_at = 7`);
+  send(home, away);
+  const rows = ({ services: { db } }: Thread) =>
+    db.all('SELECT * FROM context_items ORDER BY "order"').map(({ pc: _, changed: __, ...row }) => row);
+  expect(rows(away)).toEqual(rows(home));
+  // One that is empty everywhere would show nothing: fill it above.
+  const isEmpty = (name: string) => rows(home).every((row) => row[name] === null);
+  expect(Object.keys(rows(home)[0] ?? {}).filter(isEmpty)).toEqual([]);
+});
+
 test('a turn that was told something at home is known for one on another PC', async () => {
   const { home, away, send } = await twoPcs();
   const { runId } = home.past('I have gout.', 'No offal.');
@@ -126,6 +140,19 @@ test('what leaves the record on one PC leaves the journal of the other, which ha
   home.store.remove(home.items().filter(({ kind }) => kind === 'tool'));
   send(home, away);
   expect(journal()).not.toContain('300');
+});
+
+test('an older app that marks an item leaves as they are the columns that it does not know', async () => {
+  const { home, away, send, mara } = await twoPcs();
+  home.past('Read the offer', 'It costs 300.');
+  home.services.ledger.mark(mara, 'main', [{ itemId: 't2', state: 'hidden', by: 'fold', reason: 'Done' }]);
+  send(home, away);
+  const key = `${mara}/main/t2`;
+  const { mark_reason: _, ...row } =
+    home.services.db.get('SELECT * FROM context_items WHERE item_id = ?', ['t2']) ?? {};
+  const arrival = { from: { id: 'other', device: 2, user: 1 }, at: 1, first: false };
+  new ContextRecordKind(away.services).write(key, { row: { ...row, state: 'keep' } }, arrival);
+  expect(away.store.get('t2')).toMatchObject({ state: 'keep', markReason: 'Done' });
 });
 
 test('two items that got one id on two PCs both stay', async () => {

@@ -30,11 +30,11 @@ export function runRecords(db: Database, itemIds: readonly string[]): RunRecords
   );
   const sql = `SELECT ${named(runColumns, 'r')}, route FROM runs r WHERE id IN (SELECT value FROM json_each(?))`;
   const runs = db.all(sql, [toJson([...new Set(items.map((item) => item.run_id))])]);
-  return { items, runs: runs.map((run) => ({ ...run, route: placeOf(run) })) };
+  return { items, runs: runs.map((run) => ({ ...run, route: routeForOtherPcs(run) })) };
 }
 
 /** Of why it ran where it did, other PCs need to know no more than that its words stay at home. */
-function placeOf({ route }: JsonObject): string | null {
+function routeForOtherPcs({ route }: JsonObject): string | null {
   const fields = jsonObject<JsonObject>(route);
   return isHomeTurn({ route: fields }) ? toJson({ home: true, apart: fields?.apart === true }) : null;
 }
@@ -72,7 +72,7 @@ function importRun(db: Database, run: JsonObject, from: string): void {
     // It does not run here: a start would take it for one that this PC had left open.
     {
       ...cells(run, runColumns),
-      route: placeOf(run),
+      route: routeForOtherPcs(run),
       from,
       status: finished.includes(String(run.status)) ? String(run.status) : 'unknown',
     },

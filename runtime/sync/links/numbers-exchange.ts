@@ -1,9 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { asObject, asObjects } from '../../../common/json.ts';
-import type { DeviceEntry, NumbersLists } from '../../../common/records/numbers.ts';
+import { asObject, asObjects, isPlainObject } from '../../../common/json.ts';
+import type { DeviceEntry, NumbersLists, OwnNumbers } from '../../../common/records/numbers.ts';
 import { nextRound } from '../../../machine/next-round.ts';
-import { ceoDevice } from '../../devices/company/company-rights.ts';
+import { ceoDevice, isCeo, liveDevice } from '../../devices/company/company-rights.ts';
 import {
   enterDevicesLetInAt,
   type ListsWeight,
@@ -20,7 +20,6 @@ import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Services } from '../../services.ts';
 import { keepsCompany } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { awaitsPlace, mayPlaceThis, type Placement, placeInOurLists, readPlacement } from './placement.ts';
 import { readLists } from './read-lists.ts';
 
 /** Whoever looks at all devices after each of these does so for each slice. */
@@ -220,4 +219,53 @@ export class NumbersExchange {
 
 function addAll(came: Set<string>, { added }: NumberingResult): void {
   for (const ref of added.devices) came.add(ref);
+}
+
+type PlacementNeeds = Pick<Services, 'numbers' | 'pcs'>;
+
+/** The lists of a company, and which place in them a PC has that still counts by itself. */
+interface Placement extends PeerLists {
+  me: OwnNumbers;
+}
+
+/** A PC that joined somebody's company, yet kept the numbering in which its own person is the owner. */
+function awaitsPlace({ numbers, pcs }: PlacementNeeds): boolean {
+  const self = numbers.self();
+  const joined = pcs.store
+    .list({ includeRevoked: true, kinds: ['pc'] })
+    .some(({ joinedAs }) => joinedAs === 'employee');
+  return joined && self !== undefined && numbers.user(self.user)?.ref === humanId;
+}
+
+/** The place in our lists of a PC whose own lists have its person as their owner. */
+function placeInOurLists(services: PlacementNeeds, callerId: string, theirs: PeerLists): OwnNumbers | undefined {
+  const { numbers, pcs } = services;
+  const key = pcs.store.get(callerId)?.publicKey;
+  const listed = theirs.devices.find((device) => key && device.key === key);
+  const [self, device] = [numbers.self(), key ? liveDevice(numbers, key) : undefined];
+  if (!listed || !self || !device || awaitsPlace(services)) return undefined;
+  const isOwner = theirs.users.some(({ n, ref }) => n === listed.user && ref === humanId);
+  const person = numbers.user(device.user);
+  const mayPlace = isCeo(numbers.user(self.user)) || self.user === device.user;
+  return isOwner && mayPlace && person && person.ref !== humanId ? { user: device.user, device: device.n } : undefined;
+}
+
+function readPlacement(answer: unknown): Placement | undefined {
+  const { me, users, devices } = asObject(answer);
+  if (!isPlainObject(me) || !Array.isArray(users) || !Array.isArray(devices)) return undefined;
+  const { user, device } = me;
+  if (!Number.isSafeInteger(user) || !Number.isSafeInteger(device)) return undefined;
+  return { ...readLists(answer), me: { user: Number(user), device: Number(device) } };
+}
+
+/** Only the company that this PC joined, or another PC of its own person, says which numbers it has. */
+function mayPlaceThis({ numbers, pcs }: PlacementNeeds, placerId: string, { me, users, devices }: Placement): boolean {
+  const [self, own, placer] = [numbers.self(), pcs.self(), pcs.store.get(placerId)];
+  if (!self || placer?.kind !== 'pc' || !placer.publicKey || numbers.user(self.user)?.ref !== humanId) return false;
+  const listed = devices.find(({ key }) => key === placer.publicKey);
+  const place = devices.find(({ n }) => n === me.device);
+  const isListed = listed !== undefined && users.some(({ n }) => n === listed.user);
+  const isMine = place?.user === me.user && (!place.key || !own?.publicKey || place.key === own.publicKey);
+  const isOwnPerson = numbers.deviceByKey(placer.publicKey)?.user === self.user;
+  return isListed && isMine && (placer.joinedAs === 'employee' || isOwnPerson);
 }

@@ -1,17 +1,19 @@
 import { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { namesFiles } from '../kinds/sync-kind.ts';
+import type { SyncRecords } from '../records/sync-records.ts';
 import { wholeRestoreAt } from '../records/whole-restore.ts';
 import type { LongPaths } from './long-paths.ts';
-import { ReadAhead } from './read-ahead.ts';
 import { type SyncLink, unitTag } from './sync-link.ts';
 import type { UnitIsolation } from './unit-isolation.ts';
 
 const maxCallLength = 1_000_000;
 const sliceMs = 15;
+const atOnce = 100;
 
 export interface Sending {
   services: Pick<Services, 'sync' | 'db' | 'log'>;
@@ -154,6 +156,38 @@ export async function nextBatch(
     batch.passed++;
   }
   return batch;
+}
+
+/** Reads the next records together with the one that is asked for. What it has read counts in that same step alone. */
+class ReadAhead {
+  #kind = '';
+  #end = 0;
+  #states: ReadonlyMap<string, JsonObject> = new Map();
+
+  constructor(
+    private readonly records: SyncRecords,
+    private readonly units: readonly SyncUnit[],
+  ) {}
+
+  /** Nothing for a record that has to be read by itself. */
+  stateOf(at: number): JsonObject | undefined {
+    const { kind: name = '', key = '' } = this.units[at] ?? {};
+    if (at >= this.#end || name !== this.#kind) this.#read(at, name);
+    return this.#states.get(key);
+  }
+
+  /** Time has passed: the records may be others by now. */
+  forget(): void {
+    this.#end = 0;
+  }
+
+  #read(at: number, name: string): void {
+    const kind = this.records.kind(name);
+    const next = this.units.slice(at, at + atOnce).filter((unit) => unit.kind === name);
+    this.#kind = name;
+    this.#end = at + atOnce;
+    this.#states = (!kind?.isOutside && kind?.readMany?.(next.map(({ key }) => key))) || new Map();
+  }
 }
 
 /** The device must go on lacking what was kept from it, or it would never come. */

@@ -8,6 +8,7 @@ import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
+import { keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
 import { namesFiles } from '../kinds/sync-kind.ts';
 import { claimFilter, readHeld } from '../records/claims.ts';
 import { filterSources } from '../records/read-wire.ts';
@@ -280,7 +281,7 @@ export class SyncLinks {
       link.becameSteady();
       this.retry.reset(id);
       log.info('linked device caught up', { deviceId: id, device: link.peer.device });
-      kv.set('sync.linked', String(link.peer.device), clock.now(), clock.now());
+      kv.set(keptByDevice.linkedAt, String(link.peer.device), clock.now(), clock.now());
       void this.#flush(link);
       for (const part of [...this.#parts]) {
         if (!link.isAlive) break;

@@ -1,11 +1,13 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { AskedMethod } from '../../../common/methods/members-pc.ts';
+import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { waitReason } from '../../../common/org/line-waits.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
+import { storeSteps, withTick } from '../../../common/tasks/steps.ts';
 import { knows } from '../../devices/known-since.ts';
 import type { Services } from '../../services.ts';
-import { wordsForOlder } from './words-for-older.ts';
+import { checkMoved } from '../../tasks/work/mutate-task.ts';
 
 /**
  * From a member's own PC: has the company's do it, as if the member asked from a phone. It comes back with the records.
@@ -36,4 +38,19 @@ export async function askCompany(
     const text = "The company's PC runs an older Tamsel that cannot do this yet, so nothing was changed.";
     throw new OstrelError('unavailable', text, { details: { outdated: true } });
   }
+}
+
+/** The same call for a PC of the company that refuses what it does not know: as far as this PC can tell, it is checked here. */
+function wordsForOlder({ tasks }: Pick<Services, 'tasks'>, method: AskedMethod, params: JsonObject): JsonObject {
+  const { movedAt, waitedMs: _, ...known } = params;
+  const task = tasks.repo.get(asText(params.id));
+  if (!task) return known;
+  if (method === 'tasks.finish') checkMoved(task, params.status === 'dropped' ? 'dropped' : 'done', asNumber(movedAt));
+  if (method !== 'tasks.update') return known;
+  const { tick } = taskPatchField.read(params, 'patch');
+  if (!tick) return known;
+  const ledger = structuredClone(task.ledger);
+  storeSteps(ledger, withTick(ledger, tick));
+  const { tick: _tick, ...patch } = asObject(params.patch);
+  return { ...known, patch: { ...patch, plan: ledger.plan } };
 }

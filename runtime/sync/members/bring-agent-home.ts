@@ -1,9 +1,10 @@
 import type { Services } from '../../services.ts';
+import { keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { isSharedAmongOwn } from './own-devices.ts';
 import type { Seat } from './seat.ts';
 
-const namespace = 'sync.homes';
+const namespace = keptByDevice.agents;
 
 /** An agent's home project and browser go to each PC on which it is at home from now on. */
 export async function bringAgentHome(

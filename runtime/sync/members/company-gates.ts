@@ -3,8 +3,10 @@ import type { NumbersLists, UserEntry } from '../../../common/records/numbers.ts
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { postNote } from '../../org/chats/lines/post-status-line.ts';
 import type { Services } from '../../services.ts';
 import { admittedEntry } from '../kinds/lists/list-kinds.ts';
+import { chatNotHere } from '../kinds/tables/require-chat.ts';
 import type { Admitted, SyncGates } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { CompanyRecords } from './company-records.ts';
@@ -19,7 +21,8 @@ import { settledUnit } from './settled-unit.ts';
 import { toCompany } from './to-company.ts';
 import { isMember, toMember } from './to-members.ts';
 import { noteToldLine } from './told-lines.ts';
-import { UntakenChats } from './untaken-chats.ts';
+
+const told = 'sync.untaken';
 
 type Needs = Pick<
   Services,
@@ -169,6 +172,37 @@ export class CompanyGates implements SyncGates {
       queueMicrotask(() => (this.#inStep = undefined));
     }
     return this.#inStep?.seats;
+  }
+}
+
+/** On a member's PC: a chat that the company does not take up says so, or its lines would wait for an answer for ever. */
+class UntakenChats {
+  /** A line may only have come before its chat, so the company gets it a second time first. */
+  readonly #failed = new Set<string>();
+
+  constructor(
+    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'bus' | 'chats' | 'delivery'>,
+    private readonly company: CompanyRecords,
+  ) {}
+
+  lineFailed(id: string, why?: unknown): void {
+    const { chats, kv, clock } = this.services;
+    const chatId = chats.message(id)?.conversationId;
+    if (!chatId || why !== chatNotHere || kv.has(told, chatId)) return;
+    if (!this.#failed.has(id)) {
+      this.#failed.add(id);
+      return;
+    }
+    kv.set(told, chatId, true, clock.now());
+    postNote(this.services, chatId, this.#reason(chatId));
+  }
+
+  #reason(id: string): string {
+    // It has removed the to-do, or had it when it made the backup that it put back.
+    if (this.company.has({ k: 'tasks', id })) return 'The company no longer has this to-do, so nobody there reads it.';
+    if (this.company.has({ k: 'conversations', id }))
+      return 'The company no longer has this chat, so nobody there reads it.';
+    return 'The company does not take up this chat, so nobody there reads it. Ask its owner whether you may start chats.';
   }
 }
 

@@ -1,4 +1,4 @@
-import { humanId } from '../../../common/ids.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { forgetGrantsWith } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Services } from '../../services.ts';
@@ -14,7 +14,6 @@ import { isWithCompany } from './to-company.ts';
 type Needs = Pick<Services, 'clock' | 'kv' | 'numbers' | 'chats' | 'tasks' | 'devices' | 'workStop' | 'people'>;
 
 const kinds = ['conversations', 'tasks', 'agents'];
-const left = 'This PC was removed from the company.';
 
 /** Whether this PC joined a company as a member's: then only what came from the company is the company's here. */
 export function isMembersPc(db: Database): boolean {
@@ -42,14 +41,15 @@ export function isClosedHere(services: Needs, id: string): boolean {
 export function leaveCompanysPart(
   services: Pick<
     Services,
-    'log' | 'paths' | 'host' | 'outside' | 'kv' | 'pcs' | 'sync' | 'agents' | 'accounts' | 'turns'
+    'clock' | 'log' | 'paths' | 'host' | 'outside' | 'kv' | 'pcs' | 'sync' | 'agents' | 'accounts' | 'turns'
   >,
 ): void {
-  const { kv, agents, pcs, log, turns } = services;
+  const { clock, kv, agents, pcs, log, turns } = services;
+  const stop = { by: systemId, at: clock.now(), kind: 'pcRemoved' } as const;
   for (const { key, value } of kv.list<string>('sync.origin', 'agents/')) {
     const id = key.slice('agents/'.length);
     for (const { agentId, runId } of turns.activity())
-      if (agentId === id) void guardedAsync(log, "the company's agent works on", () => turns.cancelRun(runId, left));
+      if (agentId === id) void guardedAsync(log, "the company's agent works on", () => turns.cancelRun(runId, stop));
     const leave = () => void (agents.get(id) && !pcs.agentElsewhere(id) && agents.update(id, { deviceId: value }));
     guarded(log, "the company's agent not left", leave, { agentId: id });
     // Let in again, its person is asked anew.

@@ -1,26 +1,31 @@
+import { canonicalJson } from '../../../common/canonical-json.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import type { SharedColumn } from '../../../common/records/shared-column.ts';
+import { sharedColumns } from '../../../common/records/shared-columns.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
-import type { AnnounceRecordNeeds } from '../kinds/tables/announce-record.ts';
-import { announceRecord } from '../kinds/tables/announce-record.ts';
+import { type AnnounceRecordNeeds, announceRecord } from '../kinds/tables/announce-record.ts';
 import { requireChat } from '../kinds/tables/require-chat.ts';
 import { others } from '../parts/part-times.ts';
+import { RowParts } from '../parts/row-parts.ts';
 import { isRecordTable } from '../shared-tables.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
 import { isFarewell } from './given-records.ts';
-import { keepOwn } from './keep-own.ts';
-import { formsForMembers } from './record-for-member.ts';
+import { formsForMembers, pick } from './record-for-member.ts';
 import { moveApart } from './settled-unit.ts';
 import { idApart } from './taken-lines.ts';
 import { timesOfChangeable } from './taken-tasks.ts';
 import { isForCompany, isTaskWithCompany } from './to-company.ts';
+
+/** Older than any change: on the member's other PCs, what they changed last of their own stays. */
+const never = -Number.MAX_SAFE_INTEGER;
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
 export function fromCompany(
@@ -180,6 +185,31 @@ function mergedState(
     archived_at: here.archived_at ?? at,
     members: members.map((member) => (member.member_id === own?.member_id ? { ...member, ...own } : member)),
   };
+}
+
+/** The company's word on a record that is `here` already, with all that is the member's own as it stands. */
+function keepOwn(table: 'conversations' | 'tasks', here: JsonObject, came: JsonObject): JsonObject {
+  const state = { ...came };
+  const times = { ...asObject(came.times) };
+  for (const [column, entry] of Object.entries<SharedColumn>(sharedColumns[table])) {
+    if (entry.own && here[column] !== undefined) {
+      state[column] = here[column];
+      times[RowParts.of(table)?.nameOf(column) ?? column] = never;
+    }
+    if (!entry.fields || column !== 'settings') continue;
+    const [ours, theirs] = [here, came].map((row) => jsonObject<JsonObject>(row[column]) ?? {}) as [
+      JsonObject,
+      JsonObject,
+    ];
+    const isOwn = (name: string) => entry.fields?.[name]?.own || !entry.fields?.[name]?.member;
+    const own = Object.keys({ ...ours, ...theirs }).filter(isOwn);
+    for (const name of own) {
+      delete theirs[name];
+      times[`${column}.${entry.fields[name]?.with ?? name}`] = never;
+    }
+    state[column] = canonicalJson({ ...theirs, ...pick(ours, own) });
+  }
+  return { ...state, times };
 }
 
 function hasLeft(members: JsonObject[]): boolean {

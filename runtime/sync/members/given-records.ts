@@ -1,6 +1,7 @@
 import { asObjects, type JsonObject } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
+import { givenToDevice, keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { withRoomOfCompany } from './company-room.ts';
 
@@ -14,9 +15,6 @@ interface Given {
   status?: unknown;
 }
 
-export const givenNamespace = 'sync.given';
-/** What is remembered of each device, under its number. */
-export const givenNamespaces = [givenNamespace, 'sync.backfill', 'sync.homes'] as const;
 const kinds = ['conversations', 'agents', 'tasks', 'accounts'];
 
 /**
@@ -27,13 +25,13 @@ export class GivenRecords {
   constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
 
   get({ device }: SyncPeer, { k, id }: Pick<SyncUnitWire, 'k' | 'id'>): Given | undefined {
-    return this.services.kv.get<Given>(givenNamespace, `${device}/${k}/${id}`);
+    return this.services.kv.get<Given>(keptByDevice.given, `${device}/${k}/${id}`);
   }
 
   /** By id. */
   list({ device }: SyncPeer, kind: string): Map<string, Given> {
     const prefix = `${device}/${kind}/`;
-    const entries = this.services.kv.list<Given>(givenNamespace, prefix);
+    const entries = this.services.kv.list<Given>(keptByDevice.given, prefix);
     return new Map(entries.flatMap(({ key, value }) => (value ? [[key.slice(prefix.length), value]] : [])));
   }
 
@@ -47,13 +45,13 @@ export class GivenRecords {
     const { k, id, v, at, s } = withRoomOfCompany(wire) ?? wire;
     if (this.get(peer, { k, id })?.v === v) return;
     const given: Given = !s || isFarewell(s) ? { v, at, gone: true } : { v, at, status: s.status };
-    kv.set(givenNamespace, `${peer.device}/${k}/${id}`, given, clock.now());
+    kv.set(keptByDevice.given, `${peer.device}/${k}/${id}`, given, clock.now());
   }
 }
 
 /** What is remembered of a device that was removed. */
 export function forgetDevice({ kv }: Pick<Services, 'kv'>, device: number): void {
-  for (const ns of givenNamespaces) kv.deletePrefix(ns, `${device}/`);
+  for (const ns of givenToDevice) kv.deletePrefix(ns, `${device}/`);
 }
 
 /** All that a member learns of a chat that they have left: that they did. Their own PC keeps what they have read. */

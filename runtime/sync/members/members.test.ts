@@ -1,12 +1,13 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { messageLevel, messageLevels, storedLevel } from '../../../common/chats/line-levels.ts';
 import { hasMember } from '../../../common/chats/members.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { canUndo } from '../../../common/tasks/changes.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
@@ -17,7 +18,7 @@ import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
-import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
+import { allowFor } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Services } from '../../services.ts';
 import { tellHeld } from '../../turns/dispatch/tell-held.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
@@ -99,6 +100,22 @@ test('a member’s PC has the chats that they are in, hands back what they say t
     false,
     false,
   ]);
+});
+
+test('the company knows how loud a member’s line is, and how long it had waited for a link', async () => {
+  const { company, home, anns, ann, chat } = await start();
+  const conversationId = chat('Launch', [ann]);
+  await company.meet();
+  const waited = { authorId: humanId, meta: { waitedMs: hourMs } };
+  for (const body of messageLevels) {
+    anns.services.chats.send({ conversationId, body, ...waited, ...storedLevel(body) });
+    company.clock.advance(1000);
+  }
+  await company.settle();
+  const known = home.services.chats.messages(conversationId).filter(({ kind }) => kind === 'text');
+  expect(known.map((line) => [line.body, messageLevel(line), line.meta.waitedMs])).toEqual(
+    messageLevels.map((level) => [level, level, hourMs]),
+  );
 });
 
 test('a chat that is begun while a colleague’s new PC links up arrives there with what is said in it', async () => {

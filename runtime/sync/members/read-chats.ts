@@ -1,7 +1,8 @@
 import type { Services } from '../../services.ts';
+import { keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
-const namespace = 'sync.backfill';
+const namespace = keptByDevice.readChats;
 
 /** From when on each device of a member has the lines of a chat. */
 export class ReadChats {

@@ -1,10 +1,12 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
+import { messageLevel, storedLevel } from '../../../common/chats/line-levels.ts';
 import { maxAttachments, maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { hasMember } from '../../../common/chats/members.ts';
-import { boolToInt, dropUndefined, jsonList, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import { boolToInt, dropUndefined, jsonList, orNull, toJson } from '../../../common/columns.ts';
 import { marksAfterEdit, personLineMeta } from '../../../common/dictation/spoken-line.ts';
 import { isFileId, isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
+import type { MetaWith } from '../../../common/records/line-columns.ts';
 import {
   type Attachment,
   attachmentOf,
@@ -92,6 +94,7 @@ export function takenLine(
   const writtenAt = madeAt(services, reader.deviceId, given.createdAt);
   // Silent for those over there alone: the call's voice answers it here.
   const isSilent = given.silent && (call !== undefined || !given.meta.call?.relay);
+  const { priority, silent } = storedLevel(isSilent ? 'silent' : messageLevel({ priority: given.priority }));
   return {
     id,
     conversation_id: chatId,
@@ -101,18 +104,27 @@ export function takenLine(
     body,
     attachments: toJson(attached),
     mentions: toJson(given.mentions.map((it) => idFromColleague(personId, it)).filter((it) => hasMember(members, it))),
-    priority: given.priority === 'important' && !isSilent ? 'important' : 'normal',
+    priority,
     reply_to: orNull(lineHere(given.replyTo)),
     state: 'final',
-    silent: boolToInt(isSilent),
+    silent: boolToInt(silent),
     meta: toJson(
       isPersons
-        ? { ...personMeta(state, body), call }
-        : { behind: [personId], readThere: lineHere(given.meta.readThere), pc: reader.deviceId },
+        ? personMeta(given, call)
+        : ({
+            behind: [personId],
+            readThere: lineHere(given.meta.readThere),
+            pc: reader.deviceId,
+          } satisfies TakenMeta<'agent'>),
     ),
     created_at: readsTime(access, writtenAt) ? writtenAt : services.clock.now(),
   };
 }
+
+/** All that may come along with such a line. */
+type TakenMeta<Author extends 'person' | 'agent'> = {
+  [Key in MetaWith<{ fromMember: Author }>]: MessageMeta[Key];
+} & MessageMeta;
 
 /** Of two lines with one id, that of the later author goes by this one on every PC. */
 export function idApart(lineId: string, authorId: string): string {
@@ -178,7 +190,8 @@ function callSaidIn(
   return device && { id, participant, name: device.name, relay: true, ...(isOurs && { to }) };
 }
 
-function personMeta(state: JsonObject, body: string): MessageMeta {
-  const { ultra, speech, marks, waitedMs } = jsonObject<MessageMeta>(state.meta) ?? {};
-  return personLineMeta(ultra === true ? { ultra } : {}, speech, body, { ...marks, waitedMs });
+function personMeta({ body, meta }: Message, call: MessageMeta['call']): TakenMeta<'person'> {
+  const spoken = { ...meta.marks, waitedMs: meta.waitedMs };
+  const { via, speech, marks, waitedMs } = personLineMeta({}, meta.speech, body, spoken);
+  return { via, speech, marks, waitedMs, ultra: meta.ultra === true || undefined, call };
 }

@@ -6,6 +6,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { changeable } from '../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
+import { metaFields } from '../../../common/records/line-columns.ts';
 import { type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
@@ -58,13 +59,17 @@ const lineColumns = [
   'edited_at',
 ];
 
+const broughtAlong = Object.entries(metaFields).flatMap(([name, { fromMember }]) =>
+  fromMember === 'person' ? name : [],
+);
+
 const lineOf: Handed = (services, company, { id, s }, to) => {
   const line = messageFromRow({ ...s, id });
   const held = heldAgent(line);
   const [chatId, authorId] = [line.conversationId, held ?? line.authorId];
-  const { ultra, speech, marks, call, answer } = jsonObject<MessageMeta>(s.meta) ?? {};
+  const meta = jsonObject<MessageMeta>(s.meta) ?? {};
   // The answer to a to-do goes with that to-do. Any other is a reply to the line that asks.
-  const isWords = s.kind === 'text' || (s.kind === 'answer' && answer?.taskId === undefined);
+  const isWords = s.kind === 'text' || (s.kind === 'answer' && meta.answer?.taskId === undefined);
   const isSaid = (held || (isWords && s.state === 'final')) && hasMember(services.chats.members(chatId), authorId);
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
@@ -74,7 +79,7 @@ const lineOf: Handed = (services, company, { id, s }, to) => {
     return { ...pick(s, ['id', 'conversation_id', 'created_at']), ...said };
   }
   const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
-  return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ultra, speech, marks, readThere, call }) };
+  return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ...pick({ ...meta }, broughtAlong), readThere }) };
 };
 
 /** Or the agent would answer it once more on the company's PC. */

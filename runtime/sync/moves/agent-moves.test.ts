@@ -10,7 +10,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
-import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { filesMadeThere } from '../../devices/files/files-made-there.ts';
 import { wishesFor } from '../../models/next-model.ts';
@@ -1002,7 +1002,7 @@ test('a Stop on a PC that is closed at once holds where its agent goes on', asyn
   const first = say(room, 'Book the train');
   const { runId } = await next();
   say(room, 'Order pens', { authorId: ann });
-  await services.turns.cancelRun(runId);
+  await services.turns.cancelRun(runId, ownersStop);
   expect(stops).toMatchObject([{ agentId: ben, chatId: room, lines: [first.id], late: true }]);
   await (await next()).end('They are on their way.');
   const stopped = services.chats.messages(room).find((line) => line.runId === runId);

@@ -12,19 +12,19 @@ import { ipv4Addresses } from '../../devices/listener/own-addresses.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import { removeAnsweredFailures } from '../../turns/answer/answered-failures.ts';
+import { sentBy } from '../../turns/ledger/context-item.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
 import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
+import { flushAgentFiles } from '../files/pieces/file-piece-servers.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
 import { answerHandover } from './answer-handover.ts';
-import { beginTurnAnew } from './begin-turn-anew.ts';
 import { noteApart } from './came-apart.ts';
 import { CarriedAlong } from './carried-along.ts';
 import { handOverTarget, homePcs } from './home-pcs.ts';
-import { leavePc } from './leave-pc.ts';
 import { LinkHolds, linkUpMs } from './link-holds.ts';
-import { arrivalLine, keepMoveLine } from './move-lines.ts';
+import { arrivalLine, keepMoveLine, leftNote } from './move-lines.ts';
 import { SleptWork } from './slept-work.ts';
 import { cutTurns, goOnWithLostTurns, wakeForOlderLines } from './take-up-cut-turns.ts';
 import { takeUpReading } from './take-up-reading.ts';
@@ -45,6 +45,13 @@ const wakingMs = 2 * minuteMs;
 const mostHeardMs = 75 * secondMs;
 /** A PC that has just joined takes years of history in before it answers. */
 const alongMs = 5 * secondMs;
+
+const joinedSql = `SELECT 1 FROM context_items WHERE agent_id = :agentId AND conversation_id = :thread AND ${sentBy} IS NOT NULL
+  AND kind IN ('tool', 'assistant') AND rowid > (SELECT min(rowid) FROM context_items WHERE agent_id = :agentId AND run_id = :runId) LIMIT 1`;
+
+/** Longer than a turn gets to come to the end of its step. */
+const stopMs = 40 * secondMs;
+const flushMs = 20 * secondMs;
 
 /** Brings an agent's work along when it moves between PCs, and keeps two of them from running it at once. */
 export class AgentMoves {
@@ -347,4 +354,41 @@ export class AgentMoves {
     const { log } = this.services;
     guarded(log, 'schedules not placed', () => rearmSchedules(this.services, agentId), { agentId });
   }
+}
+
+/**
+ * While the PCs could not see each other, both worked for the agent. A turn that began here without what was done there would
+ * do it once more: it begins anew, with the whole record.
+ */
+function beginTurnAnew({ turns, db }: Services, agentId: string): void {
+  const turn = turns.mainTurn(agentId);
+  if (!turn || turn.signal.aborted) return;
+  const { runId, thread } = turn;
+  if (db.get(joinedSql, { agentId, thread, runId })) void turns.takeWork(turn, 'joined');
+}
+
+/** Ends the agent's work here, and sends out all that its next turn needs. */
+async function leavePc(services: Services, agent: Agent, to: string): Promise<void> {
+  const { turns, sync, log, splits, pcs } = services;
+  const { id: agentId } = agent;
+  // A turn that moves its own agent, or is in the middle of a step, ends after that step.
+  const leaving = turns.leave(agentId, leftNote, turns.mainTurn(agentId)?.runId);
+  const isStopped = await waitAtMost(
+    stopMs,
+    guardedAsync(log, 'turns of a moving agent not ended', () => leaving, { agentId }),
+  );
+  // What its parts did is none of a member's business, and the firm takes no notes from a member's PC.
+  if (pcs.isOwn(to)) guarded(log, 'split results not sent along', () => splits.leave(agentId));
+  guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
+  const flush = () => sync.links.flush();
+  await waitAtMost(flushMs, guardedAsync(log, 'record not flushed', flush, { agentId }));
+  await flushAgentFiles(services, agentId);
+  log.info('agent moved away', { agentId, to, stopped: isStopped });
+}
+
+/** The PC that it worked on stays one of its homes. */
+function keepHome({ agents, pcs }: Services, agentId: string): void {
+  const [homes, here] = [agents.get(agentId)?.homes, pcs.self()?.id];
+  if (homes && here && !homes.includes(here) && pcs.agentElsewhere(agentId))
+    agents.update(agentId, { homes: [...homes, here] });
 }

@@ -4,6 +4,7 @@
 import { toJson } from '../../../common/columns.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import { sentBy } from '../../turns/ledger/context-item.ts';
 
 /** Older ones wait for nothing. */
 const linesLookedAt = 5000;
@@ -40,7 +41,7 @@ export function stillLeft(services: Services, agentId: string, told: ReadonlyMap
   const lines = [...new Set([...leftOn.values()].flat())];
   if (lines.length === 0) return [];
   leftOn.set('', leftLines(services, agentId, lines));
-  const sql = `SELECT DISTINCT substr(ref, 5) AS id, coalesce(pc, '') AS pcId FROM context_items
+  const sql = `SELECT DISTINCT substr(ref, 5) AS id, coalesce(${sentBy}, '') AS pcId FROM context_items
     WHERE agent_id = :agentId AND ref IN (SELECT 'msg:' || value FROM json_each(:lines))`;
   const readers = services.db.all<{ id: string; pcId: string }>(sql, { agentId, lines: toJson(lines) });
   const seenTo = new Set(readers.flatMap(({ id, pcId }) => (leftOn.get(pcId)?.includes(id) ? [] : id)));

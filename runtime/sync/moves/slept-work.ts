@@ -1,7 +1,7 @@
 import type { Device } from '../../../common/records/device.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import type { Services } from '../../services.ts';
-import { appStoppedText } from '../../turns/journal/run-service.ts';
+import { whyEnded } from '../../turns/journal/why-ended.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { homePcs, isWorkStopped } from './home-pcs.ts';
 
@@ -46,8 +46,8 @@ export class SleptWork {
   }
 
   /** Whether the turn goes on with what the end of the last runtime had cut off, and nobody has written since. */
-  isCutWork({ earlier: [last], work: { conversationId, split } }: Turn): boolean {
-    if (split || last?.deviceId || last?.error !== appStoppedText) return false;
+  isCutWork({ unfinishedBefore: [last], work: { conversationId, split } }: Turn): boolean {
+    if (split || !last || last.deviceId || whyEnded(last) !== 'shutdown') return false;
     const lines = conversationId ? this.services.chats.messages(conversationId, { limit: 20 }) : [];
     return !lines.some(({ authorKind, createdAt }) => authorKind === 'human' && createdAt > this.#startedAt);
   }

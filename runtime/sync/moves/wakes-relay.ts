@@ -1,7 +1,9 @@
 import { linkRole } from '../../../common/devices/link-role.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { type Origin, originScheduleId } from '../../../common/origin.ts';
 import type { Device } from '../../../common/records/device.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
@@ -9,7 +11,10 @@ import { areAnswered, leaveUnread, unreadLines } from '../../org/agent-texts/unr
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
-import { isNewsOfMail, leaveMail } from '../../tasks/wakes/heard-mail.ts';
+import type { Database } from '../../storage/database.ts';
+import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
+import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
+import { isNewsOfMail, leaveMail } from '../../tasks/wakes/mail-wakes.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/end/seen-to.ts';
 import { signed } from '../../turns/input/words-of.ts';
@@ -17,7 +22,6 @@ import { isRetryNote } from '../../turns/retry-note.ts';
 import { comeBackForWords } from './come-back.ts';
 import { leftLines, stillLeft } from './left-lines.ts';
 import { leftNote } from './move-lines.ts';
-import { singleReminder } from './single-reminder.ts';
 import { routeFromWire, type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByCompany, wakeByMember, wakeForMember } from './wakes-of-members.ts';
 
@@ -210,6 +214,15 @@ export class WakesRelay {
     for (const [id, hop] of Object.entries(trips))
       kv.set(knownNamespace, id, Math.max(hop, kv.get<number>(knownNamespace, id) ?? 0), clock.now());
   }
+}
+
+/** What a wake of this origin reminds of, if that happens only once. Its wake has the same id on all PCs. */
+function singleReminder(db: Database, origin: Origin | undefined) {
+  const schedules = new ScheduleStore(db);
+  const { id, spec } = schedules.get(originScheduleId(origin) ?? '') ?? {};
+  if (!id || !spec || !isOnceSpec(spec)) return undefined;
+  const at = Math.ceil(spec.at);
+  return { wakeId: `${reminderKey(id)}:${at}`, firedHere: schedules.hasRun(id)(at) };
 }
 
 /** What the wake adds to its lines is at most that a turn for them was cut off. */

@@ -1,28 +1,38 @@
+import { attempt } from '../../../common/attempt.ts';
+import { toJson } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import { isUnitWire } from '../../../common/records/read-sync-unit.ts';
 import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { stampSource } from '../../../common/stamps.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
+import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import { smallFileBytes } from '../files/pieces/ask-together.ts';
-import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
+import { type NewRecord, NotHereYet, type OutsideKind, type RecordKind } from '../kinds/sync-kind.ts';
 import { withoutDating } from '../parts/part-times.ts';
+import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { announce, pauseForMany, sliceMs } from './announce.ts';
 import { claimFilter, readHeld } from './claims.ts';
 import { filterSources, isDatedWithinReach } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
-import { countTogether, takeNew } from './take-new.ts';
-import { takeNewOutside } from './take-new-outside.ts';
-import { followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
+import { arrivalOf, filledHoles, followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
+
+/** How long other calls wait for a slice of records. */
+const sliceMs = 30;
+/** With more of them, each step of a call begins in a round of its own: to read the call has taken its time too. */
+const few = 100;
 
 const maxUnits = 20_000;
 const togetherAtOnce = 16;
 const smallAtOnce = 256;
 /** To finish the transaction takes about as long again. */
 const writeMs = sliceMs / 2;
+
+/** So many that a slice stays short. */
+const mostTogether = 100;
 
 export interface ApplyAnswer {
   seen: VersionVector;
@@ -147,6 +157,57 @@ function takeSlice(
   if (otherNumbers !== undefined) throw otherNumbers;
 }
 
+/** How many of the next records may be taken together. */
+function countTogether(kind: RecordKind, waiting: readonly SyncUnitWire[]): number {
+  if (!kind.writeNew) return 1;
+  const next = waiting.slice(0, mostTogether);
+  const end = next.findIndex(({ k, s }) => k !== kind.name || s === null);
+  return Math.max(1, end < 0 ? next.length : end);
+}
+
+/**
+ * Records that this PC never had, together. Nothing, and nothing has happened, when one of them is known here, concerns
+ * others, or fails: then each is taken by itself.
+ */
+function takeNew(
+  records: SyncRecords,
+  kind: RecordKind,
+  units: readonly SyncUnitWire[],
+  from: SyncPeer,
+): Taken[] | undefined {
+  const { db, sync } = records.services;
+  const keys = [...new Set(units.map(({ id }) => id))];
+  if (keys.length < units.length || records.units.missing(kind.name, keys).length < keys.length) return undefined;
+  try {
+    return db.tx(() => {
+      const met = units.map((unit) => {
+        const admitted = sync.gates.incoming(unit, from);
+        const { wire, ...more } = admitted ?? {};
+        if (!admitted || !wire?.s || wire.id !== unit.id || Object.values(more).some(Boolean)) throw new NotPlain();
+        return { admitted, arrival: arrivalOf(admitted, { from, local: undefined }), key: wire.id, state: wire.s };
+      });
+      if (!kind.writeNew?.(met)) throw new NotPlain();
+      const taken = met.map(({ admitted, arrival, key }): Taken => {
+        const { v, at } = admitted.wire;
+        filledHoles(records, admitted.wire);
+        const unit = { kind: kind.name, key, v, at, gone: false, h: staleHash };
+        return { kind, admitted, arrival, existed: false, written: undefined, unit };
+      });
+      records.adoptNew(
+        taken.map(({ unit }) => unit),
+        from,
+      );
+      const sql = 'DELETE FROM sync_marks WHERE kind = ? AND key IN (SELECT value FROM json_each(?))';
+      db.run(sql, [kind.name, toJson(keys)]);
+      return taken;
+    });
+  } catch {
+    return undefined;
+  }
+}
+
+class NotPlain extends Error {}
+
 /** A line for a chat that was removed: nobody will ever want it. */
 function isForRemoved(records: SyncRecords, error: unknown): boolean {
   if (!(error instanceof NotHereYet) || !records.units.get(error.kind, error.key)?.gone) return false;
@@ -184,6 +245,62 @@ async function takeNext(
   await Promise.all(left.map(take));
 }
 
+/** Takes in those that were never here. What it leaves, for whatever reason, has to be taken one by one. */
+async function takeNewOutside(
+  records: SyncRecords,
+  kind: OutsideKind,
+  units: readonly SyncUnitWire[],
+  from: SyncPeer,
+): Promise<{ taken: Taken[]; left: readonly SyncUnitWire[] }> {
+  const met = kind.writeNew && units.length > 1 ? unknownOf(records, kind, units, from) : new Map<string, Met>();
+  const taken: Taken[] = [];
+  const done = new Set<SyncUnitWire>();
+  const stored = (keys: readonly string[]) => {
+    for (const key of keys) {
+      const [one, state] = [met.get(key), kind.readNow?.(key)];
+      if (!one || !state) throw new Error(`not stored: ${key}`);
+      const { admitted, arrival, unit: wire } = one;
+      const { v, at } = admitted.wire;
+      const unit = records.adopt({ kind: kind.name, key, v, at, gone: false, h: records.hash(kind, state) }, from);
+      records.services.db.afterCommit(() => {
+        filledHoles(records, admitted.wire);
+        taken.push({ kind, admitted, arrival, existed: false, written: undefined, unit });
+        done.add(wire);
+      });
+    }
+  };
+  if (met.size > 0) {
+    const write = async () => kind.writeNew?.([...met.values()], stored);
+    // What fails there fails again by itself, and is told.
+    await records.outside.runTogether(kind, [...met.keys()], write).catch(() => {});
+  }
+  return { taken, left: units.filter((unit) => !done.has(unit)) };
+}
+
+function unknownOf(
+  records: SyncRecords,
+  kind: OutsideKind,
+  units: readonly SyncUnitWire[],
+  from: SyncPeer,
+): Map<string, Met> {
+  const met = new Map<string, Met>();
+  const keys = units.map(({ id }) => id);
+  const unknown = new Set(records.units.missing(kind.name, keys));
+  for (const unit of units) {
+    const { id, s } = unit;
+    if (!s || kind.removal?.(s) || !records.outside.isFree(kind, id) || !unknown.delete(id)) continue;
+    // What is refused here is refused again by itself, and told.
+    const admitted = attempt(() => records.services.sync.gates.incoming(unit, from));
+    const { wire, ...more } = admitted ?? {};
+    if (!admitted || !wire?.s || wire.id !== id || Object.values(more).some(Boolean)) continue;
+    const arrival = arrivalOf(admitted, { from, local: undefined });
+    met.set(id, { key: id, state: wire.s, arrival, admitted, unit });
+  }
+  return met;
+}
+
+type Met = NewRecord & { unit: SyncUnitWire; admitted: Admitted };
+
 function countAtOnce(waiting: readonly SyncUnitWire[]): number {
   const isNext = ({ k }: SyncUnitWire) => k === waiting[0]?.k;
   const isSmall = ({ s }: SyncUnitWire) => (asNumber(s?.size) ?? Number.POSITIVE_INFINITY) <= smallFileBytes;
@@ -200,4 +317,37 @@ function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): 
   const allowed = filterSources(claim, claimFilter(records.services, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
   records.stamps.heardAll(from);
+}
+
+async function pauseForMany(items: readonly unknown[]): Promise<void> {
+  if (items.length > few) await nextRound();
+}
+
+/** Tells this PC of what came, in pauses: its pages and services look at each record. */
+async function announce(records: SyncRecords, taken: readonly Taken[]): Promise<void> {
+  await eachInSlices(taken, (item) => {
+    const { kind, admitted, arrival, existed, unit } = item;
+    if (admitted.wire.s === null) return;
+    told(records, item, () => {
+      admitted.arrived?.(existed);
+      kind.emit(unit.key, arrival, existed, admitted.wire.s ?? undefined);
+    });
+  });
+  await eachInSlices(taken, (item) => told(records, item, () => item.admitted.follow?.(item.existed)));
+}
+
+function told({ services }: SyncRecords, { unit: { kind, key } }: Taken, step: () => void): void {
+  guarded(services.log, 'synced unit not announced', step, { kind, key });
+}
+
+async function eachInSlices<Item>(items: readonly Item[], step: (item: Item) => void): Promise<void> {
+  await pauseForMany(items);
+  let until = performance.now() + sliceMs;
+  for (const item of items) {
+    if (performance.now() > until) {
+      await nextRound();
+      until = performance.now() + sliceMs;
+    }
+    step(item);
+  }
 }

@@ -1,15 +1,12 @@
 import { mapped, type NumberMap } from '../../../common/numbers/moved-id.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Database } from '../../storage/database.ts';
-import { letGoNamespace, SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { renumberEdits } from '../files/mirror/renumber-edits.ts';
-import { givenNamespaces } from '../members/given-records.ts';
 import { OtherVersions } from './other-versions.ts';
 import { deviceNumberOf, userNumberOf } from './read-wire.ts';
-import { linkedNamespace } from './sync-lag.ts';
 import { SyncSeen } from './sync-seen.ts';
-
-const keptByDevice = [linkedNamespace, letGoNamespace, ...givenNamespaces];
 
 /** Lets stamps, claims and what is kept for each device follow the numbers in them. The ids in keys have moved before. */
 export function renumberVersions(db: Database, { users, devices, owners, ids }: NumberingResult): void {
@@ -40,7 +37,7 @@ export function renumberVersions(db: Database, { users, devices, owners, ids }: 
   for (const { device, src, c } of claims) seen.raise(mapped(deviceMoves, device), { [moved(src)]: c });
 
   if (deviceMoves.size === 0) return;
-  for (const namespace of keptByDevice) renameKept(db, namespace, deviceMoves);
+  for (const namespace of Object.values(keptByDevice)) renameKept(db, namespace, deviceMoves);
   renumberEdits(db, deviceMoves);
 }
 

@@ -1,10 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
+import { databaseAt } from '../../../tests/support/database-at.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { PlayedNetwork } from '../harness/played-network.test-support.ts';
 import { PlayedPc } from '../harness/played-pc.test-support.ts';
 import { stampRecords } from './first-stamps.ts';
 import { renumberVersions } from './renumber-versions.ts';
+import { SyncSeen } from './sync-seen.ts';
 import { sweepTombstones } from './tombstones.ts';
 
 function company() {
@@ -146,6 +151,32 @@ test('what is written while a link comes up goes out in the version that it has 
   insertRows(db, 'tasks', { id: 't1', title: 'Call Ann' });
   await stampRecords(records);
   expect(sent.get('t1')).toBe(records.units.get('tasks', 't1')?.v);
+});
+
+test('what is known of a device by its number follows when two swap theirs', () => {
+  const db = databaseAt();
+  const [kv, units, seen] = [new KvStore(db), new SyncUnits(db), new SyncSeen(db)];
+  const swap: [number, number][] = [
+    [2, 3],
+    [3, 2],
+  ];
+  for (const [n] of swap) {
+    for (const namespace of Object.values(keptByDevice)) {
+      kv.set(namespace, `${n}`, `alone ${n}`, 0);
+      kv.set(namespace, `${n}/tasks/2.3.1`, n, 0);
+    }
+    units.put('tasks', `made by ${n}`, { v: `1.${n}.7`, at: 1, gone: false, h: 'h' });
+    seen.raise(n, { [`1.${n}`]: 10 * n });
+  }
+  renumberVersions(db, { users: [], devices: swap, ids: [], added: { users: 0, devices: [] }, restamped: 0 });
+  for (const [n, to] of swap) {
+    for (const namespace of Object.values(keptByDevice))
+      expect([kv.get(namespace, `${to}`), kv.get(namespace, `${to}/tasks/2.3.1`)], namespace).toEqual([
+        `alone ${n}`,
+        n,
+      ]);
+    expect([units.get('tasks', `made by ${n}`)?.v, seen.of(to)]).toEqual([`1.${to}.7`, { [`1.${to}`]: 10 * n }]);
+  }
 });
 
 test('numbers that move while records get their first stamps leave none without one', async () => {

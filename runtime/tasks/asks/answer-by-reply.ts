@@ -1,9 +1,10 @@
 import { summaryLine } from '../../../common/blocks/answers/answer-text.ts';
-import { hasSecretField, isAccessRequestTodo } from '../../../common/blocks/ask-rules.ts';
+import { asksForTodo, hasSecretField, isAccessRequestTodo } from '../../../common/blocks/ask-rules.ts';
 import { askedWords } from '../../../common/blocks/asked-words.ts';
 import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
-import { askInChat, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
-import { isHumanId } from '../../../common/ids.ts';
+import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
+import { askInChat, textWithoutBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isAnsweredInWords } from '../../../common/tasks/asks/answered-in-words.ts';
@@ -15,10 +16,12 @@ import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { isQuestion } from '../../turns/input/answered-question.ts';
-import { answerPlainAsk, plainAskMeant } from './answer-plain-ask.ts';
+import { blockKeyOf } from './block-todo.ts';
 import { offers, spoken } from './offered-answers.ts';
 import { type AnsweredAsk, behindAsk, wakeAsker } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
+
+const linesLookedAt = 20;
 
 /** The ask that a line answers, or the questions of which it may answer any. */
 type Meant = { task: Task; open?: undefined } | { task?: undefined; open: string[] };
@@ -134,4 +137,38 @@ function askMeant(reply: string, asks: Task[]): Meant | undefined {
 /** A yes or a no says nothing of what it is about. */
 function agrees(reply: string): boolean {
   return isPlainYes(reply) || yesNoOptions.map(spoken).includes(spoken(reply));
+}
+
+/** A question that is no to-do is answered by one of its own options, typed in place of pressed. The line then says so. */
+function answerPlainAsk(services: Services, line: Message, text: string): void {
+  const blockKey = plainAskMeant(services, line, text);
+  if (!blockKey) return;
+  line.meta.answer = { blockKey, summary: summaryLine(text) };
+  services.chats.messageStore.update(line);
+  publishMessage(services, line, 'message.updated');
+}
+
+/** Where two questions offer these words, it is for the asker to tell which was meant. */
+function plainAskMeant(services: Services, line: Message, text: string): string | undefined {
+  const { silent, meta } = line;
+  if (silent || meta.via === 'schedule' || meta.via === 'script') return undefined;
+  const [meant, ...others] = asksBefore(services, line).flatMap((asking) =>
+    uiBlocksOf(asking.body)
+      .filter(({ block }) => isAskBlock(block) && !asksForTodo(block) && offers(block, text))
+      .map(({ block, index }) => blockKeyOf(block, `${asking.id}:${index}`)),
+  );
+  return others.length > 0 ? undefined : meant;
+}
+
+/** The line that this one replies to, or those of agents since the person's last words that asked nothing. */
+function asksBefore({ chats }: Services, { conversationId, seq, replyTo, authorId, mentions }: Message): Message[] {
+  const before = replyTo
+    ? [chats.message(replyTo) ?? []].flat()
+    : chats.messages(conversationId, { beforeSeq: seq, limit: linesLookedAt });
+  const said = before.findLastIndex((one) => one.authorId === authorId && one.kind === 'text' && !isQuestion(one.body));
+  return before
+    .slice(said + 1)
+    .filter(({ authorKind, kind }) => authorKind === 'agent' && kind === 'text')
+    .filter((asking) => (asking.meta.asks ?? humanId) === authorId)
+    .filter((asking) => mentions.length === 0 || mentions.includes(asking.authorId));
 }

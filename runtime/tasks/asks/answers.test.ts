@@ -20,9 +20,9 @@ const stored = [
 async function askedByBen() {
   const tasks = new Map<string, TaskView>();
   const update = vi.fn<TaskService['update']>();
-  const steer = vi.fn(async () => true);
+  const offer = vi.fn(async () => {});
   const company = await testCompany({
-    turns: { steer },
+    turns: { offer },
     dispatcher: { quietArrived() {} },
     files: { get: (id) => stored.find((file) => file.id === id), path: (id) => `/files/${id[0]}` },
     tasks: {
@@ -42,7 +42,7 @@ async function askedByBen() {
     message,
     ask,
     update,
-    steer,
+    offer,
     answers: () => services.chats.messages(conversationId).filter(({ kind }) => kind === 'answer'),
     addTask(id: string, fields: Partial<TaskView> = {}): TaskView {
       const task = taskFromRow({ id, title: 'Sign it', status: 'open', assignee_kind: 'human', created_by: ben });
@@ -58,7 +58,7 @@ async function askedByBen() {
 }
 
 test('an answer is posted once, as a reply, and wakes the asker alone', async () => {
-  const { services, ben, mara, conversationId, message, answer, answers, steer } = await askedByBen();
+  const { services, ben, mara, conversationId, message, answer, answers, offer } = await askedByBen();
   answer({ question: 'Which?' });
   answer({ question: 'Which?' });
   expect(answers()).toMatchObject([
@@ -72,7 +72,7 @@ test('an answer is posted once, as a reply, and wakes the asker alone', async ()
   expect(services.wakes.list(ben)).toMatchObject([{ reason: 'message', conversationId }]);
   expect(services.wakes.list(mara)).toEqual([]);
   expect([...addressedSeqs(services, ben, conversationId)]).toEqual([answers()[0]!.seq]);
-  expect(steer).toHaveBeenCalledWith(ben, conversationId);
+  expect(offer).toHaveBeenCalledWith(ben, conversationId, 'normal');
 });
 
 test('a later ask that uses the same block id gets its own answer', async () => {

@@ -4,9 +4,9 @@ import { appTodoBlocks, uiBlocksOf } from '../../../common/blocks/message/messag
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
-import { lastPersonAuthor } from './last-person-author.ts';
 
 type AskingLine = Pick<Message, 'conversationId' | 'authorId' | 'mentions' | 'seq'>;
 
@@ -31,4 +31,18 @@ export function askedInLine(services: Services, line: Message): string | undefin
   const ask = uiBlocksOf(line.body).find(({ block }) => isAskBlock(block))?.block;
   if (ask && !asksForTodo(ask)) return meantPerson(services, line, ask);
   return ask || appTodoBlocks(line.body).length > 0 ? askedPerson(services, line, ask ?? {}) : undefined;
+}
+
+/** The colleague whom an ask at this place of a chat goes to; nothing when it goes to the owner, as every secret does. */
+export function lastPersonAuthor(
+  { chats, log }: Services,
+  chatId: string,
+  seq: number,
+  widget?: JsonObject,
+): string | undefined {
+  if (widget && hasSecretField(widget)) return undefined;
+  return guarded(log, 'last author not looked up', () => {
+    const author = chats.messageStore.lastHumanAuthor(chatId, seq);
+    return author && isPersonId(author) && chats.isMember(chatId, author) ? author : undefined;
+  });
 }

@@ -3,7 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { widgetForKind } from '../../../common/tasks/asks/widget-for-kind.ts';
 import { recordChange } from '../../../common/tasks/changes.ts';
-import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
+import type { RepeatPreset } from '../../../common/tasks/todo-repeat.ts';
 import { effectiveAt, nextDayStart } from '../../../common/time/day-start.ts';
 import type { Services } from '../../services.ts';
 import { currentDaySettings } from '../../storage/current-day-settings.ts';

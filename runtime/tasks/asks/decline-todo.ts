@@ -6,7 +6,7 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { returnTask } from '../work/giving/return-task.ts';
+import { returnTask } from '../work/giving/give-task.ts';
 import { type AnsweredAsk, answerLineId, postAnswer } from './post-answer.ts';
 
 /**

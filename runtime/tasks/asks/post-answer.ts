@@ -177,8 +177,8 @@ function wakeInChat(services: Services, agentId: string, line: Message, taskId?:
   const dueAt = ask && endHeardAt(services, ask);
   services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey, wokenBy, dueAt });
   if (line.authorKind !== 'human') return;
-  const steer = () => services.turns.steer(agentId, conversationId);
-  services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));
+  const offer = () => services.turns.offer(agentId, conversationId, 'normal');
+  services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', offer));
 }
 
 function answerNote({ task, question, text, byApp, files }: Answer): string {

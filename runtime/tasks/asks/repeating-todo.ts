@@ -1,15 +1,15 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { nextTodoRepeat, todoRepeatSpec } from '../../../common/schedules/todo-repeat.ts';
+import { nextTodoRepeat } from '../../../common/schedules/next-fire.ts';
 import { recordChange } from '../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { todoRepeats } from '../../../common/tasks/todo-repeats.ts';
+import { comesAgain, todoRepeatSpec } from '../../../common/tasks/todo-repeat.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 
 export function isRepeating({ status, widget }: Task): boolean {
-  return !isClosedStatus(status) && todoRepeats(widget);
+  return !isClosedStatus(status) && comesAgain(widget);
 }
 
 /** Counts a repeating to-do as done once more and moves it to its next time, which can be undone. Gives the count. */
@@ -30,7 +30,7 @@ export function countRepeat(services: Services, todo: Task, by: string): number 
 
 export function stopRepeating({ tasks }: Services, taskId: string, by: string): TaskView {
   const todo = tasks.require(taskId);
-  if (todo.assigneeKind !== 'human' || !todoRepeats(todo.widget)) {
+  if (todo.assigneeKind !== 'human' || !comesAgain(todo.widget)) {
     throw new OstrelError('bad_request', 'This to-do does not repeat.');
   }
   const summary = 'Stopped repeating';

@@ -4,7 +4,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { todoRepeats } from '../../../common/tasks/todo-repeats.ts';
+import { comesAgain } from '../../../common/tasks/todo-repeat.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../services.ts';
 import { offers } from './offered-answers.ts';
@@ -42,7 +42,7 @@ function standingAnswer(
   }
   if (!message || !widget) return undefined;
   const state = asObject(services.kv.get(blockStateNamespace, `${message.id}:${blockIndex}`));
-  if (state.answered === true && !todoRepeats(widget)) return { summary: asText(state.summary) };
+  if (state.answered === true && !comesAgain(widget)) return { summary: asText(state.summary) };
   return answerInLine(services, message, widget, blockKey);
 }
 
@@ -53,7 +53,7 @@ export function answerInLine(
   widget: JsonObject,
   blockKey: string,
 ): { summary: string } | undefined {
-  if (todoRepeats(widget)) return undefined;
+  if (comesAgain(widget)) return undefined;
   const answer = chats.messageStore.answerTo(line, blockKey)?.meta.answer;
   if (answer) return { summary: answer.summary };
   const said = chats.messageStore.saidTo(line, blockKey)?.body.trim();

@@ -67,7 +67,7 @@ export function removeAnswerLine(services: Services, { before, by }: AnswerBack)
   services.chats.removeMessage(line.id, isHumanId(by) ? by : systemId);
 }
 
-export function answerKey(task: Task): string {
+function answerKey(task: Task): string {
   return `answer:${blockKeyOf(task.widget, task.id)}`;
 }
 

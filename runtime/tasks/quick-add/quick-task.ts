@@ -8,7 +8,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
 import type { Services } from '../../services.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
-import type { NewTask } from '../work/changes/new-task.ts';
+import type { NewTask } from '../work/changes/create-task.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 
 export const quickTaskPrefix = 'qt:';

@@ -1,9 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { intoZone, sameClockTime } from '../../../common/schedules/into-zone.ts';
-import { firstFire } from '../../../common/schedules/next-fire.ts';
+import { firstFire, nextTodoRepeat } from '../../../common/schedules/next-fire.ts';
+import { intoZone, sameClockTime } from '../../../common/schedules/schedule-fields.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
-import { nextTodoRepeat, todoRepeatSpec } from '../../../common/schedules/todo-repeat.ts';
+import { todoRepeatSpec } from '../../../common/tasks/todo-repeat.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';

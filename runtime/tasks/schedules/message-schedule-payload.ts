@@ -1,10 +1,11 @@
+import { type MessageLevel, storedLevel } from '../../../common/chats/line-levels.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 
 interface LineOptions {
   mentions: readonly string[];
-  priority?: 'normal' | 'important' | 'silent';
+  priority?: MessageLevel;
   ultra?: boolean;
 }
 
@@ -14,13 +15,14 @@ export function scheduleTitle(text: string): string {
 
 export function messageSchedulePayload(
   body: string,
-  { mentions, priority, ultra }: LineOptions,
+  { mentions, priority: level = 'normal', ultra }: LineOptions,
 ): Pick<Schedule, 'kind' | 'title' | 'payload'> {
+  const { priority, silent } = storedLevel(level);
   const payload = dropUndefined<SchedulePayload>({
     body,
     mentions: [...new Set(mentions)],
-    priority: priority === 'important' ? priority : undefined,
-    silent: priority === 'silent' || undefined,
+    priority: priority === 'normal' ? undefined : priority,
+    silent: silent || undefined,
     ultra: ultra || undefined,
   });
   return { kind: 'message', title: scheduleTitle(body), payload };

@@ -1,6 +1,6 @@
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { firstFire } from '../../../common/schedules/next-fire.ts';
-import { validateScheduleSpec } from '../../../common/schedules/validate-schedule-spec.ts';
+import { validateScheduleSpec } from '../../../common/schedules/schedule-fields.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from './schedule-store.ts';
 

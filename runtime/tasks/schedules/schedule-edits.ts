@@ -4,8 +4,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { firstFire } from '../../../common/schedules/next-fire.ts';
+import { readScheduleSpec, type UncheckedSpec } from '../../../common/schedules/schedule-fields.ts';
 import { anchorEvery, runsLeft, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
-import { readScheduleSpec, type UncheckedSpec } from '../../../common/schedules/validate-schedule-spec.ts';
 
 export interface NewSchedule extends Pick<Schedule, 'ownerId' | 'kind' | 'title' | 'conversationId' | 'taskId'> {
   spec: UncheckedSpec;

@@ -1,13 +1,13 @@
 import { backoffTable } from '../../../common/backoff.ts';
+import { errorText } from '../../../common/errors.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import { guarded } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync, type Log } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { DueTimer, timerDelay } from '../due-timer.ts';
-import { type DueListener, DueWakes } from './announce-due-wakes.ts';
 import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
-import { PeriodicJobs } from './periodic-jobs.ts';
 import { planAnew } from './plan-anew.ts';
 import type { CatchUpLimits } from './plan-pass.ts';
 import { ScheduleStore } from './schedule-store.ts';
@@ -193,5 +193,86 @@ export class SchedulerLoop {
     // A clock set back by a day must not bring back a day of settling.
     this.#settleUntil = Math.min(this.#settleUntil, now + this.options.settleMs);
     return now < this.#settleUntil;
+  }
+}
+
+type DueListener = (agentIds: string[]) => void;
+
+/** Tells which agents have wakes due. All announcements of one turn of the event loop become one call. */
+class DueWakes {
+  readonly #listeners = new Set<DueListener>();
+  readonly #waiting = new Set<string>();
+
+  constructor(private readonly log: Log) {}
+
+  listen(listener: DueListener): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  announce(agentIds: readonly string[]): void {
+    if (this.#waiting.size === 0 && agentIds.length > 0) queueMicrotask(() => this.#tell());
+    for (const agentId of agentIds) this.#waiting.add(agentId);
+  }
+
+  #tell(): void {
+    const agentIds = [...this.#waiting];
+    this.#waiting.clear();
+    for (const listener of this.#listeners) {
+      try {
+        listener(agentIds);
+      } catch (error) {
+        this.log.error('onDueWakes listener failed', { error: errorText(error) });
+      }
+    }
+  }
+}
+
+interface Job {
+  /** When the job is due; infinite while it runs, so that two runs never overlap. */
+  at: number;
+  everyMs: number;
+  run(): unknown;
+}
+
+/** The runtime's own recurring work. An interval counts from the end of a run. */
+class PeriodicJobs {
+  readonly #jobs = new Set<Job>();
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly log: Log,
+    private readonly onChange: () => void,
+  ) {}
+
+  add(job: Job): () => void {
+    this.#jobs.add(job);
+    this.onChange();
+    return () => {
+      this.#jobs.delete(job);
+      this.onChange();
+    };
+  }
+
+  /** Infinite when none waits. */
+  nextAt(): number {
+    return Math.min(...Array.from(this.#jobs, ({ at }) => at));
+  }
+
+  runDue(now: number): void {
+    for (const job of this.#jobs) if (job.at <= now) void this.#run(job);
+  }
+
+  /** After the clock was ahead, by which the jobs had planned their next runs. */
+  planAnew(): void {
+    const now = this.clock.now();
+    for (const job of this.#jobs) if (job.at < Number.POSITIVE_INFINITY) job.at = Math.min(job.at, now + job.everyMs);
+  }
+
+  async #run(job: Job): Promise<void> {
+    job.at = Number.POSITIVE_INFINITY;
+    await guardedAsync(this.log, 'scheduler: job failed', () => Promise.resolve().then(job.run));
+    job.at = this.clock.now() + job.everyMs;
+    this.onChange();
   }
 }

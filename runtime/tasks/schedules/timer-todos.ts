@@ -6,8 +6,7 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { lastInstant } from '../../../common/schedules/schedule-spec.ts';
-import { repeatPresetSpec } from '../../../common/schedules/todo-repeat.ts';
-import { repeatPresets } from '../../../common/tasks/repeat-presets.ts';
+import { repeatPresetSpec, repeatPresets } from '../../../common/tasks/todo-repeat.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 
 /** Prepares the widget of a person's to-do. A timer gets its fixed time, which is also the to-do's `at`. */

@@ -4,7 +4,7 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
-import { type WorkOutline, workOutlines } from '../store/work-outlines.ts';
+import { type WorkOutline, workOutlines } from '../store/work-queries.ts';
 import { SimilarWorkIndex } from './similar-work-index.ts';
 
 const leastOverlap = 1 / 3;

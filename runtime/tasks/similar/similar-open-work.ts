@@ -4,7 +4,7 @@ import { idMoves } from '../../numbers/restamp/id-moves.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { ChangedWork } from '../store/changed-work.ts';
-import { type WorkOutline, workOutlines, workOutlinesOf, workTexts } from '../store/work-outlines.ts';
+import { type WorkOutline, workOutlines, workOutlinesOf, workTexts } from '../store/work-queries.ts';
 import { type IndexedItem, SimilarWorkIndex } from './similar-work-index.ts';
 
 export type OpenWork = Pick<Task, 'id' | 'kind' | 'title' | 'assigneeKind' | 'assigneeId'>;

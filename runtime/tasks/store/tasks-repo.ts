@@ -1,11 +1,10 @@
 import { numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
-import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { type Task, taskForm, taskFromRow } from '../../../common/records/task.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import { indexText } from '../../../common/text/unparted-words.ts';
-import type { Database, SqlParams } from '../../storage/database.ts';
+import type { Database, SqlParams, SqlValue } from '../../storage/database.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
 import { insertRow } from '../../storage/write-row.ts';
-import { allColumns, savedColumns } from './task-columns.ts';
 import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
 
 const ringPage = 200;
@@ -16,6 +15,9 @@ const maxQuestsWithoutNote = 50;
 const ownedByAgent = "assignee_kind = 'agent' AND assignee_id = :agentId";
 const remindedTasks = `SELECT task_id FROM schedules
   WHERE owner_id = :agentId AND kind = 'reminder' AND active = 1 AND task_id IS NOT NULL`;
+
+/** A save leaves these as the task was made with them. */
+const lasting = ['id', 'conversation_id', 'created_by', 'created_at'];
 
 /** The table `tasks` and its full-text index. It holds no state: `rev` is the one guard between writers. */
 export class TasksRepo {
@@ -254,4 +256,21 @@ export class TasksRepo {
   #tasks(condition: string, params: SqlParams): Task[] {
     return this.db.all(`SELECT t.* FROM tasks t WHERE ${condition}`, params).map(taskFromRow);
   }
+}
+
+type Columns = Record<string, SqlValue>;
+
+/** What a save writes, and what it fills but never clears: null keeps what is stored. */
+function savedColumns(task: Task): { changing: Columns; filling: Columns } {
+  const { files, space_id, ...kept } = taskForm.store(task);
+  const changing = Object.fromEntries(Object.entries(kept).filter(([column]) => !lasting.includes(column)));
+  return { changing, filling: { files: task.files?.length ? files : null, space_id, ...originColumns(task) } };
+}
+
+function allColumns(task: Task, clientId: string | undefined): Columns {
+  return { ...taskForm.store(task), ...originColumns(task), client_id: orNull(clientId) };
+}
+
+function originColumns({ origin }: Task): Columns {
+  return origin?.source ? { source: origin.source, source_label: origin.label } : { source: null, source_label: null };
 }

@@ -2,8 +2,7 @@ import { blockWarnings } from '../../../common/blocks/normalize/normalize-block.
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
-import { asObject, trimmed } from '../../../common/json.ts';
+import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Changeable } from '../../../common/methods/task-fields.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -28,18 +27,14 @@ import { memberDisplayName } from '../../visibility/member-names.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';
 import { possibleDuplicate } from '../similar/possible-duplicate.ts';
-import type { NewTask } from '../work/changes/new-task.ts';
+import type { NewTask } from '../work/changes/create-task.ts';
 import { teamWord } from '../work/giving/work-target.ts';
-import type { AddArgs } from './add-fields.ts';
-import { addFields } from './add-fields.ts';
 import { findTask, questTarget } from './find-task.ts';
 import { checklistFrom, handOverPoints } from './hand-over-points.ts';
 import { openTodosBeside, personTimeCheck, withTheirWords } from './person-time-check.ts';
+import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
 import { askedPerson, readAsk } from './read-ask.ts';
-import { checkDoneWhen, readOwner } from './read-owner.ts';
-import { readTime, refuseDayLength, refuseQuestTime } from './read-time.ts';
-import { readWait } from './read-wait.ts';
-import { priorityNumber } from './task-fields.ts';
+import { type AddArgs, addFields, plainFields } from './task-arguments.ts';
 import { reachOfNew } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
 
@@ -145,7 +140,7 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     at: time?.at,
     minutes,
     createdBy: agent.id,
-    priority: priorityNumber(args.priority),
+    ...plainFields(args),
   };
   return { input, owner, followUp: wait?.followUp, timeFrom };
 }

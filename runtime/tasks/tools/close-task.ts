@@ -9,7 +9,7 @@ import { workspacePath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
 import type { FinishInput } from '../work/changes/finish-task.ts';
-import type { UpdateArgs } from './update-fields.ts';
+import type { UpdateArgs } from './task-arguments.ts';
 
 const maxFollowUps = 10;
 

@@ -1,12 +1,11 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import type { Task } from '../../../common/records/task.ts';
-import type { StepInput } from '../../../common/tasks/steps.ts';
-import { checklistOf, maxSteps } from '../../../common/tasks/steps.ts';
+import { checklistOf, maxSteps, type StepInput } from '../../../common/tasks/steps.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { holderOf } from '../work/giving/work-target.ts';
-import { readOwner } from './read-owner.ts';
-import type { PlanPoint } from './task-fields.ts';
+import { readOwner } from './read-arguments.ts';
+import type { PlanPoint } from './task-arguments.ts';
 
 export function checklistFrom(plan: readonly PlanPoint[]): StepInput[] {
   return plan.flatMap(({ text, done }) => (text ? dropUndefined({ text, done }) : []));

@@ -4,6 +4,7 @@
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Looks, Schedule } from '../../../common/records/schedule.ts';
+import { maxPreviewTimes, nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
@@ -15,8 +16,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { scrubbedPreview } from '../../turns/journal/scrubbed-preview.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
-import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
-import { shortestGap } from './shortest-gap.ts';
+import { whoHearsOfTrouble } from '../../visibility/who-hears-of-trouble.ts';
 
 /** The next look is put off by this share of the time since the first. */
 const share = 1 / 3;
@@ -138,7 +138,7 @@ function askToLookOn(context: ToolContext, note: string, since: number, paceMs: 
   const { services, agent, runId, taskId, conversationId } = context;
   const now = services.clock.now();
   const pace = paceMs < dayMs ? `every ${countOf(Math.ceil(paceMs / minuteMs), 'minute')}` : 'once a day';
-  const hearers = whoHearsOfWork(services, colleaguesBehind(services, runId), { conversationId, taskId });
+  const hearers = whoHearsOfTrouble(services, colleaguesBehind(services, runId), { conversationId, taskId });
   const why = `${agent.name} has stopped looking: nothing came of it since ${shownTime(context, since)}.`;
   const how = `Write to ${agent.name} whether it should go on, ${pace}.`;
   const notice = {
@@ -158,4 +158,10 @@ function askToLookOn(context: ToolContext, note: string, since: number, paceMs: 
 
 function shownTime({ services }: ToolContext, at: number): string {
   return dayAndTime(at, personZone(services), services.clock.now());
+}
+
+/** The least time between two of the next times at which a schedule comes; without end when it comes once. */
+export function shortestGap(spec: ScheduleSpec, now: number): number {
+  const times = nextFireTimes(spec, now, { count: maxPreviewTimes });
+  return Math.min(...times.map((time, at) => (times[at + 1] ?? Infinity) - time), Infinity);
 }

@@ -2,14 +2,13 @@ import { askHint } from '../../../common/blocks/ask-rules.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
-import { trimmed } from '../../../common/json.ts';
+import { type JsonObject, trimmed } from '../../../common/json.ts';
 import { approveDetails, askWidgetFromTool } from '../../../common/tasks/asks/tool-widget.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { lastPersonAuthor } from '../asks/last-person-author.ts';
+import { lastPersonAuthor } from '../asks/asked-person.ts';
 
 export const askField = is
   .object()

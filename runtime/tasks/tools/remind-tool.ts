@@ -2,13 +2,14 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
+import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { describeSchedule, isoInZone } from '../../../common/schedules/describe-schedule.ts';
-import { scheduleFromInput, weekdayWords } from '../../../common/schedules/schedule-from-input.ts';
-import { catchUpModes, isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
-import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
+import { repeatField, scheduleFromInput } from '../../../common/schedules/schedule-from-input.ts';
+import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../../common/text/wording.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -19,27 +20,14 @@ import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
-import { planLook, tooOftenToLook } from './looks-in-a-row.ts';
-import { timeDescription } from './task-fields.ts';
-import { whoseRoutine, whoseSingleNote } from './whose-routine.ts';
+import { planLook, shortestGap, tooOftenToLook } from './looks-in-a-row.ts';
+import { timeDescription } from './task-arguments.ts';
 
-const repeatField = is
-  .record({
-    every: is.text().maybe().about('Interval: "30m", "2h", "1d", "2w".'),
-    times: is
-      .list(is.text(), maxClockTimes)
-      .schema({ minItems: 1 })
-      .maybe()
-      .about('Clock times each day, e.g. ["09:00", "18:00"].'),
-    days: is.list(is.oneOf(weekdayWords), 7).schema({ minItems: 1 }).maybe(),
-    window: is.record({ from: is.text(), to: is.text() }).maybe().about('Only between from and to.'),
-    cron: is.text().maybe().about('5-field cron, local time.'),
-    start: is.text().maybe().about('First run not before; default now.'),
-    until: is.text().maybe().about('Last day or time.'),
-    count: is.integer(1, 10_000).maybe().about('Runs in total.'),
-    ifMissed: is.oneOf(catchUpModes).maybe().about('After the PC was off: once (default), all or skip.'),
-  })
-  .about('One of every, times or cron; days, window, start, until, count narrow it.');
+/** Or each turn of a routine might begin another one. */
+const maxOwn = 5;
+const tooManyText = `No note was set: I have ${maxOwn} repeating notes already that nobody asked me for. I end one with cancel first, or ask whether another one is wanted.`;
+/** A day may have an hour less. */
+const shortDayMs = dayMs - hourMs;
 
 const fields = {
   text: filledText(4000).maybe().about('The note, in my words.'),
@@ -72,12 +60,12 @@ export const remindTool = defineTool({
   describe: ({ list, cancel, text = '' }) =>
     reversibleEffect(list ? 'List my notes' : cancel ? `Cancel note ${cancel}` : `Note: ${brief(text, 60)}`, cancel),
   run(args, context) {
-    if (args.list) return listNotes(context, args.all);
-    return args.cancel?.trim() ? cancelNote(context, args.cancel.trim()) : addNote(context, args);
+    if (args.list) return listReminders(context, args.all);
+    return args.cancel?.trim() ? cancelReminder(context, args.cancel.trim()) : addReminder(context, args);
   },
 });
 
-function listNotes(context: ToolContext, all = false): string {
+function listReminders(context: ToolContext, all = false): string {
   const { services, reader } = context;
   const notes = reader.schedules(services.scheduler.list({ active: !all })).filter((note) => mayTouch(context, note));
   return (
@@ -85,7 +73,7 @@ function listNotes(context: ToolContext, all = false): string {
   );
 }
 
-function cancelNote(context: ToolContext, id: string) {
+function cancelReminder(context: ToolContext, id: string) {
   const { scheduler } = context.services;
   const note = scheduler.get(id) ?? throwBadRequest('No such note.');
   if (!mayTouch(context, note)) throwBadRequest('This one belongs to someone I do not manage; it stays.');
@@ -93,37 +81,37 @@ function cancelNote(context: ToolContext, id: string) {
   return { ok: true, cancelled: id };
 }
 
-function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<typeof fields>) {
+function addReminder(context: ToolContext, { text = '', at, repeat, about }: ReadOf<typeof fields>) {
   const { services } = context;
   const note = text.trim() || throwBadRequest('A note says in text what I want to read then.');
   const once = at?.trim() || undefined;
   if (!once === !repeat) throwBadRequest('A note has one time: at, or repeat with every, times or cron.');
   const spec = scheduleFromInput({ at: once, repeat }, services.clock.now(), personZone(services));
   if (typeof spec === 'string') throwBadRequest(spec);
-  const taskId = noteTaskId(context, about?.trim());
-  if (isOnceSpec(spec)) return addSingleNote(context, note, spec, taskId);
+  const taskId = reminderTaskId(context, about?.trim());
+  if (isOnceSpec(spec)) return addSingleReminder(context, note, spec, taskId);
   const tooOften = tooOftenToLook(context, spec);
   if (tooOften) throwBadRequest(tooOften);
-  return createNote(context, { note, spec, taskId, more: whoseRoutine(context, spec) });
+  return createReminder(context, { note, spec, taskId, more: whoseRoutine(context, spec) });
 }
 
-function addSingleNote(context: ToolContext, note: string, spec: ScheduleSpec & { at: number }, taskId?: string) {
+function addSingleReminder(context: ToolContext, note: string, spec: ScheduleSpec & { at: number }, taskId?: string) {
   const look = planLook(context, note, spec.at);
   if (typeof look === 'string') throwBadRequest(look);
   const { at, looks, instead, later } = look;
   if (instead) context.services.scheduler.remove(instead);
-  const more = { ...(looks && { looks }), ...whoseSingleNote(context) };
-  return { ...createNote(context, { note, spec: { ...spec, at }, taskId, more }), ...(later && { later }) };
+  const more = { ...(looks && { looks }), ...whoseSingleReminder(context) };
+  return { ...createReminder(context, { note, spec: { ...spec, at }, taskId, more }), ...(later && { later }) };
 }
 
-interface NewNote {
+interface NewReminder {
   note: string;
   spec: ScheduleSpec;
   taskId?: string;
   more: Partial<SchedulePayload>;
 }
 
-function createNote(context: ToolContext, { note, spec, taskId, more }: NewNote) {
+function createReminder(context: ToolContext, { note, spec, taskId, more }: NewReminder) {
   const { services, agent } = context;
   const {
     id,
@@ -157,7 +145,7 @@ function asksEachTime(services: ToolContext['services']): string | undefined {
 }
 
 /** When it is unclear whether the turn's task is meant, the agent is made to say. */
-function noteTaskId(context: ToolContext, about: string | undefined): string | undefined {
+function reminderTaskId(context: ToolContext, about: string | undefined): string | undefined {
   if (about === 'none' || (!about && !context.taskId)) return undefined;
   return findTask(context, about || turnTask(context)?.id).id;
 }
@@ -179,4 +167,40 @@ function reminderLine({ services, agent }: ToolContext, note: Shown<Schedule>): 
     taskId && `about ${taskId}`,
     brief(payload.note ?? payload.body ?? title, 120),
   ])}`;
+}
+
+type Whose = Pick<SchedulePayload, 'unasked' | 'inherits'>;
+
+/**
+ * Whether the agent thought of the routine by itself, which then rests like its other doings. One that it sets while it carries
+ * out an order belongs to that: at the pace of the routine that was ordered, and else once a day.
+ */
+function whoseRoutine(context: ToolContext, spec: ScheduleSpec): Whose {
+  if (!isOwnDoing(context)) return {};
+  const { services, agent, reader } = context;
+  const now = services.clock.now();
+  const order = orderBehind(context);
+  const paceMs = order && !isOnceSpec(order.spec) ? Math.min(shortestGap(order.spec, now), shortDayMs) : shortDayMs;
+  const running = reader.schedules(services.scheduler.list({ ownerId: agent.id, active: true }));
+  const own = running.filter(({ spec, payload }) => !isOnceSpec(spec) && (payload.inherits || payload.unasked));
+  if (own.length >= maxOwn) throwBadRequest(tooManyText);
+  return order && shortestGap(spec, now) >= paceMs ? { inherits: true } : { unasked: true };
+}
+
+/** The same for a note that comes once: whatever it leads to goes by it. */
+function whoseSingleReminder(context: ToolContext): Whose {
+  return isOwnDoing(context) && !orderBehind(context) ? { unasked: true } : {};
+}
+
+/** Only its own notes and check-ins have led the agent here. */
+function isOwnDoing({ services, agent, runId }: ToolContext): boolean {
+  const isOwn = ['schedule', 'retry', 'review'].includes(services.runs.get(runId)?.trigger ?? '');
+  return isOwn && !services.turns.personSpoke(agent.id, runId);
+}
+
+/** The note that began this turn, if it was set for somebody. */
+function orderBehind({ services, runId }: ToolContext): Schedule | undefined {
+  const id = originScheduleId(services.runs.get(runId)?.origin);
+  const note = id ? services.scheduler.get(id) : undefined;
+  return note?.payload.unasked ? undefined : note;
 }

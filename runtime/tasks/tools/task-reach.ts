@@ -3,10 +3,9 @@ import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Reach } from '../../visibility/whom-it-reaches.ts';
 import { holderOf } from '../work/giving/work-target.ts';
-import type { AddArgs } from './add-fields.ts';
 import { currentTask, findTask, questTarget } from './find-task.ts';
-import { readOwner } from './read-owner.ts';
-import type { UpdateArgs } from './update-fields.ts';
+import { readOwner } from './read-arguments.ts';
+import type { AddArgs, UpdateArgs } from './task-arguments.ts';
 
 /** Whoever holds what is written, or reads in the room of its quest. */
 export function reachOfNew(args: AddArgs, context: ToolContext): Reach {

@@ -1,22 +1,36 @@
-import { errorText } from '../../../common/errors.ts';
-import type { Task } from '../../../common/records/task.ts';
-import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import { isHumanId } from '../../../common/ids.ts';
+import type { Changeable } from '../../../common/methods/task-fields.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { isClosedStatus, isQuest } from '../../../common/tasks/task-state.ts';
 import { joined } from '../../../common/text/wording.ts';
+import { isDayOnly } from '../../../common/time/day-start.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { changedList, changedText } from '../../tools/text-changes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
+import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
+import { checkNotPrivate } from '../work/changes/finish-task.ts';
 import type { TaskPatch } from '../work/changes/task-patch.ts';
 import { holderOf, teamWord } from '../work/giving/work-target.ts';
-import { checkUpdate } from './check-update.ts';
+import { alreadyFinishedNote } from '../work/taken/taken-task-note.ts';
+import { refusePrivateWork } from '../work/texts.ts';
 import { closeTask } from './close-task.ts';
-import { currentTask, findTask } from './find-task.ts';
-import { handOverPoints } from './hand-over-points.ts';
-import { withTheirWords } from './person-time-check.ts';
+import { currentTask, findTask, questTarget } from './find-task.ts';
+import { changedChecklist, handOverPoints } from './hand-over-points.ts';
+import { personTimeCheck, withTheirWords } from './person-time-check.ts';
+import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
+import { plainFields, type UpdateArgs, updateFields } from './task-arguments.ts';
 import { reachOfUpdate } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
-import { updateFields } from './update-fields.ts';
+
+const maxNotes = 20_000;
 
 export const updateTaskTool = defineTool({
   name: 'tasks.update',
@@ -82,4 +96,68 @@ async function giveOn({ services, agent }: ToolContext, { id }: Task, to: string
   const owner = holderOf(tasks.require(id));
   if (owner === agent.id) return undefined;
   return `${memberDisplayName(services, owner)} owns it now – it left my quests (a list further up in this session is older). I hear how it ends; tasks.list {given: true} shows it.`;
+}
+
+interface CheckedUpdate {
+  patch: TaskPatch;
+  /** Set when the task changes hands. */
+  newOwner?: string;
+  followUp?: string;
+  /** The person's lines from which the agent alone read the time. */
+  timeFrom: Shown<Message>[];
+}
+
+/** Everything that can be refused before the first write. */
+function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): CheckedUpdate {
+  const { services } = context;
+  const { title, notes, doneWhen, minutes, plan } = args;
+  const closing = isClosedStatus(args.status);
+  const finished = closing && alreadyFinishedNote(context.services, task, context.agent.id);
+  if (finished) throwBadRequest(finished);
+  const owner = args.for?.trim() ? readOwner(context, args.for) : holderOf(task);
+  const newOwner = owner === holderOf(task) ? undefined : owner;
+  const time = readTime(context, 'at', args.at);
+  if (isQuest(task) && (time || minutes !== undefined)) refuseQuestTime();
+  const questId = args.quest === undefined ? task.parentId : questTarget(context, args.quest);
+  const isNew = time && (time.at !== task.at || !isHumanId(owner));
+  const timeFrom = isNew ? personTimeCheck(context, { owner, at: time.at, questId, taskId: task.id }) : [];
+  const dayOnly = time === undefined ? isDayOnly(task, personZone(services)) : time?.dayOnly;
+  if (dayOnly && minutes !== undefined) refuseDayLength();
+  if (closing && !args.result?.trim()) {
+    throwBadRequest('A to-do or quest I close says in result what came out, or why it is no longer needed.');
+  }
+  if (task.private && !isHumanId(owner)) refusePrivateWork(task);
+  if (closing) checkNotPrivate(services, task);
+  if (newOwner) checkDoneWhen(context, newOwner, doneWhen ?? task.doneWhen);
+  const wait = waitOfUpdate(context, task, args);
+  const idsOf = (ids?: readonly string[]) => ids?.map((id) => findTask(context, id).id);
+
+  const patch = dropUndefined<TaskPatch>({
+    checklist: plan && changedChecklist(task, plan),
+    title: title?.trim() || undefined,
+    notes: notes && changedNotes(services, task, notes),
+    doneWhen: doneWhen === undefined ? undefined : doneWhen.trim() || null,
+    at: time === null ? null : time?.at,
+    minutes: time?.dayOnly ? null : minutes,
+    ...plainFields(args),
+    parentId: questId === task.parentId ? undefined : (questId ?? null),
+    dependsOn: changedList(task.dependsOn ?? [], idsOf(args.after), idsOf(args.notAfter)),
+    status: wait ? 'waiting' : args.status === 'open' ? 'open' : undefined,
+    waitingOn: wait?.waitingOn,
+  } satisfies TaskPatch & Record<Changeable, unknown>);
+  return { patch, newOwner, followUp: wait?.followUp, timeFrom };
+}
+
+function changedNotes(services: Services, { notes = '' }: Task, changes: NonNullable<UpdateArgs['notes']>): string {
+  const text = changedText(services, notes, changes, 'the notes');
+  if (text.length > maxNotes) throwBadRequest(`The notes hold at most ${maxNotes} characters.`);
+  return text;
+}
+
+function waitOfUpdate(context: ToolContext, task: Task, { status, waiting, until }: UpdateArgs) {
+  if (until !== undefined && status && status !== 'waiting') throwBadRequest('until needs a waiting task.');
+  if (waiting === undefined && until === undefined && status !== 'waiting') return undefined;
+  const text =
+    waiting ?? task.waitingOn?.why ?? throwBadRequest('A wait names what it waits on, in one line (waiting).');
+  return readWait(context, text, until, task);
 }

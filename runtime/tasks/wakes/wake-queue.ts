@@ -1,12 +1,14 @@
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { toJson } from '../../../common/columns.ts';
 import { normalizeOrigin } from '../../../common/origin.ts';
+import { textPortion } from '../../../common/portion.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Database } from '../../storage/database.ts';
+import { isRetryNote } from '../../turns/retry-note.ts';
 import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
 import { joinedWords, mattersIn, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
-import { mergeNotes, replaceRetryNote } from './merge-notes.ts';
 import {
   type ClaimedWake,
   reasonPriority,
@@ -26,6 +28,10 @@ export const untilTold = Date.UTC(2300, 0);
 const leeway = 100 * 365 * dayMs;
 
 const ownTrip: WakeTrips = { '': 0 };
+const maxNote = 12_000;
+const shortenedChars = 400;
+const blankLine = '\n\n';
+const leftOut = /^\[… (\d+) earlier notes? left out/;
 
 export interface WakeChange {
   agentId: string;
@@ -268,4 +274,36 @@ function joinedTrips(first: WakeTrips | undefined, second: WakeTrips | undefined
   const joined = { ...(first ?? ownTrip) };
   for (const [id, hop] of Object.entries(second ?? ownTrip)) joined[id] = Math.max(hop, joined[id] ?? 0);
   return joined;
+}
+
+/** Each paragraph once. Of notes that grow too long together, the older ones keep their beginning, which says what they are about. */
+function mergeNotes(first: string | undefined, second: string | undefined): string | undefined {
+  if (!first) return second;
+  if (!second || first.split(blankLine).includes(second)) return first;
+  const notes = [...first.split(blankLine), second];
+  let length = notes.reduce((sum, note) => sum + note.length + blankLine.length, 0);
+  for (const [index, note] of notes.slice(0, -1).entries()) {
+    if (length <= maxNote) break;
+    notes[index] = shortened(note);
+    length -= note.length - (notes[index]?.length ?? 0);
+  }
+  let dropped = 0;
+  while (length > maxNote && notes.length > 1) {
+    const [oldest = ''] = notes.splice(0, 1);
+    length -= oldest.length + blankLine.length;
+    dropped += Number(leftOut.exec(oldest)?.[1] ?? 1);
+  }
+  const gone = `[… ${countOf(dropped, 'earlier note')} left out: tasks.list and chat.read show what I have to do]`;
+  return [...(dropped > 0 ? [gone] : []), ...notes].join(blankLine);
+}
+
+function shortened(note: string): string {
+  if (note.length <= 2 * shortenedChars) return note;
+  const rest = (left: number) => `${left} more characters: tasks.list {id} shows a task whole, chat.read a line`;
+  return textPortion(note, shortenedChars, rest);
+}
+
+function replaceRetryNote(old: string | undefined, note: string): string {
+  const kept = (old ?? '').split(blankLine).filter((paragraph) => paragraph.trim() && !isRetryNote(paragraph));
+  return [...kept, note].join(blankLine);
 }

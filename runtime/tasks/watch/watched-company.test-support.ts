@@ -3,7 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import type { StandIns } from '../../../tests/support/test-services.ts';
-import type { NewTask } from '../work/changes/new-task.ts';
+import type { NewTask } from '../work/changes/create-task.ts';
 import { Ownership } from './ownership.ts';
 
 /** The test company in Berlin, on Monday at 10:00, with its watchdog started on manual timers. */

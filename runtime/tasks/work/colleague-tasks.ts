@@ -10,7 +10,7 @@ import type { AnswerInput } from '../asks/answer-ask.ts';
 import type { TaskPatch } from './changes/task-patch.ts';
 import { isInvolved } from './giving/give-rights.ts';
 
-export interface Ending {
+interface Ending {
   status: 'done' | 'dropped';
   summary: string;
   answer?: unknown;

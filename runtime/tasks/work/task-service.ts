@@ -1,14 +1,16 @@
 import type { IndexedBlock } from '../../../common/blocks/message/message-blocks.ts';
 import { throwNotFound } from '../../../common/errors.ts';
-import { isHumanId, systemId } from '../../../common/ids.ts';
+import { humanId, isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
+import type { RepeatPreset } from '../../../common/tasks/todo-repeat.ts';
 import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
 import { checkNoRequestTodo } from '../../security/requests/request-todo.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
+import { chatTitleOf, chatTitlesOf } from '../../visibility/chat-title-of.ts';
+import { companysAmong } from '../../visibility/company-chats.ts';
 import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
 import { answerByReply } from '../asks/answer-by-reply.ts';
 import type { TodoRef } from '../asks/block-todo.ts';
@@ -16,27 +18,23 @@ import { changeWidget } from '../asks/change-widget.ts';
 import { ingestBlocks } from '../asks/ingest-blocks.ts';
 import { stopRepeating } from '../asks/repeating-todo.ts';
 import { snoozeTodo } from '../asks/snooze-todo.ts';
-import { answerCard, type CardAnswer } from '../cards/answer-card.ts';
-import { laterCard } from '../cards/later-card.ts';
+import { answerCard, type CardAnswer, laterCard } from '../cards/answer-card.ts';
 import type { TaskFilter } from '../store/task-filter.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { TaskVerifier } from '../watch/task-verifier.ts';
-import { createTask } from './changes/create-task.ts';
+import { awaitPlacing, type CreateOptions, createTask, createTaskFor, type NewTask } from './changes/create-task.ts';
 import { deleteTask } from './changes/delete-task.ts';
 import { type FinishInput, finishTask } from './changes/finish-task.ts';
-import type { CreateOptions, NewTask } from './changes/new-task.ts';
 import { type PauseOptions, pauseTask, resumeOnReply, resumeTask } from './changes/pause-task.ts';
 import type { TaskPatch } from './changes/task-patch.ts';
 import { undoChange } from './changes/undo-change.ts';
 import { updateTask } from './changes/update-task.ts';
-import { awaitPlacing, createTaskFor } from './giving/create-task-for.ts';
 import { type GiveRequest, giveByWords } from './giving/give-task.ts';
 import type { TaskRoute } from './giving/work-target.ts';
 import { mutateTask, type TaskEdit } from './mutate-task.ts';
 import { handOverItem } from './structure/checklist-items.ts';
 import { runAgain } from './structure/run-again.ts';
 import { TakenTurnGrace } from './taken/stop-task-turns.ts';
-import { taskView, taskViews } from './task-views.ts';
 
 /**
  * The one door through which work is made and changed. It keeps no task in memory. Called inside a transaction,
@@ -213,4 +211,36 @@ export class TaskService {
     if (!isHumanId(by) && by !== systemId) checkNoRequestTodo(this.services, id);
     return this.require(id);
   }
+}
+
+/** One query for all their to-dos, one for their chats, and one for whose they are. */
+function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {
+  const children = services.tasks.repo.childrenOf(tasks.map(({ id }) => id));
+  const chatIds = new Set(tasks.flatMap(({ conversationId }) => conversationId ?? []));
+  const titles = chatTitlesOf(services, [...chatIds], humanId);
+  const placed = placing(services, [...tasks, ...[...children.values()].flat()]);
+  return tasks.map((task) => {
+    const title = task.conversationId && titles.get(task.conversationId);
+    return viewOf(services, placed(task), children.get(task.id)?.map(placed), title);
+  });
+}
+
+function taskView(services: Services, task: Task): TaskView {
+  const { id, conversationId } = task;
+  const title = conversationId && chatTitleOf(services, conversationId, humanId);
+  const children = services.tasks.repo.children(id);
+  const placed = placing(services, [task, ...children]);
+  return viewOf(services, placed(task), children.map(placed), title);
+}
+
+/** Says of each of them whether it is the company's, on a member's PC. */
+function placing(services: Services, tasks: readonly Task[]): (task: Task) => Task {
+  const ids = tasks.map(({ id }) => id);
+  const companys = companysAmong(services, 'tasks', ids);
+  return (task) => (companys.has(task.id) ? { ...task, ofCompany: true } : task);
+}
+
+function viewOf(services: Services, task: Task, steps: Task[] = [], conversationTitle = ''): TaskView {
+  const progress = { done: steps.filter(({ status }) => status === 'done').length, total: steps.length };
+  return { ...task, steps, progress, conversationTitle, running: services.tasks.isRunning(task.id) };
 }

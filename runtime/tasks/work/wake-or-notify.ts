@@ -20,6 +20,6 @@ export function wakeOrNotify(
     const { key = item.taskId && `task:${item.taskId}`, ...wake } = item;
     if (isLiveAgentId(services, memberId)) services.wakes.wake({ ...wake, agentId: memberId, coalesceKey: key });
   } else if (memberId === humanId || isPersonId(memberId)) {
-    services.db.afterCommit(() => services.notifications.notify({ person: memberId }, item));
+    services.notifications.notify({ person: memberId }, item);
   }
 }

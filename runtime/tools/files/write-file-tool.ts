@@ -1,4 +1,5 @@
-import { mkdirSync, statSync } from 'node:fs';
+import { isUtf8 } from 'node:buffer';
+import { closeSync, mkdirSync, readSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -7,12 +8,14 @@ import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { refuseHeldFile } from '../../../machine/files/held-files.ts';
 import { writeInto } from '../../../machine/files/move-into-place.ts';
-import { appendFileSync, readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
+import { appendFileSync, openSync, readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 import { resolveRealPath } from '../../../machine/files/real-path.ts';
 import { noteMarker, withNoteSource } from '../../memory/words/keep-source.ts';
 import { lostAt } from '../../security/gate/yes.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
+import { connectorFileAt } from '../../storage/connectors/written-connectors.ts';
 import { defineTool } from '../define-tool.ts';
+import { keepValues } from '../pipeline/keep-values.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { textResult } from '../tool-result.ts';
@@ -22,8 +25,12 @@ import { replacingWish } from './lost-text.ts';
 import { embedPictures, missingPicturesText, pictureNeeds } from './print/embed-pictures.ts';
 import { isPdfPrint, printPage } from './print/print-page.ts';
 import { changedText, isKnown, noteSeen, refuseGone, stateOfFile, unreadText } from './seen-files.ts';
+import { decodeText, encodeLike } from './text-encoding.ts';
 import { realPathOfTail, realWorkspacePath, shownPath, workspacePath } from './workspace-paths.ts';
-import { writtenOver } from './written-over.ts';
+
+/** An agent never reads more of one file. */
+const maxReadBytes = 8 * mebibyte;
+const headBytes = 64 * 1024;
 
 const noPrinter =
   'No PDF was written: this Tamsel runs without its window, so it cannot print here. An agent on a PC with the desktop app can make the PDF; otherwise I hand over .html or .md and say so.';
@@ -137,4 +144,48 @@ async function printed(context: ToolContext, content: string, target: string) {
   if (!host.printPdf) throwBadRequest(noPrinter);
   const { html, missing } = await embedPictures(context, { html: printPage(content, target), target });
   return { bytes: Buffer.from(await host.printPdf(html)), missing };
+}
+
+interface Written {
+  /** Text that goes as it is, byte for byte, unless a value has to be put back. */
+  exact: boolean;
+  append: boolean;
+}
+
+/** What an agent's bytes become in the place of a file's: the file keeps the values that the agent saw masked. */
+function writtenOver(
+  context: ToolContext,
+  path: string,
+  given: Buffer,
+  { exact, append }: Written,
+): { bytes: Buffer; note: string } {
+  if (exact && !isUtf8(given)) return { bytes: given, note: '' };
+  const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  const isWhole = !append && size <= maxReadBytes;
+  const before = size > 0 ? headOf(path, isWhole ? size : Math.min(size, headBytes)) : Buffer.of();
+  const written = given.toString();
+  const handlesWork = connectorFileAt(context.services.paths, path) !== undefined;
+  const old = isWhole ? (decodeText(before) ?? '') : '';
+  const { text, words } = keepValues(context.services, old, written, shownPath(context, path), { handlesWork });
+  const bytes = exact ? (text === written ? given : Buffer.from(text)) : encodeLike(before, text, append);
+  return { bytes, note: handlesWork ? '' : notesOf(text !== written, words) };
+}
+
+/** So that nobody takes a mask in a file for the value, or believes a value gone that is still there. */
+function notesOf(hasValues: boolean, words: readonly string[]): string {
+  const masks = words.filter((word) => word !== 'hidden');
+  return [
+    hasValues ? ' The values that I see masked stay in it.' : '',
+    masks.length > 0 ? ` ${masks.join(', ')} stands in it as these words, not as a value.` : '',
+  ].join('');
+}
+
+function headOf(path: string, length: number): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const bytes = Buffer.alloc(length);
+    return bytes.subarray(0, readSync(file, bytes, 0, length, 0));
+  } finally {
+    closeSync(file);
+  }
 }

@@ -1,15 +1,20 @@
 import { isAbsolute, win32 } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
+import { isThere } from '../../../machine/files/is-there.ts';
+import { realPathReadings } from '../../../machine/files/real-path.ts';
+import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { hearersOf } from '../../security/gate/hearers.ts';
 import { refuseWhatIsOwners } from '../../security/gate/others-steps.ts';
-import { runCwd } from '../files/workspace-paths.ts';
+import { stateOfPath } from '../../security/requests/run-places.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { missingFileText, runCwd, workspacePath } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
-import { namedFiles } from './named-files.ts';
-import { type Passed, passGate } from './pass-gate.ts';
-import { requireFiles } from './require-files.ts';
+import { type Passed, passGate, verdictFor } from './pass-gate.ts';
 import { stepNeeds } from './step-needs.ts';
 
 interface Step {
@@ -72,4 +77,39 @@ export async function askFirst(
 /** A Windows path is no relative one on a PC with another system, where it would pass for a place in the workspace. */
 function pathThere(path: string): string {
   return win32.isAbsolute(path) && !isAbsolute(path) ? `/${path.replaceAll('\\', '/')}` : path;
+}
+
+/**
+ * Where the files and folders really lie that a step names, and which state a file is in that it hands over or runs. The
+ * person's yes is for these: until the step is taken, a link may lead elsewhere, and a file hold something else.
+ */
+function namedFiles(tool: ToolDefinition, args: JsonObject, needs: readonly Need[], context: ToolContext) {
+  const { workspace } = context.services.paths;
+  const isLook = tool.category === 'read' || tool.category === 'think';
+  const placesOf = (path: string) => realPathReadings(path, workspace);
+  const named = needs.flatMap(({ path, capability }) =>
+    path === undefined
+      ? []
+      : placesOf(path).map((real) => (capability === 'read' && !isLook ? stateOfPath(real) : real)),
+  );
+  const run = tool.needs?.runs?.(args, context) ?? [];
+  const whole = [...run, ...needs.flatMap(({ hands = [] }) => hands)];
+  return [...new Set([...named, ...whole.flatMap(placesOf).map(stateOfPath)])].sort();
+}
+
+/**
+ * Nobody is asked about a step that reads what is not there. Others are not told which files there are, and where an app or
+ * another company looks for its files, only they know.
+ */
+function requireFiles(asked: readonly Need[], context: ToolContext): void {
+  const { services, runId, deviceId } = context;
+  const isAsked = asked.some((need) => verdictFor(context, need) !== 'open');
+  if (!isAsked || deviceId || colleagueView(services, runId)) return;
+  for (const { capability, path: written, elsewhere } of asked) {
+    if (capability !== 'read' || !written || elsewhere) continue;
+    const path = workspacePath(context, written);
+    if (attempt(() => isThere(path)) === false && !blobIdOfPath(services.paths, path)) {
+      throw new OstrelError('not_found', missingFileText(context, written, path));
+    }
+  }
 }

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { fsErrorData } from '../../../common/error-data.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -16,12 +17,12 @@ import type { ToolContext, ToolRun } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
+import { usualPathArgs } from '../usual-path-args.ts';
 import { waitAfterStep } from '../waits/wait-after-step.ts';
 import { readWaitFor } from '../waits/wait-for.ts';
 import { askFirst } from './ask-first.ts';
 import { CallJournal } from './call-journal.ts';
 import { checkArguments } from './check-arguments.ts';
-import { withHomePaths } from './home-paths.ts';
 import { inNames } from './in-names.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
@@ -173,4 +174,14 @@ function refuseIf(text: string | undefined): void {
 
 function refuse(text: string): never {
   throw new OstrelError('forbidden', text);
+}
+
+/** People write "~/Documents", and agents repeat it. Else a file would go into a folder of that name in the workspace. */
+function withHomePaths({ needs }: ToolDefinition, args: JsonObject, home: string): JsonObject {
+  const whole = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(whole);
+    return typeof value === 'string' && /^~(?=$|[\\/])/.test(value) ? join(home, value.slice(1)) : value;
+  };
+  const names = (needs ? (needs.files ?? []) : usualPathArgs).filter((name) => name in args);
+  return { ...args, ...Object.fromEntries(names.map((name) => [name, whole(args[name])])) };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { protectedPlaces } from '../places/protected-places.ts';
-import { refusalOf } from './command-refusal.ts';
+import { refusalOfCommand } from './command-refusal.ts';
 
 function refusal(platform: NodeJS.Platform, command: string): string {
   const [home, sep] = platform === 'win32' ? ['C:\\Users\\ann', '\\'] : ['/home/ann', '/'];
@@ -14,7 +14,7 @@ function refusal(platform: NodeJS.Platform, command: string): string {
     tmp: `${sep}tmp`,
   };
   const facts = { platform, home, env, cwd: folders.workspace, exists: (path: string) => path === at('My Files') };
-  return refusalOf(command, facts, protectedPlaces({ ...facts, ...folders })) ?? 'runs';
+  return refusalOfCommand(command, facts, protectedPlaces({ ...facts, ...folders })) ?? 'runs';
 }
 
 const data = "is this company's data folder";

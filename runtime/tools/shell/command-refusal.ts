@@ -25,10 +25,10 @@ export function commandRefusal(
 ): string | undefined {
   const facts = { platform: process.platform, home: services.outside.home, cwd, env, exists: existsSync };
   const text = typeof command === 'string' ? command : command.map(quoted).join(' ');
-  return refusalOf(text, facts, protectedPlacesOf(services));
+  return refusalOfCommand(text, facts, protectedPlacesOf(services));
 }
 
-export function refusalOf(command: string, facts: CommandFacts, places: ProtectedPlaces): string | undefined {
+export function refusalOfCommand(command: string, facts: CommandFacts, places: ProtectedPlaces): string | undefined {
   if (command.length > maxCommandChars) return tooLarge;
   if (textInvokes(command, shellDialect(facts.platform), (program) => wipesDisks.test(program))) {
     return `${blockedLead} This command would wipe a disk. That is for the person to do themselves.`;

@@ -1,4 +1,6 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { type Launch, powershellCommand } from '../../../machine/processes/powershell.ts';
@@ -8,10 +10,12 @@ import { groupWithDescendants, listProcesses } from '../../../machine/processes/
 import type { Environment } from '../../outside/addresses.ts';
 import type { Services } from '../../services.ts';
 import { BoundedOutput } from './bounded-output.ts';
-import { brokerArgs, shellJobBroker } from './job-broker.ts';
 
 /** A program left running in the background keeps the streams open, and must not hold the call. */
 const streamsAfterExitMs = 1500;
+
+const mode = 'shell-job-v1';
+const capable = new Map<string, boolean>();
 
 /** One command in the system's shell, with both of its streams in one output. */
 export class ShellJob {
@@ -70,4 +74,36 @@ function launchOf(services: Services, command: string): Launch & { brokered?: bo
   const powershell = powershellCommand(command, services.outside.env);
   const broker = shellJobBroker(services);
   return broker ? { file: broker, args: brokerArgs(powershell), brokered: true } : powershell;
+}
+
+// On Windows the desktop broker can wrap one shell job, so that ending the broker ends all that the job started.
+
+function shellJobBroker({ host, paths, outside }: Services): string | undefined {
+  if (!host.app.packaged && outside.env.TAMSEL_SHELL_JOB_TEST !== '1') return undefined;
+  const path = join(
+    paths.resources.replace(/\.asar(?=[\\/]|$)/, '.asar.unpacked'),
+    'broker',
+    'TamselDesktopBroker.exe',
+  );
+  return existsSync(path) && brokerCapable(path) ? path : undefined;
+}
+
+function brokerArgs({ file, args }: Launch): string[] {
+  return [mode, file, ...args];
+}
+
+function brokerCapable(path: string): boolean {
+  const known = capable.get(path);
+  if (known !== undefined) return known;
+  const { status, stdout } = spawnSync(path, [mode, '--capability'], {
+    cwd: dirname(path),
+    stdio: ['ignore', 'pipe', 'ignore'],
+    encoding: 'utf8',
+    windowsHide: true,
+    timeout: 3000,
+    maxBuffer: 4096,
+  });
+  const answer = status === 0 && stdout.trim() === `tamsel-${mode}`;
+  capable.set(path, answer);
+  return answer;
 }

@@ -13,7 +13,7 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
-import { commandNeeds } from '../../security/gate/owners-turn.ts';
+import { needsOfCommand } from '../../security/gate/owners-turn.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import { scratchNames } from '../../storage/scratch-names.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -77,7 +77,7 @@ export const shellTool = defineTool({
       env || mayReplacePrograms(context) ? undefined : fileNeeds(context.services, command, runCwd(context, cwd)),
     more: ({ why, command, env = {} }, context) => [
       ...reasonNeed(context, why),
-      ...commandNeeds([command, ...Object.values(env)].join('\n'), context),
+      ...needsOfCommand([command, ...Object.values(env)].join('\n'), context),
     ],
   },
   // Only a question needs them.

@@ -1,12 +1,21 @@
-import { errorText, OstrelError } from '../../../common/errors.ts';
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { errorText, OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { processAlive } from '../../../machine/processes/process-alive.ts';
+import { thisSystem } from '../../../machine/processes/process-system.ts';
+import { listProcesses } from '../../../machine/processes/process-tree.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
+import { verdictFor } from '../pipeline/pass-gate.ts';
 import { msToAnswer, type ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolCallResult } from '../tool-result.ts';
 import { awaitCondition } from './await-condition.ts';
-import { fileChange, processEnd, replyIn } from './conditions.ts';
 import type { WaitCondition, WaitResult } from './wait-condition.ts';
 import type { WaitFor } from './wait-for.ts';
+
+const gateVerdictRank = { open: 0, ask: 1, closed: 2 };
 
 type MakeCondition = (output: ToolCallResult, context: ToolContext) => WaitCondition;
 
@@ -59,4 +68,65 @@ export function waitedText({ met, afterMs, seen = '' }: WaitResult, { condition 
 
 function secondsText(ms: number): string {
   return String(Math.round(ms / 100) / 10);
+}
+
+// The conditions that the runtime can watch without a screen, page or phone.
+
+async function fileChange(path: string, context: ToolContext): Promise<WaitCondition> {
+  const rank = () => gateVerdictRank[verdictFor(context, { capability: 'read', path })];
+  const rankBefore = rank();
+  const before = await fileStatus(path);
+  return {
+    everyMs: 200,
+    async check() {
+      if (rank() > rankBefore) {
+        throw new OstrelError('forbidden', `Waiting for ${path} stopped: reading it is no longer open.`);
+      }
+      const now = await fileStatus(path);
+      if (now === before || now === 'absent') return undefined;
+      return `${path} ${before === 'absent' ? 'appeared' : 'changed'}`;
+    },
+  };
+}
+
+function processEnd(nameOrPid: string): WaitCondition {
+  const isPid = /^[1-9]\d*$/.test(nameOrPid);
+  const runs = () => (isPid ? processAlive(Number(nameOrPid)) : programRuns(nameOrPid));
+  return { everyMs: isPid ? 200 : 1000, check: async () => ((await runs()) ? undefined : `${nameOrPid} ended`) };
+}
+
+function replyIn(chatId: string, { services, agent, reader }: ToolContext): WaitCondition {
+  const seqBefore = services.chats.get(chatId)?.lastSeq ?? 0;
+  return {
+    everyMs: 250,
+    check() {
+      const reply = reader
+        .lines(services.chats.messages(chatId, { afterSeq: seqBefore }))
+        .find(({ authorId, authorKind }) => authorId !== agent.id && authorKind !== 'system');
+      return reply && `${memberDisplayName(services, reply.authorId)}: "${brief(reply.body, 500)}"`;
+    },
+  };
+}
+
+async function fileStatus(path: string): Promise<string> {
+  try {
+    const { ino, size, mtimeMs } = await stat(path);
+    return [ino, size, mtimeMs].join();
+  } catch (error) {
+    const code = systemErrorCode(error);
+    if (code === 'ENOENT' || code === 'ENOTDIR') return 'absent';
+    throw error;
+  }
+}
+
+async function programRuns(name: string): Promise<boolean> {
+  const running = await listProcesses(thisSystem);
+  if (running.length === 0) throw new OstrelError('unavailable', 'The running processes could not be listed.');
+  // Linux cuts process names at 15 characters.
+  const key = (text: string) =>
+    basename(text)
+      .toLowerCase()
+      .replace(/\.exe$/, '')
+      .slice(0, 15);
+  return running.some((entry) => key(entry.name) === key(name));
 }

@@ -1,4 +1,5 @@
 import { systemId } from '../../../common/ids.ts';
+import { asText } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -9,9 +10,9 @@ import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { ReadSoFar } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
+import { isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat, coversAll, hasColleagues, noteReply } from './answer-rule.ts';
-import { saidBefore } from './said-before.ts';
+import { awaitingChat, coversAll, hasAnsweredSince, hasColleagues, noteReply } from './answer-rule.ts';
 import type { Stays } from './stays-beside.ts';
 import { isHeardBeside } from './words-place.ts';
 
@@ -184,6 +185,39 @@ export class AnswerDraft {
     this.#timer = undefined;
     this.#text = '';
   }
+}
+
+interface Said {
+  text: string;
+  stays: Stays;
+}
+
+/**
+ * What the runs that were cut off said beside their calls. It left the chat with them, while the agent, who goes on from
+ * there, takes it for heard.
+ */
+function saidBefore(services: Services, turn: Turn): Said[] {
+  const { runs, chats } = services;
+  const { work, unfinishedBefore } = turn;
+  if (!isResumed(work) || unfinishedBefore.length === 0) return [];
+  const lines = work.conversationId ? chats.messages(work.conversationId, { limit: 50 }) : [];
+  // What the person stopped has left its words there.
+  const isHeard = (id: string) =>
+    lines.some(({ runId, state, body }) => runId === id && body && (state === 'stopped' || state === 'failed'));
+  // A line shows neither blocks nor `<idle/>`.
+  const stands = (id: string, text: string) => {
+    const { rest } = parseChatBlocks(text, { final: true });
+    return lines.some(({ runId, state, body }) => runId === id && state === 'final' && body.includes(rest));
+  };
+  return unfinishedBefore
+    .toReversed()
+    .filter(({ id, status }) => status !== 'done' && !isHeard(id))
+    .flatMap(({ id }) => runs.items(id, { kinds: ['note'] }))
+    .flatMap(({ runId, createdAt, data: { text, stays } }) => {
+      const isSaid = stays === 'always' || stays === 'last';
+      const isMissing = isSaid && !stands(runId, asText(text)) && !hasAnsweredSince(services, turn, createdAt);
+      return isMissing ? { text: asText(text), stays } : [];
+    });
 }
 
 function isOvertaken({ chats }: Services, { conversationId, id, seq }: Message): boolean {

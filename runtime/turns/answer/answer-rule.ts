@@ -56,13 +56,13 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
   const chatId = awaitingChat(services, turn);
   const last = lastAddressedSeq(services, turn);
   if (!chatId || last === 0) return false;
-  const runIds = [turn.runId, ...turn.earlier.map(({ id }) => id)];
+  const runIds = [turn.runId, ...turn.unfinishedBefore.map(({ id }) => id)];
   // A task's room shows the result with which the turn finished it.
   const { runId: finishedBy, quiet } = services.tasks.repo.get(chatId)?.result ?? {};
   if (finishedBy && !quiet && runIds.includes(finishedBy)) return false;
   if (repliedSeqs(services, turn.work.agent.id, chatId).has(last)) return false;
   // What an attempt on another PC had read is not known here.
-  const elsewhere = turn.earlier.filter(({ deviceId }) => deviceId !== undefined).map(({ id }) => id);
+  const elsewhere = turn.unfinishedBefore.filter(({ deviceId }) => deviceId !== undefined).map(({ id }) => id);
   return !services.chats
     .messages(chatId, { afterSeq: last, limit: linesLookedAt })
     .some(({ runId = '', state }) => state === 'final' && elsewhere.includes(runId));
@@ -96,8 +96,8 @@ export function correctedLines(services: Services, turn: Turn): Message[] {
  */
 export function hasAnsweredSince(
   services: Services,
-  { work, earlier }: Pick<Turn, 'work' | 'earlier'>,
-  at = earlier.at(-1)?.startedAt ?? 0,
+  { work, unfinishedBefore }: Pick<Turn, 'work' | 'unfinishedBefore'>,
+  at = unfinishedBefore.at(-1)?.startedAt ?? 0,
 ): boolean {
   const { agent, conversationId: chatId, wakes } = work;
   if (!chatId || wakes.some(({ reason }) => !['message', 'manual'].includes(reason))) return false;
@@ -105,7 +105,7 @@ export function hasAnsweredSince(
   const lines = services.chats.messages(chatId, { limit: linesLookedAt });
   const asked = lines.findLast(({ seq, createdAt }) => addressed.has(seq) && createdAt <= at);
   if (!asked || !repliedSeqs(services, agent.id, chatId).has(asked.seq)) return false;
-  const isEarlier = (runId: string) => earlier.some(({ id }) => id === runId);
+  const isEarlier = (runId: string) => unfinishedBefore.some(({ id }) => id === runId);
   return lines.some(
     ({ authorId, runId, state, createdAt }) =>
       authorId === agent.id && state === 'final' && runId && createdAt >= at && !isEarlier(runId),

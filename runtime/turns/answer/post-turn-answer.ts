@@ -13,6 +13,7 @@ import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/part-answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
+import type { AnswerDraft } from './answer-draft.ts';
 import { awaitingChat, hasColleagues, hasSpoken, leftUnanswered } from './answer-rule.ts';
 import { isHeardBeside, mayBelongTo, placeOfWords, type WordsPlace } from './words-place.ts';
 
@@ -106,25 +107,45 @@ function heldText(chatId: string, otherChat: string, words: string): string {
 export function postNoAnswer(
   services: Services,
   turn: Turn,
-  ending: 'failed' | 'givenUp' | 'stopped',
-  meta: MessageMeta = {},
-  { keepsWords = ending === 'stopped' } = {},
+  ending: 'failed' | 'givenUp',
+  meta: MessageMeta,
+  { keepsWords = false } = {},
 ): void {
-  const placeOf = { failed: undefined, givenUp: taskThread, stopped: resumedChat }[ending];
-  const chatId = awaitingChat(services, turn) ?? placeOf?.(services, turn);
-  const state = ending === 'stopped' ? ending : 'failed';
-  const body = keepsWords ? turn.draft.shown : '';
+  const chatId = awaitingChat(services, turn) ?? (ending === 'givenUp' ? taskThread(services, turn) : undefined);
+  if (!chatId) {
+    turn.draft.withdraw();
+    return;
+  }
   // The line is read on all devices, and by colleagues.
   const error = meta.error && seenFromElsewhere(meta.error, undefined);
-  if (chatId) turn.draft.finish(chatId, { body, state, meta: { ...meta, ...(error && { error }) } });
-  else turn.draft.withdraw();
-  if (chatId) removeEarlierFailures(services, turn);
+  const body = keepsWords ? turn.draft.shown : '';
+  turn.draft.finish(chatId, { body, state: 'failed', meta: { ...meta, ...(error && { error }) } });
+  removeEarlierFailures(services, turn);
 }
 
 function taskThread(services: Services, { work: { taskId, agent } }: Turn): string | undefined {
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
   const roomId = task && isOpenTask(task) ? taskRoomIdFor(services, task) : undefined;
   return roomId && services.chats.isMember(roomId, agent.id) ? roomId : undefined;
+}
+
+/** Where a person waits for the turn, they read that it was stopped. */
+export function postStopOfTurn(services: Services, turn: Turn): void {
+  const chatId = awaitingChat(services, turn) ?? resumedChat(services, turn);
+  if (chatId) postStopped(services, { chatId, agentId: turn.work.agent.id, runId: turn.runId }, turn.draft);
+  else turn.draft.withdraw();
+  if (chatId) removeEarlierFailures(services, turn);
+}
+
+/** Every line that says of an agent's work that it was stopped. `draft`: what its turn had written stays there. */
+export function postStopped(
+  { chats }: Pick<Services, 'chats'>,
+  { chatId, agentId, runId }: { chatId: string; agentId: string; runId?: string },
+  draft?: AnswerDraft,
+): void {
+  const state = 'stopped';
+  if (draft) draft.finish(chatId, { body: draft.shown, state, meta: {} });
+  else chats.postAgentMessage(chatId, agentId, runId, { body: '', state });
 }
 
 /** After a move, the line that the cut-off turn was about counts as read: its stop would show nowhere. */
@@ -135,11 +156,11 @@ function resumedChat({ chats }: Services, { work }: Turn): string | undefined {
 }
 
 /** Only a turn that takes the failed work up again speaks for it: else the failure stays, to be retried from. */
-function removeEarlierFailures(services: Services, { work, earlier }: Turn): void {
+function removeEarlierFailures(services: Services, { work, unfinishedBefore }: Turn): void {
   const { conversationId } = work;
-  if (!conversationId || earlier.length === 0 || !(isResumed(work) || isAskedAgain(work))) return;
+  if (!conversationId || unfinishedBefore.length === 0 || !(isResumed(work) || isAskedAgain(work))) return;
   for (const { id, state, body, runId } of services.chats.messages(conversationId)) {
-    if (state === 'failed' && !body && earlier.some((run) => run.id === runId))
+    if (state === 'failed' && !body && unfinishedBefore.some((run) => run.id === runId))
       services.chats.removeMessage(id, systemId);
   }
 }

@@ -10,16 +10,17 @@ import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
 import type { ChatBlock } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { directChatIdOf } from '../../org/chats/direct/open-direct-chat.ts';
 import { mailboxChatOf } from '../../org/chats/open-mailbox-chat.ts';
+import { longTextChars } from '../../org/delivery/brakes/what-is-new.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat, hasColleagues, leftUnanswered } from './answer-rule.ts';
-import { workedInTurn } from './worked-in-turn.ts';
 
 export interface WordsPlace {
   /** A chat, or the task in whose room the words stand. Without it nobody hears them. */
@@ -28,6 +29,8 @@ export interface WordsPlace {
   mentions?: string[];
   silent?: boolean;
 }
+
+const organisingCall = /^(?:(?:tasks|agents|chat|people|plan|tools|knowledge|memory)\..+|exec|wait)$/;
 
 const nowhere: WordsPlace = {};
 
@@ -64,6 +67,44 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
   return isHumanId(giver) ? say(task.id, [giver]) : { to: task.id, silent: true };
 }
 
+/** Whether the turn did anything besides talking and handing out work: to look something up counts, and so does a long text. */
+function workedInTurn(db: Database, runId: string): boolean {
+  const longLine = `SELECT 1 FROM (SELECT run_id, body FROM messages ORDER BY rowid DESC LIMIT 2000)
+    WHERE run_id = ? AND length(body) >= ${longTextChars}`;
+  if (db.get(longLine, [runId])) return true;
+  // "tools.call" is journalled only for a call in another company.
+  const calls = db.all<{ name: string | null; isLong: number }>(
+    `SELECT DISTINCT CASE name WHEN 'tools.call' THEN data ->> '$.args.name' ELSE name END AS name,
+       name <> 'exec' AND length(data) >= ${longTextChars} AS isLong
+     FROM run_items WHERE run_id = ? AND kind = 'tool_call' AND data ->> '$.subconscious' IS NULL`,
+    [runId],
+  );
+  return calls.some(({ name, isLong }) => isLong || !organisingCall.test(name ?? ''));
+}
+
+/** The agents whose lines named this one. An answer to such a line names nobody by itself, or two would never end. */
+function callersOf({ chats }: Services, { work: { agent }, steering }: Turn, chatId: string): string[] {
+  const afterSeq = steering.reading?.fromSeq;
+  if (afterSeq === undefined) return [];
+  const lines = chats.messages(chatId, { afterSeq }).filter(({ seq }) => seq <= steering.readThrough(chatId));
+  const names = lines
+    .filter(({ authorKind, authorId }) => authorKind === 'agent' && authorId !== agent.id)
+    .filter(({ authorId, body }) => chats.mentionsOf(chatId, authorId, body).includes(agent.id));
+  return [...new Set(names.map(({ authorId }) => authorId))];
+}
+
+function peopleIn({ chats }: Services, chatId: string): string[] {
+  return chats.members(chatId).flatMap(({ kind, memberId }) => (kind === 'human' ? memberId : []));
+}
+
+/** Where the notes were set that woke the agent, or where a person asked for the task. */
+function chatBehind(services: Services, { work: { agent, wakes } }: Turn, { origin }: Task): string | undefined {
+  const noteChat = (wake: Wake) => services.scheduler.get(originScheduleId(wake.origin) ?? '')?.conversationId;
+  const [chatId, ...others] = new Set(wakes.map((wake) => noteChat(wake) ?? originChatId(origin)));
+  const isOpen = chatId !== undefined && others.length === 0 && services.chats.isMember(chatId, agent.id);
+  return isOpen && peopleIn(services, chatId).length > 0 ? chatId : undefined;
+}
+
 /**
  * Words around blocks are the agent's own thinking, unless a person still waits in the turn's chat for an answer that none of
  * the blocks gives. Where others than the owner read, they stay thoughts: the agent learns that nobody heard them.
@@ -84,6 +125,18 @@ export function hearersText(services: Services, turn: Turn): string {
   return [closingText(services, turn), ownerText(services, turn)].filter(Boolean).join('\n');
 }
 
+function closingText(services: Services, turn: Turn): string {
+  const { to } = placeOfWords(services, turn);
+  if (!to) return 'Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.';
+  // Whoever asked to be reminded may be looking elsewhere by now, and a plain line waits until they come back.
+  const isDue = turn.work.wakes.some(({ origin }) => originScheduleId(origin));
+  const ring = isDue ? ' It rings nobody: what they must notice now goes out in a <chat> block with `push`.' : '';
+  if (to === turn.work.conversationId) return `My closing text goes there.${ring}`;
+  const chat = to === turn.work.taskId ? undefined : services.chats.summaryIfAny(to);
+  if (!chat) return `My closing text goes to the thread of my task ${to}.${ring}`;
+  return `My closing text goes to ${to} · ${chatLabel(services, chat, turn.work.agent.id)}, where it was asked for.${ring}`;
+}
+
 /** A turn for others than the owner is not shown the agent's chats, and may not write into all of them. */
 function ownerText(services: Services, { runId }: Turn): string {
   const view = colleagueView(services, runId);
@@ -99,18 +152,6 @@ function mailText(services: Services, { run, crowd }: ColleagueView): string {
   return `What I tell or ask ${person} in this turn goes to ${chatId} and stands in our chat about this mailbox. Of a question there, at most 300 characters long, their plain yes also allows what it names whole: a file by its path, an address, or a reply with whom it reaches and every word of it. An answer to the letter that they dictate, in quotes or behind a colon, needs no question when I send just these words.`;
 }
 
-function closingText(services: Services, turn: Turn): string {
-  const { to } = placeOfWords(services, turn);
-  if (!to) return 'Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.';
-  // Whoever asked to be reminded may be looking elsewhere by now, and a plain line waits until they come back.
-  const isDue = turn.work.wakes.some(({ origin }) => originScheduleId(origin));
-  const ring = isDue ? ' It rings nobody: what they must notice now goes out in a <chat> block with `push`.' : '';
-  if (to === turn.work.conversationId) return `My closing text goes there.${ring}`;
-  const chat = to === turn.work.taskId ? undefined : services.chats.summaryIfAny(to);
-  if (!chat) return `My closing text goes to the thread of my task ${to}.${ring}`;
-  return `My closing text goes to ${to} · ${chatLabel(services, chat, turn.work.agent.id)}, where it was asked for.${ring}`;
-}
-
 /**
  * A line of another chat that came in meanwhile and got no block there may be what the words answer. Gives that chat
  * when somebody would hear them here who does not read there.
@@ -120,27 +161,4 @@ export function mayBelongTo({ chats }: Services, { work: { agent }, steering, bl
   const hearers = readers(chatId).filter((id) => id !== agent.id && id !== humanId);
   const others = [...(steering.reading?.others.keys() ?? [])].filter((id) => id !== chatId && !blocks.posted.has(id));
   return others.find((id) => !hearers.every((hearer) => readers(id).includes(hearer)));
-}
-
-/** The agents whose lines named this one. An answer to such a line names nobody by itself, or two would never end. */
-function callersOf({ chats }: Services, { work: { agent }, steering }: Turn, chatId: string): string[] {
-  const afterSeq = steering.reading?.fromSeq;
-  if (afterSeq === undefined) return [];
-  const lines = chats.messages(chatId, { afterSeq }).filter(({ seq }) => seq <= steering.readThrough(chatId));
-  const names = lines
-    .filter(({ authorKind, authorId }) => authorKind === 'agent' && authorId !== agent.id)
-    .filter(({ authorId, body }) => chats.mentionsOf(chatId, authorId, body).includes(agent.id));
-  return [...new Set(names.map(({ authorId }) => authorId))];
-}
-
-/** Where the notes were set that woke the agent, or where a person asked for the task. */
-function chatBehind(services: Services, { work: { agent, wakes } }: Turn, { origin }: Task): string | undefined {
-  const noteChat = (wake: Wake) => services.scheduler.get(originScheduleId(wake.origin) ?? '')?.conversationId;
-  const [chatId, ...others] = new Set(wakes.map((wake) => noteChat(wake) ?? originChatId(origin)));
-  const isOpen = chatId !== undefined && others.length === 0 && services.chats.isMember(chatId, agent.id);
-  return isOpen && peopleIn(services, chatId).length > 0 ? chatId : undefined;
-}
-
-function peopleIn({ chats }: Services, chatId: string): string[] {
-  return chats.members(chatId).flatMap(({ kind, memberId }) => (kind === 'human' ? memberId : []));
 }

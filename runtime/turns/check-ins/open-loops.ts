@@ -4,7 +4,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { Services } from '../../services.ts';
-import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/due-work.ts';
+import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/work-queries.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
 import { lastingWords, nobodysWords, type WhoseWords } from '../../visibility/whose-words.ts';

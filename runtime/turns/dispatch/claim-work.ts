@@ -1,17 +1,21 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { mailOriginKey, type Origin } from '../../../common/origin.ts';
+import { humanId, isOtherHuman } from '../../../common/ids.ts';
+import { mailOriginKey, type Origin, originScheduleId } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { PartNote, SplitFacts } from '../../../common/records/split-facts.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { isOrderOver } from '../../org/delivery/call-orders.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
-import { isNewMail } from '../../tasks/wakes/mail-wake-key.ts';
+import { isNewMail } from '../../tasks/wakes/mail-wakes.ts';
 import { type ClaimedWake, reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
+import { chatTitleOf } from '../../visibility/chat-title-of.ts';
+import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { peopleOfWake } from '../input/speakers.ts';
 import { homeOfWork } from '../route/home-of-work.ts';
-import { takeHome } from './homeless-reminders.ts';
 import { dueReminders, isReminder } from './reminders-first.ts';
 
 /** What one turn is about. */
@@ -91,6 +95,51 @@ export function nextWork(
   return { agent, reason, wakes: [first, ...others], ...about, linesWait: isAside(first) };
 }
 
+/** A reminder whose chat is gone, or that the agent has left, comes in the agent's 1:1 with whoever wanted it. */
+function takeHome(services: Services, due: readonly Wake[]): void {
+  const { chats, db, wakes } = services;
+  const isHomeless = ({ agentId, conversationId }: Wake) =>
+    conversationId !== undefined && !chats.isMember(conversationId, agentId);
+  for (const wake of due.filter((one) => isReminder(one) && isHomeless(one))) {
+    const note = [wake.note, whyHere(services, wake)].filter(Boolean).join('\n\n');
+    db.tx(() => {
+      wakes.done([wake.id]);
+      wakes.wake({ ...wake, note, conversationId: homeOf(services, wake) });
+    });
+  }
+}
+
+function whyHere(services: Services, { agentId, conversationId = '', origin }: Wake): string {
+  const { payload } = services.scheduler.get(originScheduleId(origin) ?? '') ?? {};
+  // Whose it was, it says itself.
+  if (payload?.left) return '';
+  const isGone = !services.chats.get(conversationId);
+  const title = isGone ? payload?.chatGone : chatTitleOf(services, conversationId, agentId);
+  const chat = `the chat${title ? ` "${title}"` : ''} in which I set this`;
+  return isGone ? `${chat[0]?.toUpperCase()}${chat.slice(1)} was deleted.` : `I am no longer in ${chat}.`;
+}
+
+/** Nothing when they have left the company, or wrote from outside: the agent then decides whom it tells. */
+function homeOf(services: Services, { agentId, wokenBy }: Wake): string | undefined {
+  const colleagues = colleaguesIn(wokenBy);
+  const person = colleagues.length > 0 ? colleagues.find(isOtherHuman) : humanId;
+  const open = () => person && openDirectChat(services, agentId, person);
+  return guarded(services.log, 'no 1:1 for a reminder', open, { agentId }) || undefined;
+}
+
+/** A wake for lines that an earlier turn has taken in, or that are gone. */
+function isSpent(services: Services, wake: Wake): boolean {
+  const { agentId, conversationId } = wake;
+  if (isOrderOver(services, wake)) return true;
+  return isForLines(wake) && conversationId !== undefined && !hasUnread(services, agentId, conversationId, wake);
+}
+
+/** It tells of nothing but lines. */
+function isForLines(wake: Wake): boolean {
+  const { reason, note } = wake;
+  return isQuietLook(wake) || (reason === 'message' && (!note || note === unaddressedLineNote));
+}
+
 /** In one chat the owner comes first: they may take back what somebody else has ordered there. */
 function firstOfChat(services: Services, first: Wake, due: readonly Wake[]): Wake {
   if (isReminder(first) || !first.conversationId) return first;
@@ -136,17 +185,4 @@ export function subjectOf(services: Pick<Services, 'db' | 'chats' | 'tasks' | 's
   const mail = origin?.mailScope && mailOriginKey(origin);
   const people = peopleOfWake(services, wake).join(' ');
   return [conversationId, taskId, mail, people, homeOfWork(services, wake)].join('\n');
-}
-
-/** A wake for lines that an earlier turn has taken in, or that are gone. */
-function isSpent(services: Services, wake: Wake): boolean {
-  const { agentId, conversationId } = wake;
-  if (isOrderOver(services, wake)) return true;
-  return isForLines(wake) && conversationId !== undefined && !hasUnread(services, agentId, conversationId, wake);
-}
-
-/** It tells of nothing but lines. */
-function isForLines(wake: Wake): boolean {
-  const { reason, note } = wake;
-  return isQuietLook(wake) || (reason === 'message' && (!note || note === unaddressedLineNote));
 }

@@ -1,19 +1,29 @@
+import { coolingState, lacksCredit } from '../../../common/models/accounts/blocked.ts';
+import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
+import type { HeldCause } from '../../../common/org/line-waits.ts';
+import type { HeldWork } from '../../../common/records/activity.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { latestPersonLine } from '../../models/chat-model-choice.ts';
+import { shortPause } from '../../models/routing/why/waits.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
+import { agentActivityOf } from '../agent-activity.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
+import type { NoRoute } from '../route/no-route.ts';
 import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
 import type { RunningTurns } from '../running-turns.ts';
 import { restFromCircle } from './busy-circle.ts';
-import type { DueWork } from './claim-work.ts';
-import { claimWork, dueWakes, nextWork, subjectOf } from './claim-work.ts';
+import { claimWork, type DueWork, dueWakes, nextWork, subjectOf } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
-import { tryUnpaidKeys } from './try-unpaid-keys.ts';
-import { WorkHolds } from './work-holds.ts';
+import { tellHeld } from './tell-held.ts';
 
 /** Starts a turn for each agent that has work due and may run, one at a time for each. */
 export class Lanes {
@@ -96,4 +106,78 @@ export class Lanes {
     const agent = this.freeAgent(agentId);
     return agent && nextWork(this.services, agent, { nextChat: this.turns.nextChat.get(agentId), aside });
   }
+}
+
+/** The agents whose work nothing can run now. Their wakes stay in the queue, and whoever waits for them is told why. */
+class WorkHolds {
+  readonly #holds = new Map<string, { cause: NoRoute; timer: unknown }>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly tryAgain: (agentId: string) => void,
+  ) {}
+
+  get agentIds(): string[] {
+    return [...this.#holds.keys()];
+  }
+
+  agentIdsFor(cause: HeldCause): string[] {
+    return this.agentIds.filter((agentId) => this.#holds.get(agentId)?.cause.cause === cause);
+  }
+
+  get(agentId: string): HeldWork | undefined {
+    const cause = this.#holds.get(agentId)?.cause;
+    const wakes = cause ? dueWakes(this.services, agentId) : [];
+    if (!cause || wakes.length === 0) return undefined;
+    return { ...cause, taskIds: [...new Set(wakes.flatMap(({ taskId }) => taskId ?? []))] };
+  }
+
+  /** `wakes`: the work that waits. */
+  hold(agentId: string, cause: NoRoute, wakes: readonly Wake[]): void {
+    const { services } = this;
+    const before = this.#holds.get(agentId);
+    unrefTimers.clear(before?.timer);
+    const wait = Math.max(secondMs, Math.min(minuteMs, (cause.until ?? Infinity) - services.clock.now()));
+    this.#holds.set(agentId, { cause, timer: unrefTimers.set(() => this.tryAgain(agentId), wait) });
+    for (const wake of wakes) tellHeld(services, wake, cause);
+    if (before?.cause.why === cause.why) return;
+    services.log.info('work held', { agentId, cause: cause.cause, why: cause.why });
+    agentActivityOf(services.bus).announce();
+  }
+
+  /** Whoever writes again wants it tried again: accounts that rest after a failure are asked at once, as by "Retry". */
+  heardFrom({ authorKind, conversationId }: Message): void {
+    const { accounts, catalog, chats, clock } = this.services;
+    if (authorKind !== 'human' || !this.agentIds.some((agentId) => chats.isMember(conversationId, agentId))) return;
+    catalog.askAgain();
+    const now = clock.now();
+    for (const account of runnableAccounts(accounts.list())) {
+      const block = coolingState(account, now);
+      if (block ? shortPause(block, now) : account.state === 'unreachable') accounts.tryAgain(account.id);
+    }
+  }
+
+  lift(agentId: string): void {
+    unrefTimers.clear(this.#holds.get(agentId)?.timer);
+    this.#holds.delete(agentId);
+  }
+
+  liftAll(): void {
+    for (const agentId of this.#holds.keys()) this.lift(agentId);
+  }
+}
+
+/**
+ * Whoever has topped up a key writes again, and each line of theirs has it tried once. What agents do by themselves leaves it
+ * at rest. Says whether there was one to try.
+ */
+function tryUnpaidKeys(services: Services, { agent, wakes, conversationId }: DueWork): boolean {
+  const { accounts } = services;
+  if (!conversationId || !isPersonWaiting(services, agent.id, wakes)) return false;
+  const saidAt = latestPersonLine(services, conversationId)?.createdAt ?? 0;
+  const unpaid = accounts
+    .list()
+    .filter((account) => lacksCredit(account) && account.state === 'cooling' && (account.hold?.since ?? 0) < saidAt);
+  for (const { id } of unpaid) accounts.tryAgain(id);
+  return unpaid.length > 0;
 }

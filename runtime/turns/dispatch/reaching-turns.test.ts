@@ -62,23 +62,27 @@ test('the words of a call enter the running turn, and the call’s chat is woken
   expect(services.wakes.list(ben).map(({ conversationId }) => conversationId)).toContain(callChat);
 });
 
-test('a line that comes while a turn is being prepared enters it', async () => {
+test.each([
+  ['enters it', {}, [expect.stringMatching(/Be quick$/)]],
+  ['waits until the agent is idle when it is silent', { silent: true }, []],
+])('a line that comes while a turn is being prepared %s', async (_, how, expected) => {
   const steered: string[] = [];
   const steer = async (_: string, text: string) => steered.push(text) > 0;
   const { services, chat, say, next, attempts, ben } = await testTurns({ engine: { steer } });
   const room = chat([ben]);
   const beginPrompt = services.prompts.inSections.bind(services.prompts);
+  let isSaid = false;
   services.prompts.inSections = (request) => {
-    if (steered.length === 0) say(room, 'Be quick');
+    if (!isSaid) say(room, 'Be quick', how);
+    isSaid = true;
     return beginPrompt(request);
   };
   say(room, 'Hello');
   const turn = await next();
-  expect([turn.text, steered]).toEqual([expect.stringMatching(/Hello$/), [expect.stringMatching(/Be quick$/)]]);
-  const [{ runId } = { runId: '' }] = services.turns.activity();
-  expect(services.turns.personSpoke(ben, runId)).toBe(true);
+  expect([turn.text, steered]).toEqual([expect.stringMatching(/Hello$/), expected]);
+  expect(services.turns.personSpoke(ben, turn.runId)).toBe(expected.length > 0);
   await turn.end('Hi <idle/>');
-  expect(attempts).toEqual([]);
+  expect(attempts).toHaveLength(1 - expected.length);
 });
 
 test('a running turn hears lines behind a picture, and of what is edited or deleted', async () => {

@@ -14,7 +14,7 @@ test.each([
   else services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'schedule', note: 'Water the plants' });
   for (let nth = 0; nth < 5; nth++) {
     const { runId } = await next();
-    services.turns.runner.find((turn) => turn.runId === runId)?.stop('continue');
+    services.turns.runner.find((turn) => turn.runId === runId)?.cutOff('continue');
   }
   await pass(0);
   expect(attempts).toEqual([]);

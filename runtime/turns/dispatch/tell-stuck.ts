@@ -1,7 +1,7 @@
 import type { Services } from '../../services.ts';
 import type { WakeChange } from '../../tasks/wakes/wake-queue.ts';
 import { maxIdleReturns } from '../../tasks/wakes/wake-returns.ts';
-import { whoHearsOfWork } from '../../visibility/who-hears-of-work.ts';
+import { whoHearsOfTrouble } from '../../visibility/who-hears-of-trouble.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { isRetryNote } from '../retry-note.ts';
@@ -27,6 +27,6 @@ export function tellStuck(services: Services, { agentId, dueAt, stuck }: WakeCha
     taskId,
     conversationId: conversationId && chats.get(conversationId) ? conversationId : undefined,
   } as const;
-  const hearers = whoHearsOfWork(services, colleaguesIn(stuck.wokenBy), stuck);
+  const hearers = whoHearsOfTrouble(services, colleaguesIn(stuck.wokenBy), stuck);
   for (const person of hearers) notifications.notify({ person }, notice);
 }

@@ -2,7 +2,7 @@ import { availableParallelism } from 'node:os';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { agentActivityOf } from '../agent-activity.ts';
-import { reportToSplits } from '../end/report-to-splits.ts';
+import { reportToSplits } from '../end/finish-turn.ts';
 import { inTurnOf } from '../input/in-turn-of.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';

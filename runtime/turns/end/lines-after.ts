@@ -1,4 +1,4 @@
-import type { StopKind } from '../run/turn.ts';
+import type { Cut } from '../journal/why-ended.ts';
 
 /** Every way in which a turn ends for the lines that it was about. */
 export type TurnEnd =
@@ -10,7 +10,8 @@ export type TurnEnd =
   | 'failed'
   /** It failed for the last time. */
   | 'givenUp'
-  | StopKind
+  | 'stopped'
+  | Cut
   /** Its PC cannot be reached, and another one goes on with the agent: before it had called anything, or later. */
   | 'lostAtOnce'
   | 'lostMidway';
@@ -31,7 +32,7 @@ type LinesAfter =
 export const linesAfter = {
   done: 'seenTo',
   answered: 'seenTo',
-  human: 'stopped',
+  stopped: 'stopped',
   halfAnswered: 'left',
   givenUp: 'left',
   failed: 'again',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 
 test.each(['fails', 'dies with the app', 'is cut off', 'is stopped'])(
@@ -21,7 +21,7 @@ test.each(['fails', 'dies with the app', 'is cut off', 'is stopped'])(
     if (end === 'fails') await turn.end({ stop: 'error', error: { code: 'internal', message: 'Odd.' } });
     else if (end === 'dies with the app') await company.crash();
     else if (end === 'is cut off') await company.restart();
-    else await services.turns.cancelRun(turn.runId);
+    else await services.turns.cancelRun(turn.runId, ownersStop);
     await pass(10 * minuteMs);
     if (end === 'is stopped') {
       expect(company.attempts).toEqual([]);

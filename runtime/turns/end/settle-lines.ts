@@ -1,12 +1,17 @@
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { endOrders } from '../../org/delivery/call-orders.ts';
+import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import type { ClaimedWake, Wake } from '../../tasks/wakes/wake.ts';
 import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
 import { correctedLines } from '../answer/answer-rule.ts';
-import { idsOf } from '../dispatch/claim-work.ts';
+import { claimLinesBehind, hasAny, idsOf } from '../dispatch/claim-work.ts';
+import { hasUnread } from '../input/chat-delta.ts';
 import { wordsOfLines } from '../input/words-of.ts';
+import { isRetryNote } from '../retry-note.ts';
 import type { Turn } from '../run/turn.ts';
-import { finishWakes } from './finish-wakes.ts';
 import { type EndWith, linesAfter } from './lines-after.ts';
 import { markAnswered, markInputRead, markTurnRead } from './mark-read.ts';
 import { noteSeenTo, unreadOf } from './seen-to.ts';
@@ -22,6 +27,29 @@ export function settleLines(services: Services, turn: Turn, end: EndWith<'seenTo
   if (after !== 'left') noteSeenTo(services, turn, unread);
   finishWakes(services, turn);
   if (corrected.length > 0) wakeFor(services, turn, corrected);
+}
+
+/**
+ * After the read mark has moved: ends the turn's wakes, and with them the retry of an earlier failed turn whose
+ * lines this one has dealt with. That retry would do answered or stopped work once more.
+ */
+function finishWakes(services: Services, { work }: Turn): void {
+  const { agent, wakes, conversationId, taskId, isBehind } = work;
+  // Some of their lines may not have reached the turn. The next look at the agent's work drops a wake whose lines are read.
+  if (isBehind) services.wakes.release(idsOf(wakes), 'answered');
+  else services.wakes.done(idsOf(wakes));
+  endOrders(services, agent.id, wakes);
+  if (!conversationId) return;
+  const retries = services.wakes
+    .list(agent.id)
+    .filter((wake) => retriesLines(wake) && wake.conversationId === conversationId && wake.taskId === taskId);
+  const isOver = (wake: Wake) => !hasUnread(services, agent.id, conversationId, wake);
+  services.wakes.done(idsOf(retries.filter(isOver)));
+}
+
+function retriesLines({ reason, claimedAt, note = '' }: Wake): boolean {
+  const notes = note.replace(unaddressedLineNote, '').split('\n\n').filter(Boolean);
+  return reason === 'message' && claimedAt === undefined && notes.length > 0 && notes.every(isRetryNote);
 }
 
 function wakeFor(services: Services, { work }: Turn, lines: readonly Message[]): void {
@@ -45,4 +73,26 @@ export function giveLinesBack(
   { why, ...more }: Return,
 ): void {
   wakes.release(idsOf(work.wakes), why, more);
+}
+
+/**
+ * The model has given a whole answer, and goes on with lines that came in behind it. The answer is final: whatever becomes of
+ * the turn from here on is about these lines alone, as though it had begun with them.
+ */
+export function settleAnswered(services: Services, turn: Turn): void {
+  const settle = () => {
+    const { work } = turn;
+    if (work.split || !turn.draft.closeBeforeNewLines()) return;
+    settleLines(services, turn, 'answered');
+    work.isBehind = true;
+    const wakes = claimLinesBehind(services, work);
+    // Where none waits, those that are done still tell for whom the turn is.
+    const [first, ...others] = work.wakes;
+    work.wakes = hasAny(wakes) ? wakes : [asDone(first), ...others.map(asDone)];
+  };
+  guarded(services.log, 'answered lines not settled', () => services.db.tx(settle), { runId: turn.runId });
+}
+
+function asDone(wake: ClaimedWake): ClaimedWake {
+  return { ...wake, note: undefined, attempts: 1 };
 }

@@ -39,7 +39,7 @@ export function isAskedAgain({ wakes }: TurnWork): boolean {
 
 /** Names the calls that were cut off before this turn could take the same lines up, so that none is simply made again. */
 export function unknownEffectsText(services: Services, turn: Turn): string {
-  const runIds = [...turn.earlier, ...passingReaders(services, turn)].map(({ id }) => id);
+  const runIds = [...turn.unfinishedBefore, ...passingReaders(services, turn)].map(({ id }) => id);
   const calls = [...runIds, turn.runId].flatMap((runId) => services.runs.unknownCalls(runId));
   return callsText(services, 'Calls of my earlier attempt whose effect is unknown:', calls, 'started');
 }
@@ -50,7 +50,7 @@ export function unknownEffectsText(services: Services, turn: Turn): string {
  */
 export function effectsApartText(services: Services, turn: Turn): string {
   const { split } = turn.work;
-  const before = [...turn.earlier, ...passingReaders(services, turn)];
+  const before = [...turn.unfinishedBefore, ...passingReaders(services, turn)];
   const apart = before.filter(({ id: runId }) => threadOfTurn(services, { runId, split }) !== turn.thread);
   const calls = apart.flatMap(({ id }) => services.runs.effectiveCalls(id));
   return callsText(services, 'Calls of my earlier attempt, in another context of mine:', calls, 'done');

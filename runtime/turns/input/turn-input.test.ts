@@ -4,7 +4,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
-import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
@@ -94,7 +94,7 @@ test.each(['here', 'elsewhere'])(
     const { services, chat, say, next, crash, ben } = await testTurns();
     const trip = chat([ben]);
     say(trip, 'Book a train');
-    await services.turns.cancelRun((await next()).runId);
+    await services.turns.cancelRun((await next()).runId, ownersStop);
     await settled();
     say(place === 'here' ? trip : chat([ben]), 'Order a cake');
     const told = /person stopped my .*Order a cake/s;

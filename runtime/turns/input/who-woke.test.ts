@@ -5,7 +5,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
-import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { TaskPatch } from '../../tasks/work/changes/task-patch.ts';
@@ -121,7 +121,7 @@ test('what the owner asks for again is no old matter, though a colleague’s ear
   const theirs = await next();
   say(room, '@Ben order cake');
   await theirs.end({ error: { code: 'internal', message: 'It broke.' } });
-  await services.turns.cancelRun((await next()).runId);
+  await services.turns.cancelRun((await next()).runId, ownersStop);
   const stopped = services.chats.messages(room).find(({ state }) => state === 'stopped');
   await callMethod(services, 'messages.retry', { messageId: stopped?.id ?? '' });
   const { input, text } = await next();

@@ -5,8 +5,7 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Services } from '../../services.ts';
 import { type ItemChoice, RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { RunStore } from './run-store.ts';
-
-export const appStoppedText = 'The app stopped before this run finished.';
+import { cutTexts, type Stop, stops } from './why-ended.ts';
 
 /** The name of the notes that hold what an agent says between its steps. */
 export const updateNote = 'Update';
@@ -120,15 +119,16 @@ export class RunService {
   }
 
   /** The turn is ending for good. Should the app end first, `reconcile` tells. */
-  noteStop(runId: string, why: string): void {
-    if (this.get(runId)?.status === 'running') this.update(runId, { error: why });
+  noteStop(runId: string, { kind }: Stop): void {
+    if (this.get(runId)?.status === 'running') this.update(runId, { error: stops[kind].text });
   }
 
   /** At start-up, before any turn: ends the runs that the last process left open. `stoppedIds`: those that were not to go on. */
   reconcile(): { unknownEffects: number; runIds: string[]; stoppedIds: string[] } {
     const runs = this.#runs.unfinished();
     let unknownEffects = 0;
-    for (const { id, error = appStoppedText } of runs) unknownEffects += this.end(id, { status: 'interrupted', error });
+    for (const { id, error = cutTexts.shutdown } of runs)
+      unknownEffects += this.end(id, { status: 'interrupted', error });
     const idsOf = (some: Run[]) => some.map(({ id }) => id);
     return { unknownEffects, runIds: idsOf(runs), stoppedIds: idsOf(runs.filter(({ error }) => error !== undefined)) };
   }

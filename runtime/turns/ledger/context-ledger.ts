@@ -1,23 +1,29 @@
+import { keepNewest } from '../../../common/keep-newest.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { RunItem } from '../../../common/records/run.ts';
+import { withoutSecrets } from '../../../common/redaction/mask-strings.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { hourMs } from '../../../common/time/durations.ts';
 import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetChat, forgetLine, quotedTo } from './forget-lines.ts';
 import { forgetCopies, type WordsToForget, watchForRemovals } from './forgetting.ts';
 import { type Mark, marked } from './item-marks.ts';
-import { maskNewSecrets } from './mask-new-secrets.ts';
 import { type Original, originalOf } from './original.ts';
 import { type Entry, readEntry } from './read-entry.ts';
 import type { AttemptRecord } from './record/attempt-record.ts';
 import { recordCheckpoint } from './record/record-checkpoint.ts';
-import { ThreadStore } from './thread-store.ts';
-import { WindowSizes } from './window-sizes.ts';
+import { titleOf } from './record/title-of.ts';
+import { allThreads, ThreadStore } from './thread-store.ts';
 
 const maxDeletions = 100;
+const itemsAtOnce = 200;
+const maxEntries = 500;
 
 /** What each agent has read, said and done, whichever engine ran it. An engine's context is rebuilt from it. */
 export class ContextLedger {
@@ -231,6 +237,53 @@ export class ContextLedger {
   #storeOfRun(runId: string): ThreadStore | undefined {
     const run = this.services.runs.get(runId);
     return run && this.store(run.agentId, threadOfTurn(this.services, { runId, split: run.splitId }));
+  }
+}
+
+/** A value may be saved long after it was said. The ledger can be large, so it is gone through in small steps. */
+function maskNewSecrets(services: Services): void {
+  let passes = 0;
+  const pass = async (number: number) => {
+    const isWanted = () => number === passes && services.db.raw.open;
+    await nextRound();
+    for (const store of isWanted() ? allThreads(services) : []) {
+      for (let before = Number.MAX_SAFE_INTEGER; before > 0 && isWanted(); await nextRound()) {
+        const items = store.before(before, itemsAtOnce);
+        for (const item of items) maskAnew(services, store, item);
+        before = items.at(-1)?.order ?? 0;
+      }
+    }
+  };
+  services.secrets.observe(() => void guardedAsync(services.log, 'context not masked anew', () => pass(++passes)));
+}
+
+function maskAnew({ secrets }: Services, store: ThreadStore, item: ContextItem): void {
+  const wording = store.wording(item.itemId);
+  const text = wording.text && secrets.redact(wording.text);
+  const kept = withoutSecrets(wording.kept, (whole) => secrets.redact(whole));
+  const condensed = item.condensed && secrets.redact(item.condensed);
+  const title = text !== wording.text ? titleOf(text ?? '') : secrets.redact(item.title);
+  if (text !== wording.text || kept !== wording.kept) store.saveWording(item.itemId, { ...wording, text, kept });
+  if (title !== item.title || condensed !== item.condensed) store.update({ ...item, title, condensed });
+}
+
+/**
+ * What overflows have shown of models' windows. It holds for an hour, since the person may enlarge a local one, and
+ * for one agent only: the size is partly a guess from that agent's own request.
+ */
+class WindowSizes {
+  readonly #learned = new Map<string, { tokens: number; at: number }>();
+
+  constructor(private readonly clock: Clock) {}
+
+  get(key: string): number | undefined {
+    const known = this.#learned.get(key);
+    return known && this.clock.now() - known.at < hourMs ? known.tokens : undefined;
+  }
+
+  learn(key: string, tokens: number): void {
+    this.#learned.set(key, { tokens, at: this.clock.now() });
+    keepNewest(this.#learned, maxEntries);
   }
 }
 

@@ -35,7 +35,7 @@ export function marked(item: ContextItem, mark: Mark, pins: Pins): ContextItem |
     state,
     applied: isNewText ? 'keep' : item.applied,
     condensed: text,
-    reason: cutText(mark.reason, maxReasonChars),
+    markReason: cutText(mark.reason, maxReasonChars),
     pinnedUntil: state === 'keep' ? pinAfter(item, mark, pins) : undefined,
   };
 }

@@ -20,10 +20,10 @@ const withheldTexts: Record<string, string> = {
 
 export function originalOf(
   { files, secrets }: Pick<Services, 'secrets' | 'files'>,
-  { text, call, outputBlob, reason }: Entry,
+  { text, call, outputBlob, markReason }: Entry,
 ): Original {
-  if (reason === 'blocked' || reason === 'unverified')
-    return { text: '', pruned: false, withheld: withheldTexts[reason] };
+  if (markReason === 'blocked' || markReason === 'unverified')
+    return { text: '', pruned: false, withheld: withheldTexts[markReason] };
   if (!call) return { text: secrets.redact(text), pruned: text === '' };
   const whole = outputBlob && attempt(() => readFileSync(files.path(outputBlob), 'utf8'));
   return { text: secrets.redact(whole || call.output), pruned: false, args: secrets.redact(JSON.stringify(call.args)) };

@@ -1,9 +1,16 @@
-import { orNull, type Row, toJson } from '../../../common/columns.ts';
+import { type Row, toJson } from '../../../common/columns.ts';
 import type { Keepsake } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { wordings } from '../../storage/word-copies.ts';
-import { type ContextItem, forGood, isLive, kindLetters } from './context-item.ts';
-import { changingColumns, changingValues, itemFromRow } from './item-row.ts';
+import {
+  type ContextItem,
+  contextColumns,
+  forGood,
+  isLive,
+  itemFromRow,
+  kindLetters,
+  rowOfItem,
+} from './context-item.ts';
 
 /** How an item stood in the request, where the message or run item that it points at cannot say. */
 export interface Wording {
@@ -213,44 +220,32 @@ export class ThreadStore {
   }
 
   insert(item: ContextItem, wording: Wording): void {
-    const { itemId, kind, runId, order, createdAt, origin } = item;
+    const row = { agent_id: this.agentId, conversation_id: this.thread, ...rowOfItem(item) };
+    const names = Object.keys(row);
     this.services.db.tx(() => {
       this.services.db.run(
-        `INSERT INTO context_items (agent_id, conversation_id, item_id, kind, run_id, "order", created_at, origin_engine,
-           origin_model, ${changingColumns.join()})
-         VALUES (:agentId, :thread, :itemId, :kind, :runId, :order, :createdAt, :engine, :model, :${changingColumns.join(', :')})`,
-        {
-          ...this.#scope(),
-          ...changingValues(item),
-          itemId,
-          kind,
-          runId: orNull(runId),
-          order,
-          createdAt,
-          engine: orNull(origin?.engine),
-          model: orNull(origin?.model),
-        },
+        `INSERT INTO context_items (${names.map((name) => `"${name}"`)}) VALUES (${names.map((name) => `:${name}`)})`,
+        row,
       );
-      this.saveWording(itemId, wording);
+      this.saveWording(item.itemId, wording);
     });
   }
 
   /** For anything but a mark. */
   update(item: ContextItem): void {
+    const cells = changingCells(item);
     this.services.db.run(
-      `UPDATE context_items SET ${changingColumns.map((name) => `${name} = :${name}`)}
-       WHERE ${inThread} AND item_id = :itemId`,
-      { ...this.#scope(), ...changingValues(item), itemId: item.itemId },
+      `UPDATE context_items SET ${cells.map(([name]) => `${name} = :${name}`)} WHERE ${inThread} AND item_id = :itemId`,
+      { ...this.#scope(), ...Object.fromEntries(cells), itemId: item.itemId },
     );
   }
 
   /** In one statement, since a fold may mark thousands. */
   saveMarks(items: readonly ContextItem[], by: string): void {
-    const columns = ['state', 'applied', 'condensed', 'pinned_until', 'mark_reason'] as const;
-    const rows = items.map((item) => {
-      const values = changingValues(item);
-      return [item.itemId, ...columns.map((name) => values[name])];
-    });
+    const [first] = items;
+    if (!first) return;
+    const columns = changingCells(first).map(([name]) => name);
+    const rows = items.map((item) => [item.itemId, ...changingCells(item).map(([, value]) => value)]);
     this.services.db.run(
       `WITH marks AS MATERIALIZED (
          SELECT ${['id', ...columns].map((name, n) => `value ->> ${n} AS ${name}`)} FROM json_each(:rows)
@@ -380,6 +375,12 @@ export function allThreads(services: Pick<Services, 'db' | 'kv' | 'clock'>): Thr
     last = [String(row.agent_id), String(row.conversation_id)];
     stores.push(new ThreadStore(services, ...last));
   }
+}
+
+function changingCells(item: ContextItem) {
+  return Object.entries(rowOfItem(item)).filter(
+    ([name]) => contextColumns[name as keyof typeof contextColumns].changes,
+  );
 }
 
 function isInPlay({ state, applied }: ContextItem): boolean {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { FakeHost } from '../../../fakes/fake-host.ts';
-import { ProcessList, readProcessMemory } from './process-list.ts';
-import { RamProbe } from './ram-probe.ts';
+import { ProcessList, RamProbe, readProcessMemory } from './build-ram-gate.ts';
 import { programText } from './ram-report.ts';
 
 const macOutputs = {

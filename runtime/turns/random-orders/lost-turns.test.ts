@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { ownersStop } from '../../../tests/support/test-turns.ts';
 import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
 import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
 import { resultText } from '../../tools/tool-result.ts';
@@ -132,7 +133,7 @@ test.each([{ apart: false }, { apart: true }])(
     }
     await say(laptop, 'Please transfer 80 euros');
     const { request } = next();
-    await laptop.services.turns.cancelRun(request.runId);
+    await laptop.services.turns.cancelRun(request.runId, ownersStop);
     await pass(apart ? 5 * minuteMs : 1000);
     if (!apart) await moveTo(home);
     await say(home, 'Hello');
@@ -149,7 +150,7 @@ test('an agent that takes up what another PC was at knows what the person stoppe
   home.played.cut(laptop.played);
   await pass(5 * minuteMs);
   await say(home, 'Please transfer 80 euros');
-  await home.services.turns.cancelRun(next().request.runId);
+  await home.services.turns.cancelRun(next().request.runId, ownersStop);
   await laptop.ask('tasks.create', { title: 'Order tea', to: ben });
   await pass(1000);
   await next().request.callTool('shop.order', { item: 'o1' }, 'c1');
@@ -278,7 +279,7 @@ test('a Stop ends what another PC, which was away when it was pressed, had gone 
   const { request } = next();
   await pass(1000);
   home.played.cut(laptop.played);
-  await laptop.services.turns.cancelRun(request.runId);
+  await laptop.services.turns.cancelRun(request.runId, ownersStop);
   await pass(5 * minuteMs);
   const taken = next();
   expect([taken.pc, taken.request.signal.aborted]).toEqual([home, false]);

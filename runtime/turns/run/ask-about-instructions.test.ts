@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { homeSection } from '../../prompts/home/home-section.ts';
-import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
+import { allowFor } from '../../security/lasting-grants/lasting-grants.ts';
 import { writeFiles } from '../../tools/tools.test-support.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 

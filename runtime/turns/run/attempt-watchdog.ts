@@ -31,7 +31,7 @@ export class AttemptWatchdog {
   ) {
     this.signal = this.#cut.signal;
     this.released = new Promise((resolve) => {
-      const release = () => this.#after(turn.stopKind === 'shutdown' ? releaseAtShutdownMs : releaseMs, resolve);
+      const release = () => this.#after(turn.cut === 'shutdown' ? releaseAtShutdownMs : releaseMs, resolve);
       this.signal.addEventListener('abort', release);
     });
     turn.signal.addEventListener('abort', () => this.#cut.abort(turn.signal.reason));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
-import { EqualFailures } from './equal-failures.ts';
+import { EqualFailures } from './engine-events.ts';
 
 test.each([
   ['fails at once', 0, 5],

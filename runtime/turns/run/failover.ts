@@ -47,7 +47,7 @@ export async function runWithFailover(
       turn.draft.withdraw();
       // Another PC may have answered meanwhile.
       await services.turns.goesOnHere(turn.runId);
-      turn.stop('sleep');
+      turn.cutOff('sleep');
       return result;
     }
     if (result.error?.details?.newKey && !turn.signal.aborted) {

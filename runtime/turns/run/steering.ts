@@ -1,3 +1,4 @@
+import { lineLevels, messageLevel } from '../../../common/chats/line-levels.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -154,6 +155,14 @@ export class Steering {
 
   noteRead(seq: number): void {
     this.#readByTool = Math.max(this.#readByTool, seq);
+  }
+
+  /** What has come into its own chat since the attempt read that, unless all of it can wait until the agent is idle. */
+  async takeMissedLines(): Promise<void> {
+    const chatId = this.turn.work.conversationId;
+    if (!chatId || !this.reading) return;
+    const missed = this.services.chats.messages(chatId, { afterSeq: this.reading.steeredSeq });
+    if (missed.some((line) => lineLevels[messageLevel(line)].reaches !== 'idle')) await this.takeLines(chatId);
   }
 
   /** The chat's new lines, one call at a time, so that none goes in twice. Says whether the turn has them all. */

@@ -6,7 +6,6 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineRequest, InputItem } from '../../engines/contract/engine-request.ts';
 import { takesTemperature } from '../../engines/takes-temperature.ts';
 import type { SubconsciousTrace } from '../../memory/companion/trace.ts';
@@ -24,31 +23,11 @@ import { answeredIn, noteAnswered } from '../input/answered-line.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
 import { activityStep } from '../journal/activity-step.ts';
-import { appStoppedText } from '../journal/run-service.ts';
+import { type Cut, cutTexts, type Stop, stops } from '../journal/why-ended.ts';
 import { repairNotesOf } from '../repair-notes.ts';
 import type { RoutePlan } from '../route/route-plan.ts';
-import type { TurnRoute } from '../route/turn-route.ts';
-import { runRouteFields } from '../route/turn-route.ts';
-import { OpenToolCalls } from './open-tool-calls.ts';
+import { runRouteFields, type TurnRoute } from '../route/turn-route.ts';
 import { Steering } from './steering.ts';
-
-/** The error of a run that a person has stopped by itself. */
-export const stoppedText = engineErrors.cancelled().message;
-
-const stopTexts = {
-  urgent: 'Interrupted by an important message.',
-  shutdown: appStoppedText,
-  reminder: 'Interrupted by a reminder.',
-  continue: 'Continued in a new turn.',
-  steps: 'Goes on in a new turn: this one had as many steps as a turn may have.',
-  move: 'I moved to another PC.',
-  sleep: 'Cut off while the PC slept.',
-  joined: 'Begun anew with what was done on another PC.',
-};
-
-/** The work goes on later. */
-export type Cut = keyof typeof stopTexts;
-export type StopKind = Cut | 'human';
 
 /** How long an important line waits for a tool call to end before the call is cut off. */
 const safePointMs = 3 * secondMs;
@@ -56,7 +35,8 @@ const safePointMs = 3 * secondMs;
 /** One live turn: what it is about, and the handles by which others reach it. Making it starts its run in the journal. */
 export class Turn {
   readonly runId: string;
-  readonly earlier: Run[];
+  /** Its agent's turns about the same since one there came through, newest first: those that a person stopped days ago, too. */
+  readonly unfinishedBefore: Run[];
   readonly repairNotes: string[];
   readonly steering: Steering;
   readonly calls = new OpenToolCalls();
@@ -65,8 +45,12 @@ export class Turn {
   readonly isAwaited: boolean;
   readonly draft: AnswerDraft;
   activity: LiveActivity;
-  stopKind?: StopKind;
-  stopText?: string;
+  /** Its work goes on later. */
+  cut?: Cut;
+  /** Its work is over. */
+  stopped?: Stop;
+  /** In the words that its run keeps. */
+  whyEnded?: string;
   /** The note for the turn that takes its work over. */
   handOver?: string;
   /** What the latest attempt was given to read, and of that what was said or noted for this turn. */
@@ -95,7 +79,7 @@ export class Turn {
     const about = { agentId: agent.id, conversationId, origin };
     this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
     const people = colleaguesOfTurn(services, work);
-    this.earlier = earlierAttempts(services, work, people);
+    this.unfinishedBefore = earlierAttempts(services, work, people);
     const run = services.runs.start({
       ...about,
       ...runRouteFields(route),
@@ -123,7 +107,7 @@ export class Turn {
       runId: run.id,
       readSoFar: () => this.steering.readSoFar(),
       wakeOnHold: !split,
-      earlierRunIds: isResumed(work) ? this.earlier.map(({ id }) => id) : [],
+      earlierRunIds: isResumed(work) ? this.unfinishedBefore.map(({ id }) => id) : [],
     });
   }
 
@@ -136,30 +120,32 @@ export class Turn {
     return this.#abort.signal;
   }
 
-  /** Cuts it off, and its work goes on later. */
-  stop(stopKind: Cut, text = stopTexts[stopKind]): void {
-    if (!this.stopKind) [this.stopKind, this.stopText] = [stopKind, text];
-    this.#end(stopKind, text);
+  /** Its work goes on later. */
+  cutOff(cut: Cut, why = cutTexts[cut]): void {
+    if (!this.cut && !this.stopped) [this.cut, this.whyEnded] = [cut, why];
+    this.#end(cut, why);
   }
 
-  /** The person's stop holds even over an earlier interruption: the work is not taken up again. */
-  stopForGood({ why }: WrittenStop): void {
-    [this.stopKind, this.stopText] = ['human', why];
+  /** This holds even over an earlier interruption: the work is not taken up again. */
+  stopForGood(stop: WrittenStop): void {
+    const why = stops[stop.kind].text;
+    [this.cut, this.stopped, this.whyEnded] = [undefined, stop, why];
     this.#end('human', why);
   }
 
-  #end(stopKind: StopKind, text: string): void {
-    this.#abort.abort(new OstrelError('cancelled', text, { details: { stopKind } }));
+  /** Engines and tools, on other PCs too, know by `stopKind` whether the work goes on. */
+  #end(stopKind: Cut | 'human', why: string): void {
+    this.#abort.abort(new OstrelError('cancelled', why, { details: { stopKind } }));
   }
 
   /** Lets the calls that are open end first. */
-  stopAtNextStep(stopKind: Cut): Promise<void> {
-    return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.stop(stopKind))));
+  cutAtNextStep(cut: Cut): Promise<void> {
+    return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.cutOff(cut))));
   }
 
   /** Ends after a tool call, never in the middle of an answer: one that is being written is soon there. */
   makeWay(): void {
-    if (!this.#makesWay) this.calls.whenNextEnded(() => this.stop('reminder'));
+    if (!this.#makesWay) this.calls.whenNextEnded(() => this.cutOff('reminder'));
     this.#makesWay = true;
   }
 
@@ -172,7 +158,7 @@ export class Turn {
       await new Promise<void>((resolve) => this.calls.whenEnded(resolve));
     };
     if ((await waitAtMost(safePointMs, take())) && taken) return false;
-    this.stop('urgent');
+    this.cutOff('urgent');
     return true;
   }
 
@@ -200,12 +186,50 @@ export class Turn {
   }
 }
 
-function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {
-  return { id, groupId, idx, title, of, parentRunId };
+/** The tool calls and background jobs that a turn waits for. */
+class OpenToolCalls {
+  /** Hears of every call that opens or closes. */
+  onChange?: () => void;
+  readonly #ids = new Set<string>();
+  readonly #waiting: (() => void)[] = [];
+
+  get any(): boolean {
+    return this.#ids.size > 0;
+  }
+
+  open(id: string): void {
+    this.#ids.add(id);
+    this.onChange?.();
+  }
+
+  close(id: string): void {
+    this.#ids.delete(id);
+    this.onChange?.();
+    if (!this.any) for (const step of this.#waiting.splice(0)) step();
+  }
+
+  closeAll(): void {
+    for (const id of this.#ids) this.close(id);
+  }
+
+  /** When the calls that are open end, or else the next one does. */
+  whenNextEnded(step: () => void): void {
+    this.#waiting.push(step);
+  }
+
+  /** At the next moment at which none is open, before the engine can start another. */
+  whenEnded(step: () => void): void {
+    if (this.any) this.#waiting.push(step);
+    else step();
+  }
 }
 
 function shownRoute({ engine, modelId, model, modelName, effort }: TurnRoute, { choice }: RoutePlan) {
   const temperature = choice?.temperature;
   const temperatureSent = temperature === undefined ? undefined : takesTemperature(engine, model, effort);
   return { engine, model: modelId, modelName, effort, temperature, temperatureSent };
+}
+
+function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {
+  return { id, groupId, idx, title, of, parentRunId };
 }

@@ -1,19 +1,39 @@
-import { guarded } from '../../../machine/log/log.ts';
+import { atOnce } from '../../../machine/in-turns.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { rebuiltFailure } from '../../engines/contract/engine-errors.ts';
-import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
+import type { EngineResult, InputItem, SessionRef, SystemPrompt } from '../../engines/contract/engine-request.ts';
 import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
-import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
+import { joinSections } from '../../prompts/sections/prompt.ts';
+import { type EngineSession, EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
+import type { ToolOffer } from '../../tools/offer/tool-offer.ts';
+import { attemptPrompt } from '../input/attempt-prompt.ts';
+import { hasMissedTurns, isPending, totalCost } from '../ledger/context-item.ts';
 import { missedText, recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
-import { historyRoom, renewOffer } from './context-room.ts';
+import { applyMarks, foldToFit, historyRoom, renewOffer, usableWindow } from './context-room.ts';
 import type { AttemptSession } from './open-session.ts';
-import { modeChangeNote } from './prompt-changes.ts';
+import { modeChangeNote, promptKeyOf, stableChanges, textsByName, volatileChanges } from './prompt-changes.ts';
 import { rebuildSession } from './rebuild-session.ts';
 import { goOnNote, unrecordedInput } from './repeated-input.ts';
-import { resumableSession } from './resumable-session.ts';
-import { markTurn } from './revert-session.ts';
-import { sessionPrompt } from './session-prompt.ts';
-import { clearVolatileSent, readMissed, saveMissed, saveSessionStart, saveVolatileSent } from './session-records.ts';
+import {
+  clearVolatileSent,
+  readMissed,
+  readSessionStart,
+  readTurnMarks,
+  readVolatileSent,
+  reofferTools,
+  type SessionStart,
+  saveMissed,
+  saveSessionStart,
+  saveTurnMarks,
+  saveVolatileSent,
+  type TurnMark,
+  type VolatileSent,
+} from './session-records.ts';
+
+// A fold of recent items need not cost the whole session: what came before them stays in the provider's cache.
+
+const maxMarks = 30;
 
 /** For an engine that keeps the conversation itself. The ledger is read only to start a new session from. */
 export async function openKeptSession(context: AttemptContext): Promise<AttemptSession> {
@@ -119,6 +139,121 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       return { result };
     },
   };
+}
+
+/** The stored session, if the turn may go on in it. Else it is removed, and the ledger made to fit a new one. */
+async function resumableSession(
+  context: AttemptContext,
+  stored: EngineSession | undefined,
+): Promise<EngineSession | undefined> {
+  const { services, turn, store, key } = context;
+  const room = historyRoom(context);
+  const renewal = stored && (await whyRenewed(context, stored, room));
+  if (stored && !renewal) return stored;
+
+  const isFull = renewal === 'context' || totalCost(store.shown()) > room;
+  const reverted = stored && renewal === 'fold' && !isFull ? await revertSession(context, stored) : undefined;
+  if (!reverted) {
+    if (renewal) turn.note({ sessionRenewed: renewal });
+    new EngineSessionStore(services.db).remove(key.agentId, key.thread, key.engine, services.clock.now());
+    clearVolatileSent(services.kv, key);
+    if (isFull) await foldToFit(context, room);
+  }
+  applyMarks(context);
+  return reverted;
+}
+
+async function whyRenewed(context: AttemptContext, stored: EngineSession, room: number): Promise<string | undefined> {
+  const { services, turn, engine, store } = context;
+  const { account } = turn.route;
+  if (stored.accountId !== account.id) return 'account';
+  const mayResume = () => engine.managedResume?.(account, stored.ref) ?? true;
+  if (!(await guardedAsync(services.log, 'session not checked', mayResume))) return 'managed-shell';
+  const items = store.inPlay();
+  if (hasMissedTurns(items, engine.id)) return 'engine';
+  // The engine's own count decides. The ledger's, which is about twice as high, bounds an engine that gives none.
+  if ((stored.contextTokens ?? 0) > usableWindow(context) || totalCost(items) > 2 * room) return 'context';
+  return items.some(isPending) ? 'fold' : undefined;
+}
+
+/** Takes the session back to before the first turn that a fold has changed, and puts the rest in as it now stands. */
+async function revertSession(context: AttemptContext, stored: EngineSession): Promise<EngineSession | undefined> {
+  const { services, turn, store, key } = context;
+  const { kv, clock, db } = services;
+  const marks = readTurnMarks(kv, key, stored.ref);
+  const changed = store.inPlay().find(isPending)?.order ?? 0;
+  const mark = marks.findLast(({ from }) => from <= changed);
+  if (!mark || stored.model !== turn.route.modelId) return undefined;
+
+  saveTurnMarks(kv, key, stored.ref, marks.slice(0, marks.indexOf(mark)), clock.now());
+  const stable = readVolatileSent(kv, key, stored.ref)?.stable;
+  saveVolatileSent(kv, key, stored.ref, { sections: mark.sections, stable }, clock.now());
+  saveMissed(kv, key, stored.ref, undefined, clock.now());
+  const reverted = await rebuildSession(context, stored.generation + 1, { ...mark, ref: stored.ref });
+  if (!reverted) return undefined;
+  const session = { ...stored, ...reverted, contextTokens: undefined, updatedAt: clock.now() };
+  new EngineSessionStore(db).save(session);
+  return session;
+}
+
+interface SessionPrompt {
+  system: SystemPrompt;
+  offer: ToolOffer;
+  /** What the session counts as having begun with. */
+  start: SessionStart;
+  /** What it has been told once this turn is through. */
+  sent: VolatileSent;
+  /** What it had been told before. */
+  told?: VolatileSent;
+  tellsOfStable: boolean;
+}
+
+/** A session that goes on keeps the stable prompt and the tools it began with, and reads of the changes. */
+function sessionPrompt(context: AttemptContext, session: EngineSession | undefined): SessionPrompt {
+  const { services, turn, prompt, key } = context;
+  const promptKey = promptKeyOf(prompt.stable, context.offer.names);
+  const began = readSessionStart(services.kv, key, session?.promptKey);
+  const kept = began?.key === promptKey ? undefined : began;
+  const offer = kept ? reofferTools(services, kept) : context.offer;
+  const isSameOffer = offer.names.join() === context.offer.names.join();
+  const { stableSections } = isSameOffer ? prompt : atOnce(attemptPrompt(services, turn, offer.names));
+
+  const told = readVolatileSent(services.kv, key, session?.ref);
+  const isNewToIt = !session || (!began && session.promptKey === promptKey);
+  const known = isNewToIt ? textsByName(stableSections) : (told?.stable ?? textsByName(began?.sections ?? []));
+  const stable = stableChanges(stableSections, known);
+  const volatile = volatileChanges(prompt.sections, told?.sections);
+  return {
+    system: {
+      stable: kept ? joinSections(kept.sections) : prompt.stable,
+      volatile: [stable.text, volatile.text].filter(Boolean).join('\n\n'),
+    },
+    offer,
+    start: began ?? {
+      key: promptKey,
+      native: offer.native.map(({ name }) => name),
+      hub: offer.hub,
+      sections: stableSections,
+    },
+    sent: { sections: volatile.sections, stable: stable.stable },
+    told,
+    tellsOfStable: Boolean(stable.text),
+  };
+}
+
+/** Notes a turn that has ended. `mustStay`: it brought what the ledger cannot bring again, so no revert may pass it. */
+function markTurn(
+  { services: { kv, clock }, engine, key }: AttemptContext,
+  ref: string,
+  { turn, from, sections = {}, mustStay }: Partial<TurnMark> & { mustStay: boolean },
+): void {
+  if (!engine.caps.revert) return;
+  const marks = readTurnMarks(kv, key, ref);
+  if (mustStay) saveTurnMarks(kv, key, ref, [], clock.now());
+  // The input of an unanswered turn is recorded anew in its old place, and the session holds it from the first time.
+  else if (turn && from && from > (marks.at(-1)?.from ?? 0)) {
+    saveTurnMarks(kv, key, ref, [...marks, { turn, from, sections }].slice(-maxMarks), clock.now());
+  }
 }
 
 /** The engine reports the sum of the whole session. A sum that fell has started over. */

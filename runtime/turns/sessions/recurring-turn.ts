@@ -27,7 +27,7 @@ export function shownToRecurring(context: AttemptContext, entries: readonly Entr
   const { services, store, turn } = context;
   const schedule = recurringSchedule(context);
   if (!schedule || shownTokens(entries) <= smallTokens) return undefined;
-  const attempts = new Set([turn.runId, ...turn.earlier.map(({ id }) => id)]);
+  const attempts = new Set([turn.runId, ...turn.unfinishedBefore.map(({ id }) => id)]);
   const isOwn = ({ runId = '' }: Entry) => attempts.has(runId);
   const before = entries.filter((entry) => !isOwn(entry));
   if (isInCache(services, before)) return undefined;

@@ -42,8 +42,8 @@ export function unrecordedInput(context: AttemptContext, cutRuns: readonly strin
 }
 
 /** The runs that a failure or the end of the app cut off before this turn, which takes their work up again. */
-export function cutRunsOf({ work, earlier }: Turn): string[] {
-  return !work.split && isResumed(work) ? earlier.map(({ id }) => id) : [];
+export function cutRunsOf({ work, unfinishedBefore }: Turn): string[] {
+  return !work.split && isResumed(work) ? unfinishedBefore.map(({ id }) => id) : [];
 }
 
 function isSame({ services, store }: AttemptContext, item: ContextItem, { ref, text }: Piece): boolean {

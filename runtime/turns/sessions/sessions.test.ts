@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
-import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { EngineSessionStore, supersededSessions } from '../../storage/runs/engine-session-store.ts';
@@ -99,7 +99,7 @@ test.each([
 
 test('what a stopped turn did not leave in its session comes with the next one that gets there, once', async () => {
   const { services, ask } = await inSession();
-  await services.turns.cancelRun((await ask('Paint it')).runId);
+  await services.turns.cancelRun((await ask('Paint it')).runId, ownersStop);
   const second = await ask('Go on');
   expect(second.text).toMatch(/^I was stopped .*\] Paint it\n\nWhat is new:\n.*\] Go on$/s);
   await second.end({ stop: 'error', error: { code: 'bad_request', message: 'Not sent.' } });
@@ -198,7 +198,7 @@ test('a session learns what was said in a turn that was stopped on another engin
   const { services, ask } = await inSession();
   const engine: { id: string } = services.engines.get('fake');
   engine.id = 'codex';
-  await services.turns.cancelRun((await ask('Paint it')).runId);
+  await services.turns.cancelRun((await ask('Paint it')).runId, ownersStop);
   engine.id = 'fake';
   const { session, text } = await ask('Go on');
   expect([session?.ref, text.match(/\] (Paint it|Go on)\b/g)]).toEqual(['s1', ['] Paint it', '] Go on']]);

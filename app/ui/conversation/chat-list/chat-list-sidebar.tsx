@@ -1,15 +1,16 @@
-import { useEffect } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { Icon } from '../../controls/icon.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
 import { useNow } from '../../controls/use-now.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
+import { type LocalKey, readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { olderAfterDays } from './chat-groups.ts';
-import { ChatListSection } from './chat-list-section.tsx';
 import { ChatTreeRows } from './chat-tree-rows.tsx';
 import { chatSearchState } from './chats-header.ts';
 import { chatSections, orderedChats } from './listed-chats.ts';
@@ -46,4 +47,34 @@ export function ChatListSidebar() {
 
 function isFound(chat: Chat, query: string): boolean {
   return isFoundIn(query, chatTitle(chat), rowPreview(chat, chat.id === activeChatId.value).text);
+}
+
+interface ChatListSectionProps {
+  label: string;
+  storageKey: LocalKey;
+  chats: Chat[];
+  /** What is searched for; it shows the rows of a closed section. */
+  mark: string;
+}
+
+function ChatListSection({ label, storageKey, chats, mark }: ChatListSectionProps) {
+  const [open, setOpen] = useState(() => readLocal(storageKey) === '1');
+  if (chats.length === 0) return null;
+
+  function toggle(): void {
+    writeLocal(storageKey, open ? '0' : '1');
+    setOpen(!open);
+  }
+
+  return (
+    <section>
+      <button type="button" class="chat-list-section" aria-expanded={open} onClick={toggle}>
+        <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
+        {label} · {chats.length}
+      </button>
+      {(open || mark || chats.some(({ id }) => id === activeChatId.value)) && (
+        <ChatTreeRows chats={chats} mark={mark} muted />
+      )}
+    </section>
+  );
 }

@@ -1,19 +1,29 @@
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
+import { hasMember } from '../../../../common/chats/members.ts';
+import { humanId } from '../../../../common/ids.ts';
 import type { Deed } from '../../../../common/methods/members-pc.ts';
-import type { MenuItem } from '../../controls/menus/menu-sections.ts';
-import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
+import { type MenuItem, sectionOf } from '../../controls/menus/menu-sections.ts';
+import { openFollowingMenu } from '../../controls/menus/open-following-menu.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import type { Chat } from '../../data/chats/chat-store.ts';
-import { chatList } from '../../data/chats/chat-store.ts';
+import { activeMembers, agentMembers } from '../../data/chats/chat-members.ts';
+import { type Chat, chatList, removeChat } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
 import { markChatRead } from '../../data/lines/lines-store.ts';
 import { offer, type RecordMenu } from '../../data/may-change.ts';
+import { chatNames } from '../../data/namesakes.ts';
+import { seesAsColleague } from '../../data/owned.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
-import { goTo } from '../../foundation/routes/router.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
+import { activeChatId, goTo, navigate } from '../../foundation/routes/router.ts';
 import { taskMenu } from '../../tasks/actions/task-menu.ts';
 import { openTask } from '../../tasks/open-task.ts';
+import { chatGroup, sortChats } from '../chat-list/chat-groups.ts';
 import { changeChatImage, exportChat, renameChat, updateChat } from './change-chat.ts';
-import { archiveChat, canLeaveChat, deleteChat, leaveChat, unarchiveChat } from './end-chat.ts';
-import { moveChatUnder, parentCandidates, showPutUnderMenu } from './put-under.ts';
+
+const putUnderShown = 8;
 
 /** What the person may do with a chat. From the list, it begins with "Open". */
 export function chatMenu(chat: Chat, { open = false } = {}): RecordMenu {
@@ -69,4 +79,86 @@ function placeItem(chat: Chat) {
     parentCandidates(chat, chatList.peek()).length > 0 &&
     offer(chat, deed, { label: 'Put under…', onSelect: () => showPutUnderMenu(chat) })
   );
+}
+
+async function archiveChat(chat: Chat): Promise<void> {
+  const { id } = chat;
+  if (await confirmDialog({ title: 'Archive chat?', body: archiveNote(chat), confirmLabel: 'Archive' }))
+    await closeAfter(id, () => rpc.call('chats.archive', { id }), 'Could not archive');
+}
+
+async function unarchiveChat({ id }: Chat): Promise<void> {
+  await runOrNotify(() => rpc.call('chats.unarchive', { id }), 'Could not unarchive');
+}
+
+async function deleteChat({ id }: Chat): Promise<void> {
+  const body = 'Its messages are deleted for good. Its tasks stay.';
+  if (await confirmDialog({ title: 'Delete chat?', body, confirmLabel: 'Delete', danger: true }))
+    await closeAfter(id, () => rpc.call('chats.delete', { id }), 'Could not delete');
+}
+
+/** Only a colleague leaves, on a PC of their own too; the owner archives. */
+function canLeaveChat(chat: Chat): boolean {
+  return (
+    seesAsColleague(chat) &&
+    canCall('chats.members') &&
+    !chat.task &&
+    !chat.settings.system &&
+    hasMember(activeMembers(chat), humanId)
+  );
+}
+
+async function leaveChat({ id, ofCompany }: Chat): Promise<void> {
+  const lost = ofCompany
+    ? 'It goes to your archived chats, and nothing new that is said there reaches you.'
+    : 'You no longer see this chat or its messages.';
+  const body = `${lost} Your earlier messages stay in it.`;
+  const leave = () => rpc.call('chats.members', { id, remove: [humanId] }).then(() => removeChat(id));
+  if (await confirmDialog({ title: 'Leave chat?', body, confirmLabel: 'Leave', danger: true }))
+    await closeAfter(id, leave, 'Could not leave the chat');
+}
+
+function archiveNote(chat: Chat): string {
+  const { openTasks } = chat;
+  const tasks = openTasks === 1 ? 'open task' : `${openTasks} open tasks`;
+  if (openTasks === 0 && agentMembers(chat).length === 0)
+    return 'It leaves your chat list, and comes back when something needs you.';
+  const work = openTasks > 0 ? `Work on its ${tasks} goes on` : 'Its agents keep working there';
+  return `It leaves your chat list. ${work}, and it comes back when something needs you.`;
+}
+
+async function closeAfter(chatId: string, action: () => Promise<unknown>, failureTitle: string): Promise<void> {
+  await runOrNotify(() => action().then(() => closeChatView(chatId)), failureTitle);
+}
+
+function closeChatView(chatId: string): void {
+  if (activeChatId.peek() !== chatId) return;
+  navigate({ view: offeredAreas.value.includes('tasks') ? 'tasks' : 'chats' });
+  chatPanel.value = null;
+}
+
+/** The tree has two levels: a chat with sub-chats stays at the top, and a sub-chat takes none. */
+function parentCandidates(chat: Chat, chats: readonly Chat[]): Chat[] {
+  const group = chatGroup(chat);
+  if (!group || chats.some(({ task, settings }) => !task && settings.parentId === chat.id)) return [];
+  return sortChats(
+    chats.filter((other) => other.id !== chat.id && !other.settings.parentId && chatGroup(other) === group),
+    chatTitle,
+  );
+}
+
+function showPutUnderMenu(chat: Chat): void {
+  const items = [...chatNames(parentCandidates(chat, chatList.peek()))].map(([id, label]) => ({
+    label,
+    onSelect: () => moveChatUnder(chat, id),
+  }));
+  const rest = items.splice(putUnderShown).sort((a, b) => a.label.localeCompare(b.label));
+  openFollowingMenu([
+    { title: 'Put under', items },
+    { title: 'All chats', items: rest },
+  ]);
+}
+
+function moveChatUnder(chat: Chat, parentId: string | null): Promise<boolean> {
+  return updateChat(chat, { settings: { parentId } }, 'Could not move the chat');
 }

@@ -1,25 +1,41 @@
 import { leadIdOf } from '../../../../common/chats/members.ts';
 import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
 import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { companyIsAway } from '../../data/company-pcs.ts';
+import {
+  activeAgentsById,
+  allAgentsById,
+  authorName,
+  awaitedName,
+  chatRunAgents,
+  runsInChat,
+} from '../../data/organisation.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
+import { waitWords } from '../../data/wait-words.ts';
 import { chatsWithArea, showChatArea } from '../../foundation/chat-area.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { chatPanel, chatsWithNewTabs, offeredAreas } from '../../foundation/page-signals.ts';
 import { goBack } from '../../foundation/routes/go-back.ts';
 import { goTo, navigate } from '../../foundation/routes/router.ts';
-import type { Cell } from '../../frame/header/cells.ts';
-import { backButton } from '../../frame/header/cells.ts';
+import { connectionFacts } from '../../frame/connection/connection-facts.ts';
+import { connectionText } from '../../frame/connection/connection-text.ts';
+import { backButton, type Cell } from '../../frame/header/cells.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { roomAsks } from '../ask-strip/room-asks.ts';
 import { useChatMenu } from '../chat-menu/use-chat-menu.ts';
 import { profileTarget } from '../profile-target.ts';
-import { ChatSubLine } from './chat-sub-line.tsx';
+import { showMessage } from '../show-message.ts';
 import { closeDetails, panelTitle } from './details/chat-panel.ts';
+import { anyLiveRunOpen, isCrowd, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 import './chat-header.css';
 
 /** Its place is kept until it is known whether the chat can be called. */
@@ -28,6 +44,8 @@ const LazyCallCell = lazyView(
   () => <i />,
 );
 const LazyHeaderMenu = lazyView(async () => (await import('../chat-menu/header-menu.tsx')).HeaderMenu);
+const LazyColleagueLine = lazyView(async () => (await import('./colleague-line.tsx')).ColleagueLine);
+const LazyWaitLine = lazyView(async () => (await import('./wait-line.tsx')).WaitLine);
 
 export function ChatHeader({ chat }: { chat?: Chat }) {
   const lead = chatBackCell(chat);
@@ -106,4 +124,64 @@ function backFromTaskRoom(taskId: string): void {
   const id = taskRecords.get(taskId)?.conversationId;
   if (offeredAreas.value.includes('tasks')) goTo.tasks();
   else navigate(id && id !== taskId ? { view: 'chat', id } : { view: 'chats' });
+}
+
+/** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
+function ChatSubLine({ chat }: { chat: Chat }) {
+  const away = connectionText(connectionFacts()) ?? companyAwayText(chat) ?? pausedText(chat);
+  const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
+  if (!away && messageId)
+    return (
+      <p class="ellipsis">
+        <button type="button" class="link" onClick={() => showMessage(conversationId, messageId)}>
+          Waits for your answer
+        </button>
+      </p>
+    );
+  const working = away ? undefined : liveLine(chat);
+  // A phone's header has no room for a second target; the live bar has the same button.
+  if (working && !compactLayout.value && canCall('runs.items'))
+    return <ChatLiveButton chatId={chat.id} text={working} />;
+  const partner = chat.task ? undefined : chatPartner(chat)?.memberId;
+  if (!away && !working && partner && !allAgentsById.value.has(partner)) return <LazyColleagueLine id={partner} />;
+  const note = away ?? working;
+  return note ? (
+    <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
+      {note}
+    </p>
+  ) : (
+    <LazyWaitLine chat={chat} />
+  );
+}
+
+function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
+  const runs = runsInChat(chatId);
+  const runIds = isCrowd(runs) ? [chatId] : runs.map(({ runId }) => runId);
+  return (
+    <p class="ellipsis">
+      <button type="button" title={text} aria-expanded={anyLiveRunOpen(runIds)} onClick={() => toggleLiveRuns(runIds)}>
+        {text}
+      </button>
+    </p>
+  );
+}
+
+function companyAwayText({ ofCompany }: Chat): string | undefined {
+  return ofCompany && companyIsAway.value ? waitWords.get()?.waitText('companyAway') : undefined;
+}
+
+function pausedText(chat: Chat): string | undefined {
+  const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
+  return agent?.status === 'paused' ? waitWords.get()?.waitText('paused') : undefined;
+}
+
+function liveLine(chat: Chat): string | undefined {
+  const names = chatRunAgents(chat.id).map(authorName);
+  const [name, ...others] = names;
+  if (!name || !rpc.isOpen) return undefined;
+  if (others.length > 0) return `${names.length} at work`;
+  const awaited = runsInChat(chat.id).map(awaitedName);
+  const waits = awaited.every(Boolean) && `waits for ${awaited[0]}`;
+  if (chatPartner(chat)) return waits || 'working';
+  return `${name} ${waits || 'is working'}`;
 }

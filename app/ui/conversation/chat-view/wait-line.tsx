@@ -1,16 +1,21 @@
 import { humanId } from '../../../../common/ids.ts';
+import { waitText } from '../../../../common/org/line-waits.ts';
+import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
-import type { Chat } from '../../data/chats/chat-store.ts';
+import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
 import { agentLine } from '../../data/company-pcs.ts';
-import { allAgentsById, authorName } from '../../data/organisation.ts';
+import { isOwnLine } from '../../data/lines/line.ts';
+import { shownLines } from '../../data/lines/lines-store.ts';
+import { activeAgentsById, allAgentsById, authorName, mainRunOf, openWorkOf } from '../../data/organisation.ts';
+import { pcAway } from '../../data/pc-away.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
-import { lineWait } from './line-wait.ts';
 
 /** Why the person's last line waits, or else who is here. */
 export function WaitLine({ chat }: { chat: Chat }) {
@@ -41,4 +46,45 @@ function taskSummary(taskId: string): string {
   return presentTexts([task.assigneeKind !== 'team' && authorName(assigneeOf(task)), taskChipStates[state]]).join(
     ' · ',
   );
+}
+
+/** Why the person's last line has no answer yet. In a group it names the agent that they have named. */
+function lineWait(chat: Chat): string | undefined {
+  const isAlone = chatPartner(chat) !== undefined;
+  for (const agentId of awaitedAgents(chat, isAlone)) {
+    const text = agentWait(agentId);
+    if (text) return isAlone ? text : `${authorName(agentId)} · ${text}`;
+  }
+  return undefined;
+}
+
+function awaitedAgents(chat: Chat, isAlone: boolean): string[] {
+  const lines = shownLines(chat.id);
+  const at = lines.findLastIndex(isOwnLine);
+  const line = lines[at];
+  if (!line) return [];
+  const hasSpoken = (id: string) =>
+    lines.slice(at).some(({ authorId, state }) => authorId === id && !(state === 'streaming' && pcAway(id)));
+  return activeMembers(chat)
+    .filter(({ kind, memberId, readSeq }) => kind === 'agent' && readSeq < line.seq && !hasSpoken(memberId))
+    .map(({ memberId }) => memberId)
+    .filter((id) => isAlone || line.mentions.includes(id));
+}
+
+function agentWait(agentId: string): string | undefined {
+  if (activeAgentsById.value.get(agentId)?.status === 'paused') return waitText('paused');
+  const away = pcAway(agentId);
+  if (away) return waitText('pcAway', away);
+  const run = mainRunOf(agentId);
+  if (run) return waitText('elsewhere', { name: workName(run) });
+  const held = openWorkOf(agentId)?.held;
+  return held && waitText(held.cause, held);
+}
+
+function workName({ taskId = '', conversationId = '' }: LiveActivity): string {
+  const title = taskRecords.get(taskId)?.title;
+  if (title) return `“${title}”`;
+  const chat = chatsById.get(conversationId);
+  if (!chat) return 'other work';
+  return chatPartner(chat) ? 'another chat' : `“${chatTitle(chat)}”`;
 }

@@ -1,22 +1,24 @@
+import { appAnswerText } from '../../../../common/blocks/answers/answer-text.ts';
 import { blockId } from '../../../../common/blocks/block.ts';
 import { errorText } from '../../../../common/errors.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asText } from '../../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { askRequest, confirmDialog } from '../../controls/layers/ask.ts';
 import { listen, together } from '../../controls/listen.ts';
 import { pressedInFrame } from '../../sandbox/pressed-in-frame.ts';
-import type { AppCallResult } from './activity-log.ts';
-import { finishLogEntry, logAppMessage } from './activity-log.ts';
+import { type AppCallResult, finishLogEntry, logAppMessage } from './activity-log.ts';
 import { openAskedLink } from './ask-link.ts';
 import { FrameState } from './frame-state.ts';
 import { guardTyping } from './guard-typing.ts';
 import { greeting, hostContextOf } from './host-context.ts';
 import { runHostTool } from './host-tools.ts';
-import { watchAnswers } from './persons-answer.ts';
-import type { AppBlock, DisplayMode, FrameRequest } from './protocol.ts';
 import {
+  type AppBlock,
   appMessageSize,
   appMessageText,
+  type DisplayMode,
+  type FrameRequest,
   frameHeightOf,
   isAppAction,
   isAppResponse,
@@ -28,6 +30,12 @@ import {
   wayOfWords,
 } from './protocol.ts';
 import { watchFrame } from './watch-frame.ts';
+
+/** For so long a press counts as one just made, also in the browser's own account of it. */
+const freshMs = 5 * secondMs;
+
+/** The last press inside each mini-app. The browser counts it for the whole page, and another app can take the focus. */
+const presses = new Map<HTMLIFrameElement, number>();
 
 export interface FrameHooks {
   onHeight?(height: number): void;
@@ -198,6 +206,36 @@ export function handleFrameMessages(
     ),
     themeChanged() {
       if (initialized) post({ method: 'ui/notifications/host-context-changed', params: hostContextOf(frame, mode) });
+    },
+  };
+}
+
+/**
+ * A mini-app's answer to its own to-do counts as the person's, so it needs a press of theirs: one just made inside the
+ * app, or on a button of ours that shows the answer.
+ */
+function watchAnswers(frame: HTMLIFrameElement) {
+  let pressedOutside = -Infinity;
+  const note = () => (pressedOutside = performance.now());
+  const options = { capture: true };
+  const isPressed = () =>
+    navigator.userActivation?.isActive === true &&
+    document.activeElement === frame &&
+    performance.now() - pressedOutside > freshMs &&
+    [...presses].every(([other, at]) => other === frame || performance.now() - at > freshMs);
+  return {
+    isPressed,
+    pressed: () => void presses.set(frame, performance.now()),
+    stop: together(
+      () => presses.delete(frame),
+      listen(window, 'pointerdown', note, options),
+      listen(window, 'keydown', note, options),
+    ),
+    async isPersons(answer: unknown, title = 'this mini-app'): Promise<boolean> {
+      if (isPressed()) return true;
+      if (askRequest.peek()) return false;
+      const body = appAnswerText(answer);
+      return confirmDialog({ title: `Send the answer of ${title}?`, body, confirmLabel: 'Send', careful: true });
     },
   };
 }

@@ -3,14 +3,18 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/ho
 import { blockId } from '../../../../common/blocks/block.ts';
 import type { AppPermission } from '../../../../common/blocks/message/app-attrs.ts';
 import { asObject, type JsonObject } from '../../../../common/json.ts';
+import { byteSizeText } from '../../../../common/sizes.ts';
 import { fnvKey } from '../../../../common/text/fnv.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Sheet } from '../../controls/layers/dialog.tsx';
+import { Popover } from '../../controls/layers/popover.tsx';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { fullTime } from '../../controls/time-texts.ts';
 import { SignalMap } from '../../data/signal-map.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
-import { AppActivity } from './app-activity.tsx';
+import { type AppLogEntry, appActivityLog, summarizeActivity } from './activity-log.ts';
 import { appFramePool } from './frame-pool.ts';
 import { MiniAppHost } from './mini-app-host.tsx';
 import type { AppBlock } from './protocol.ts';
@@ -22,6 +26,15 @@ const appFrameHeights = new SignalMap<number>();
 const pausedAppFrames = new SignalMap<string>();
 /** What is said beside apps that took more from the person than they can pass on. */
 const lostWords = new SignalMap<string>();
+
+const resultWords = {
+  pending: 'running',
+  ok: '',
+  error: 'failed',
+  limited: 'refused: too many calls',
+  'too-large': 'refused: too large',
+  invalid: 'not understood',
+};
 
 /** The finished mini-app of an agent's message. It runs while it is near the screen and has a place in the pool. */
 export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
@@ -146,4 +159,49 @@ function readAppGrants(): JsonObject {
 
 function grantApp(key: string, grant: string): void {
   writeLocal('ot.appGrants', JSON.stringify({ ...readAppGrants(), [key]: grant }));
+}
+
+function AppActivity({ frame }: { frame: string }) {
+  const { button, popover } = usePopover('dialog');
+  return (
+    <>
+      <Button variant="ghost" {...button}>
+        Activity
+      </Button>
+      <Popover {...popover} role="dialog" label="Mini-app activity" class="mini-app-activity" width={340}>
+        {popover.open && <ActivityRows frame={frame} />}
+      </Popover>
+    </>
+  );
+}
+
+function ActivityRows({ frame }: { frame: string }) {
+  const rows = summarizeActivity(appActivityLog.value.filter((entry) => entry.frame === frame));
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by the keyboard too.
+    <div class="stack" tabIndex={0}>
+      <small>
+        {rows.length > 0
+          ? 'What this mini-app asked the app to do · names and sizes only'
+          : 'This mini-app has not called the app yet.'}
+      </small>
+      {rows.map((row, place) => (
+        <div key={place} class="line">
+          <div class="grow">
+            {row.count > 1 ? `${row.label} ×${row.count}` : row.label}
+            <small>{activityDetail(row)}</small>
+          </div>
+          <small title={fullTime(row.at)}>
+            {new Date(row.at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit', second: '2-digit' })}
+          </small>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function activityDetail({ name, bytes, ms, result }: AppLogEntry): string {
+  return [name, bytes < 0 ? 'size unknown' : byteSizeText(bytes), ms && `${ms} ms`, resultWords[result]]
+    .filter(Boolean)
+    .join(' · ');
 }

@@ -1,3 +1,4 @@
+import { asObject, isPlainObject } from '../../../../common/json.ts';
 import { withLineBack } from '../../data/drafts/draft.ts';
 import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored as isStoredFile } from '../../data/files/held-recording.ts';
@@ -8,8 +9,8 @@ import { Outbox } from '../../data/storage/outbox.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
+import type { EarlierEntry } from './earlier-entry.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
-import { isStoredEntry, type StoredEntry } from './stored-entry.ts';
 import { type StoredPress, waitingPresses } from './stored-press.ts';
 
 const messageOutbox = new Outbox<StoredEntry>({
@@ -184,4 +185,16 @@ function dropLocalLine({ conversationId, id }: OutboxEntry): void {
   shown.delete(id);
   const line = findLine(conversationId, id);
   if (line && isSending(line)) removeLine(conversationId, id);
+}
+
+/** What waits for the runtime: all that the person does goes out in its order. */
+type StoredEntry = OutboxEntry | EarlierEntry | StoredPress;
+
+function isStoredEntry(value: unknown): value is StoredEntry {
+  const { id, at, call, conversationId, params, draft, body, text, attachments, mentions } = asObject(value);
+  if (typeof id !== 'string' || typeof at !== 'number') return false;
+  if (isPlainObject(call)) return true;
+  if (typeof conversationId !== 'string') return false;
+  if (params !== undefined) return isPlainObject(params) && isPlainObject(draft);
+  return typeof body === 'string' && typeof text === 'string' && Array.isArray(attachments) && Array.isArray(mentions);
 }

@@ -1,6 +1,6 @@
+import { type MessageLevel, storedLevel } from '../../../../common/chats/line-levels.ts';
 import type { DictationMarks } from '../../../../common/dictation/marks.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { MessageLevel } from '../../../../common/records/message.ts';
 import type { Draft } from '../../data/drafts/draft.ts';
 import type { Line } from '../../data/lines/line.ts';
 
@@ -35,8 +35,7 @@ export function localLine(entry: OutboxEntry, pending?: Line['meta']['pending'])
     body,
     attachments,
     mentions,
-    priority: as === 'important' ? 'important' : 'normal',
-    silent: as === 'silent',
+    ...storedLevel(as),
     replyTo,
     state: 'sending',
     meta: { pending },

@@ -25,6 +25,7 @@ const typedOutbox = new Outbox<TypedNote>({
 
 const delivery = typedOutbox.delivery(send);
 
+/** While an answer is typed into an ask on any device, what the person says in the chat doesn't answer it. */
 export async function noteTyped(key: string, target: AnswerTarget, typed: boolean): Promise<void> {
   void typedOutbox.put({ key, target, typed, at: Date.now() });
   if (rpc.isOpen) await tellTyped();

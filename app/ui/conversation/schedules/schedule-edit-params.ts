@@ -1,6 +1,6 @@
+import { lineLevels, type MessageLevel, messageLevel } from '../../../../common/chats/line-levels.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
-import type { MessageLevel } from '../../../../common/records/message.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 
@@ -11,14 +11,18 @@ interface ScheduleEdit {
   spec?: ScheduleSpec;
 }
 
-export const levelLabels = { normal: '', silent: 'Silent', important: 'Important' };
-
 export function scheduleText({ kind, payload, title }: Schedule): string {
   return (kind === 'reminder' ? payload.note : payload.body) ?? title;
 }
 
 export function scheduleLevel({ payload }: Schedule): MessageLevel {
-  return payload.silent ? 'silent' : (payload.priority ?? 'normal');
+  return messageLevel(payload);
+}
+
+/** Nothing for one like most. */
+export function scheduleLevelLabel(schedule: Schedule): string {
+  const level = scheduleLevel(schedule);
+  return level === 'normal' ? '' : lineLevels[level].label;
 }
 
 /** What `schedules.update` needs to hear of an edit; nothing when it changes nothing. */

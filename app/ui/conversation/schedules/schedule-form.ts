@@ -1,14 +1,22 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Schedule } from '../../../../common/records/schedule.ts';
+import { nextFire } from '../../../../common/schedules/next-fire.ts';
+import { monthDays } from '../../../../common/schedules/repeat-words.ts';
+import { fitsForm } from '../../../../common/schedules/schedule-fields.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
-import { lastInstant } from '../../../../common/schedules/schedule-spec.ts';
-import { dayMs, hourMs, minuteMs, weekMs } from '../../../../common/time/durations.ts';
+import { isRepeatSpec, lastInstant } from '../../../../common/schedules/schedule-spec.ts';
+import { hourMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
-import { addDays, clockMinutes, localDate, localInstant, localParts } from '../../../../common/time/local-time.ts';
-
-export const scheduleUnits = { minutes: minuteMs, hours: hourMs, days: dayMs, weeks: weekMs };
-export type ScheduleUnit = keyof typeof scheduleUnits;
-export const scheduleUnitNames: ScheduleUnit[] = ['minutes', 'hours', 'days', 'weeks'];
-
-export const monthDays = [...Array.from({ length: 28 }, (_, day) => String(day + 1)), 'L'];
+import {
+  addDays,
+  clockMinutes,
+  laterBy,
+  localDate,
+  localInstant,
+  localParts,
+} from '../../../../common/time/local-time.ts';
+import { intervalParts, type ScheduleUnit, scheduleUnits } from './schedule-phrase.ts';
 
 /** What the person has picked, as the fields hold it. Dates and times are those of `tz`. */
 export interface ScheduleForm {
@@ -20,7 +28,7 @@ export interface ScheduleForm {
   unit: ScheduleUnit;
   /** 0 is Sunday. */
   days: number[];
-  /** 1 to 28, which every month has, or "L" for its last one. */
+  /** The `value` of one of `monthDays`. */
   monthDay: string;
   clock: string;
   cron: string;
@@ -47,22 +55,8 @@ export function nowScheduleForm(now: number, tz: string): ScheduleForm {
 
 /** Equal for two forms that say the same. */
 export function scheduleFormKey(form: ScheduleForm): string {
-  const { kind, date, time, repeat, every, unit, days, monthDay, clock, cron, start, end, tz } = form;
-  return JSON.stringify([
-    kind,
-    date,
-    time,
-    repeat,
-    every.trim(),
-    unit,
-    days.toSorted(),
-    monthDay,
-    clock,
-    cron.trim(),
-    start,
-    end,
-    tz,
-  ]);
+  const [every, cron, days] = [form.every.trim(), form.cron.trim(), form.days.toSorted()];
+  return JSON.stringify(Object.entries({ ...form, every, cron, days }).sort());
 }
 
 export function schedulePresets(now: number, tz: string) {
@@ -76,26 +70,111 @@ export function schedulePresets(now: number, tz: string) {
   ];
 }
 
-/** An interval in the largest unit that divides it. */
-export function intervalParts(ms: number): { n: number; unit: ScheduleUnit } {
-  const unit = scheduleUnitNames.findLast((name) => ms % scheduleUnits[name] === 0) ?? 'minutes';
-  return { n: Math.max(1, Math.round(ms / scheduleUnits[unit])), unit };
+/** A soft error is a hint at what is still to be typed. */
+type FormProblem = { error: string; soft?: true; spec?: undefined };
+type FormResult = { spec: ScheduleSpec; error?: undefined; soft?: undefined } | FormProblem;
+
+export function scheduleFromForm(form: ScheduleForm, now: number): FormResult {
+  const result = form.kind === 'once' ? onceOf(form, now) : repeatOf(form, now);
+  return result.spec ? { spec: dropUndefined({ ...result.spec, tz: form.tz, catchUp: 'once' }) } : result;
 }
 
-export function isRepeatSpec({ cron, everyMs, times }: ScheduleSpec): boolean {
-  return cron !== undefined || everyMs !== undefined || times !== undefined;
+function onceOf({ date, time, tz }: ScheduleForm, now: number): FormResult {
+  const at = parseLocalDateTime(`${date}T${time}`, tz);
+  if (at === undefined) return { error: 'Pick a date and a time.' };
+  return at > now ? { spec: { at } } : { error: 'Pick a time in the future.' };
 }
 
-export function dateAndTime(at: number, tz: string): { date: string; time: string } {
+function repeatOf(form: ScheduleForm, now: number): FormResult {
+  const { start, end, tz } = form;
+  const at = parseLocalDateTime(start, tz);
+  if (start && at === undefined) return { error: 'Pick a start date and time, or clear it.' };
+  if (end && !isDateText(end)) return { error: 'Pick an end date, or clear it.' };
+  const until = end ? localInstant(addDays(end, 1), 0, tz) - 1 : undefined;
+  if (until !== undefined && until <= now) return { error: 'The end date has passed.' };
+  if (until !== undefined && at !== undefined && at > until) return { error: 'The end is before the start.' };
+  const rule = rules[form.repeat](form, now);
+  return rule.spec ? { spec: { ...rule.spec, at: at ?? rule.spec.at, until } } : rule;
+}
+
+const rules: Record<ScheduleForm['repeat'], (form: ScheduleForm, now: number) => FormResult> = {
+  every({ every, unit, tz }, now) {
+    const everyMs = /^\d{1,5}$/.test(every.trim()) ? Number(every) * scheduleUnits[unit] : 0;
+    if (!everyMs) return { error: 'Enter how often: a whole number, 1 or more.' };
+    return { spec: { everyMs, at: Math.round(laterBy(now, everyMs, tz) / minuteMs) * minuteMs } };
+  },
+  days({ clock, days }) {
+    const picked = [...new Set(days)].sort();
+    if (clockMinutes(clock) === undefined) return { error: 'Pick a time.' };
+    if (picked.length === 0) return { error: 'Pick at least one day.' };
+    return { spec: { times: [clock], days: picked.length < 7 ? picked : undefined } };
+  },
+  month({ clock, monthDay }) {
+    const minutes = clockMinutes(clock);
+    const day = monthDays.find(({ value }) => value === monthDay);
+    if (minutes === undefined) return { error: 'Pick a time.' };
+    if (!day) return { error: 'Pick a day.' };
+    return { spec: { cron: `${minutes % 60} ${Math.floor(minutes / 60)} ${day.cron}` } };
+  },
+  cron({ cron }) {
+    const fields = cron.match(/\S+/g);
+    if (!fields) return { error: 'Enter a cron rule: minute hour day month weekday, e.g. 0 9 * * 1.', soft: true };
+    if (fields.length < 5 || fields.length > 6)
+      return { error: 'A cron rule has 5 fields: minute hour day month weekday.' };
+    return { spec: { cron: fields.join(' ') } };
+  },
+};
+
+/** Nothing for a schedule that the form cannot show. */
+export function formFromSchedule(spec: ScheduleSpec, now: number, zone: string): ScheduleForm | undefined {
+  const { at, cron, everyMs, times, days, until, tz = zone } = spec;
+  // It has weekdays for clock times alone: an edited interval would lose them.
+  if (!fitsForm(spec) || (days && !times)) return undefined;
+  const blank = nowScheduleForm(now, tz);
+  if (!isRepeatSpec(spec)) return at === undefined ? undefined : { ...blank, ...dateAndTime(at, tz) };
+  const start = at !== undefined && at > now ? localDateTimeText(at, tz) : '';
+  const form: ScheduleForm = { ...blank, kind: 'repeat', start, end: until === undefined ? '' : localDate(until, tz) };
+  if (cron !== undefined) return { ...form, ...(monthlyForm(cron) ?? { repeat: 'cron', cron }) };
+  if (everyMs !== undefined) {
+    const { n, unit } = intervalParts(everyMs);
+    return { ...form, repeat: 'every', every: String(n), unit };
+  }
+  const [clock = '', another] = times ?? [];
+  return another || clockMinutes(clock) === undefined ? undefined : { ...form, clock, days: days ?? form.days };
+}
+
+function monthlyForm(cron: string): Partial<ScheduleForm> | undefined {
+  const [, minute, hour, rest] = /^(\d\d?) (\d\d?) (.+)$/.exec(cron) ?? [];
+  const day = monthDays.find((day) => day.cron === rest);
+  return day && { repeat: 'month', monthDay: day.value, clock: hoursAndMinutes(Number(hour) * 60 + Number(minute)) };
+}
+
+/** A form that makes the same schedule anew; nothing when the copy would not be exact. */
+export function copyFormOfSchedule(spec: ScheduleSpec, now: number, zone: string): ScheduleForm | undefined {
+  const { at, everyMs, until, catchUp = 'once' } = spec;
+  const form = formFromSchedule(spec, now, zone);
+  if (!form || catchUp !== 'once' || (everyMs ?? 0) % minuteMs !== 0) return undefined;
+  if (until !== undefined && (form.kind === 'once' || clockTime(until, form.tz) !== '23:59')) return undefined;
+  if (!everyMs || at === undefined || at > now) return form;
+  const next = nextFire({ everyMs, at, tz: form.tz }, now + minuteMs - 1);
+  return next === undefined ? undefined : { ...form, start: localDateTimeText(next, form.tz) };
+}
+
+export function isEditableMessageSchedule(schedule: Schedule, now: number, zone: string): boolean {
+  const { ownerId, kind, conversationId, spec } = schedule;
+  return ownerId === humanId && kind === 'message' && Boolean(conversationId && formFromSchedule(spec, now, zone));
+}
+
+function dateAndTime(at: number, tz: string): { date: string; time: string } {
   return { date: localDate(at, tz), time: clockTime(at, tz) };
 }
 
-export function localDateTimeText(at: number, tz: string): string {
+function localDateTimeText(at: number, tz: string): string {
   return `${localDate(at, tz)}T${clockTime(at, tz)}`;
 }
 
 /** Nothing for a moment that the zone does not have: 30 February, or the hour that the clocks skip. */
-export function parseLocalDateTime(text: string, tz: string): number | undefined {
+function parseLocalDateTime(text: string, tz: string): number | undefined {
   const [date = '', time] = text.split('T');
   const minutes = clockMinutes(time);
   if (!isDateText(date) || minutes === undefined) return undefined;
@@ -103,6 +182,6 @@ export function parseLocalDateTime(text: string, tz: string): number | undefined
   return localDateTimeText(at, tz) === text ? at : undefined;
 }
 
-export function isDateText(text: string): boolean {
+function isDateText(text: string): boolean {
   return /^\d{4}-\d\d-\d\d$/.test(text) && Date.parse(text) < lastInstant && addDays(text, 0) === text;
 }

@@ -1,11 +1,11 @@
 import type { Schedule, ShownSchedule } from '../../../../common/records/schedule.ts';
+import { isRepeatSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { resolveZone } from '../../../../common/time/zone.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linePreview } from '../../data/lines/line-preview.ts';
-import { levelLabels, scheduleLevel, scheduleText } from './schedule-edit-params.ts';
-import { isRepeatSpec } from './schedule-form.ts';
+import { scheduleLevelLabel, scheduleText } from './schedule-edit-params.ts';
 import { scheduleRuleText } from './schedule-phrase.ts';
 import { ScheduleTiming } from './schedule-timing.tsx';
 
@@ -24,7 +24,7 @@ export function ScheduleHint({ schedule, withPlace }: { schedule: ShownSchedule;
   const line = presentTexts([
     withPlace && (kind === 'reminder' ? 'Reminder' : `In ${scheduleGroupTitle(conversationId)}`),
     isRepeatSpec(spec) && scheduleRuleText(spec, { tz: resolveZone(spec.tz) }),
-    kind === 'message' && levelLabels[scheduleLevel(schedule)],
+    kind === 'message' && scheduleLevelLabel(schedule),
   ]).join(' · ');
   return (
     <>

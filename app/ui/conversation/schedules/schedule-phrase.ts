@@ -1,31 +1,45 @@
 import { cronWords, daysText } from '../../../../common/schedules/repeat-words.ts';
-import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
+import type { ScheduleSpec, SpecWords } from '../../../../common/schedules/schedule-spec.ts';
+import { isRepeatSpec, specText } from '../../../../common/schedules/schedule-spec.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { joined } from '../../../../common/text/wording.ts';
+import { dayMs, hourMs, minuteMs, weekMs } from '../../../../common/time/durations.ts';
 import { clockTime, dayAndTime, dayLabel } from '../../../../common/time/format-time.ts';
 import { addDays, localDate } from '../../../../common/time/local-time.ts';
-import { intervalParts, isRepeatSpec } from './schedule-form.ts';
+
+export const scheduleUnits = { minutes: minuteMs, hours: hourMs, days: dayMs, weeks: weekMs };
+export type ScheduleUnit = keyof typeof scheduleUnits;
+export const scheduleUnitNames: ScheduleUnit[] = ['minutes', 'hours', 'days', 'weeks'];
 
 interface PhraseOptions {
   tz?: string;
   now?: number;
 }
 
+/** For people. */
+const words: SpecWords<{ tz: string; now: number }> = {
+  everyMs: (ms, { days }) => joined(' ', [intervalText(ms), daysText(days, 'interval')]),
+  cron: (rule, { days }) =>
+    joined(', only ', [cronWords(rule) ?? `on the cron rule ${rule}`, daysText(days, 'interval')]),
+  times: (times, { days }) => `${daysText(days, 'time')} at ${times.join(', ')}`,
+  days: 'unsaid',
+  window: ({ from, to }) => ` between ${from}–${to}`,
+  at: (at, { everyMs }, { tz, now }) =>
+    at > now && everyMs === undefined && ` from ${edgeDateTimeText(at, tz, now, 'start')}`,
+  until: (until, _, { tz, now }) => ` until ${edgeDateTimeText(until, tz, now, 'end')}`,
+  maxRuns: (count) => `, ${count} runs in all`,
+  except: ({ length }) => length > 0 && `, skipping ${countOf(length, 'date')}`,
+  catchUp: 'unsaid',
+  tz: 'unsaid',
+};
+
 /** "tomorrow at 09:00", "every weekday at 09:00 until Fri 7 Mar" */
 export function schedulePhrase(
   spec: ScheduleSpec,
   { tz = spec.tz ?? 'UTC', now = Date.now() }: PhraseOptions = {},
 ): string {
-  const { at, until, window, maxRuns, except, everyMs } = spec;
-  if (!isRepeatSpec(spec)) return at === undefined ? 'never' : oncePhrase(at, tz, now);
-  return presentTexts([
-    rulePhrase(spec),
-    window && ` between ${window.from}–${window.to}`,
-    at !== undefined && at > now && everyMs === undefined && ` from ${edgeDateTimeText(at, tz, now, 'start')}`,
-    until !== undefined && ` until ${edgeDateTimeText(until, tz, now, 'end')}`,
-    maxRuns !== undefined && `, ${maxRuns} runs in all`,
-    except !== undefined && except.length > 0 && `, skipping ${countOf(except.length, 'date')}`,
-  ]).join('');
+  if (isRepeatSpec(spec)) return specText(spec, words, { tz, now });
+  return spec.at === undefined ? 'never' : oncePhrase(spec.at, tz, now);
 }
 
 /** The phrase as a sentence of its own. */
@@ -45,12 +59,6 @@ function oncePhrase(at: number, tz: string, now: number): string {
   return `${near || `on ${dayLabel(at, tz, now)}`} at ${clockTime(at, tz)}`;
 }
 
-function rulePhrase(spec: ScheduleSpec): string {
-  if (spec.everyMs !== undefined) return `${intervalText(spec.everyMs)} ${daysText(spec.days, 'interval')}`.trim();
-  if (spec.cron !== undefined) return cronWords(spec.cron) ?? `on the cron rule ${spec.cron}`;
-  return `${daysText(spec.days, 'time')} at ${spec.times?.join(', ')}`;
-}
-
 function intervalText(ms: number): string {
   const { n, unit } = intervalParts(ms);
   return n === 1 ? `every ${unit.slice(0, -1)}` : `every ${n} ${unit}`;
@@ -59,4 +67,10 @@ function intervalText(ms: number): string {
 /** The time is left out where it is the day's own edge. */
 function edgeDateTimeText(at: number, tz: string, now: number, edge: 'start' | 'end'): string {
   return clockTime(at, tz) === (edge === 'start' ? '00:00' : '23:59') ? dayLabel(at, tz, now) : dayAndTime(at, tz, now);
+}
+
+/** An interval in the largest unit that divides it. */
+export function intervalParts(ms: number): { n: number; unit: ScheduleUnit } {
+  const unit = scheduleUnitNames.findLast((name) => ms % scheduleUnits[name] === 0) ?? 'minutes';
+  return { n: Math.max(1, Math.round(ms / scheduleUnits[unit])), unit };
 }

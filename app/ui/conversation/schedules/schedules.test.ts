@@ -1,11 +1,16 @@
 import { expect, test } from 'vitest';
 import type { Schedule } from '../../../../common/records/schedule.ts';
+import { monthDays } from '../../../../common/schedules/repeat-words.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { copyFormOfSchedule, formFromSchedule } from './form-from-schedule.ts';
 import { scheduleEditParams } from './schedule-edit-params.ts';
 import type { ScheduleForm } from './schedule-form.ts';
-import { nowScheduleForm, schedulePresets } from './schedule-form.ts';
-import { scheduleFromForm } from './schedule-from-form.ts';
+import {
+  copyFormOfSchedule,
+  formFromSchedule,
+  nowScheduleForm,
+  scheduleFromForm,
+  schedulePresets,
+} from './schedule-form.ts';
 import { schedulePhrase } from './schedule-phrase.ts';
 
 const tz = 'Europe/Berlin';
@@ -37,6 +42,16 @@ test.each([
   expect(scheduleFromForm(formFromSchedule(spec, now, 'UTC')!, now)).toEqual({ spec });
 });
 
+test.each(monthDays.map(({ value, name }) => [value, name]))(
+  'every month on day %s has its words, and opens as it was picked',
+  (monthDay, name) => {
+    const form = repeat({ repeat: 'month', monthDay });
+    const { spec = {} } = scheduleFromForm(form, now);
+    expect(schedulePhrase(spec, { now })).toBe(`on the ${name} of every month at 09:00`);
+    expect(formFromSchedule(spec, now, tz)).toEqual(form);
+  },
+);
+
 test.each([
   [formOf({ time: '10:20' }), 'in the future'],
   [formOf({ date: '2026-03-29', time: '02:30' }), 'a date and a time'],
@@ -62,6 +77,15 @@ test('a copy keeps the beat of an interval, and is refused when it would lose so
   const spec = { at: now - 30_000 - 5 * hourMs, everyMs: 2 * hourMs };
   expect(copyFormOfSchedule(spec, now, tz)?.start).toBe('2026-03-04T11:20');
   expect(copyFormOfSchedule({ ...spec, days: [1] }, now, tz)).toBeUndefined();
+});
+
+test('an interval with weekdays is told whole, and no form drops them', () => {
+  const spec = { at: now, everyMs: 2 * hourMs, days: [1, 2, 3, 4, 5] };
+  expect(schedulePhrase(spec, { now })).toBe('every 2 hours on weekdays');
+  expect(formFromSchedule(spec, now, tz)).toBeUndefined();
+  expect(schedulePhrase({ cron: '0 9 1 * *', days: [1] }, { now })).toBe(
+    'on the 1st of every month at 09:00, only on Mondays',
+  );
 });
 
 test('an edit sends only what changed', () => {

@@ -1,8 +1,8 @@
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
+import { isRepeatSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { useAnswerAtRest } from '../../controls/hooks/use-answer-at-rest.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { isRepeatSpec } from './schedule-form.ts';
 
 export interface SchedulePreview {
   at?: number;

@@ -1,14 +1,19 @@
+import type { MessageLevel } from '../../../../common/chats/line-levels.ts';
 import type { DictationMarks } from '../../../../common/dictation/marks.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
-import type { Attachment, MessageLevel, Speech } from '../../../../common/records/message.ts';
+import type { Attachment, Speech } from '../../../../common/records/message.ts';
 
-export interface Draft {
+/** What the runtime keeps of an unsent line, and the person's other devices show. */
+export interface SavedDraft {
   text: string;
   attachments: Attachment[];
-  level: MessageLevel;
   /** Ids of the secrets handed over with the line. */
   secrets: string[];
-  /** This and what follows stay in this page. */
+}
+
+/** What stays in this page. The level and the places of pasted words outlast it in its browser (`drafts.ts`). */
+interface PageDraft {
+  level: MessageLevel;
   replyTo?: string;
   marks?: DictationMarks;
   /** The texts that were pasted into it. */
@@ -19,9 +24,11 @@ export interface Draft {
   choice?: Pick<Sent<'messages.send'>, 'model' | 'effort' | 'pin'>;
 }
 
+export type Draft = SavedDraft & PageDraft;
+
 export const emptyDraft: Draft = { text: '', attachments: [], level: 'normal', secrets: [] };
 
-export function hasContent({ text, attachments, secrets }: Draft): boolean {
+export function hasContent({ text, attachments, secrets }: SavedDraft): boolean {
   return text.trim() !== '' || attachments.length > 0 || secrets.length > 0;
 }
 

@@ -1,8 +1,10 @@
 import { computed, effect, type Signal, signal, untracked } from '@preact/signals';
 import { draftIdOfRest, newDraftId } from '../../../../common/chats/draft-line.ts';
 import { draftMark } from '../../../../common/chats/draft-mark.ts';
+import { messageLevels } from '../../../../common/chats/line-levels.ts';
 import { maxAttachments, maxBodyLength, maxLineSecrets } from '../../../../common/chats/line-limits.ts';
 import { pastedIn } from '../../../../common/dictation/pasted-text.ts';
+import { asObject } from '../../../../common/json.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
@@ -15,7 +17,7 @@ import { isStored } from '../files/held-recording.ts';
 import { linesOf } from '../lines/lines-store.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../storage/widget-drafts.ts';
-import { type Draft, emptyDraft, hasContent } from './draft.ts';
+import { type Draft, emptyDraft, hasContent, type SavedDraft } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 import { hearOtherTabs, tellOtherTabs } from './other-tabs.ts';
 import { lineSentElsewhere, restOf, type SharedState, withShared } from './sent-elsewhere.ts';
@@ -39,7 +41,7 @@ interface HeldDraft {
   apart?: boolean;
   shared: readonly SharedState[];
   /** What this page has sent, until the runtime has emptied the draft. */
-  sent?: Draft & { draftId: string };
+  sent?: SavedDraft & { draftId: string };
   isWatched?: true;
   timer?: ReturnType<typeof setTimeout>;
   /** The text as it stood before the changes that are not saved yet. */
@@ -139,7 +141,7 @@ export function clearAndSaveDraft(chatId: string): void {
 /** In the form in which the runtime gives them. */
 export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
   const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, entry]) => [id, storedDraft(entry)] as const);
-  const filled = <Part extends { length: number }>(part: (draft: Draft) => Part) =>
+  const filled = <Part extends { length: number }>(part: (draft: SavedDraft) => Part) =>
     Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));
   return {
     drafts: filled(({ text }) => (text.length > maxBodyLength ? '' : text)),
@@ -162,8 +164,7 @@ export function applyServerDrafts(
     if (isLocal(id) || entry.unsaved || entry.changedAt >= askedAt) continue;
     const saved = { text: texts[id] ?? '', attachments: draftFiles[id] ?? [], secrets: secretDrafts[id] ?? [] };
     entry.known = [draftMark(saved)];
-    const { text, attachments, secrets } = storedDraft(entry);
-    if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(id, saved);
+    if (JSON.stringify(storedDraft(entry)) !== JSON.stringify(saved)) putDraft(id, saved, draftIds[id]);
     entry.id = draftIds[id];
     // Another device had added to what was sent here.
     const { sent } = entry;
@@ -219,7 +220,7 @@ export async function restoreDrafts(): Promise<void> {
 function takeSave(save: DraftSave): void {
   const entry = held(save.conversationId);
   const { text, attachments, secrets = [], draftId: id, before = entry.known, shared = entry.shared } = save;
-  putDraft(save.conversationId, { text, attachments, secrets });
+  putDraft(save.conversationId, { text, attachments, secrets }, id);
   // Words that were sent here may be in it again: their line was refused.
   Object.assign(entry, {
     id,
@@ -235,7 +236,7 @@ function takeSave(save: DraftSave): void {
   entry.known = [...before, draftMark(save)];
 }
 
-function putDraft(chatId: string, saved: Pick<Draft, 'text' | 'attachments' | 'secrets'>): void {
+function putDraft(chatId: string, saved: SavedDraft, draftId: string | undefined): void {
   const entry = held(chatId);
   const old = entry.draft.peek();
   // Another tab may have uploaded a recording that this one still shows as its own.
@@ -247,7 +248,10 @@ function putDraft(chatId: string, saved: Pick<Draft, 'text' | 'attachments' | 's
   else {
     const places = pastedIn(saved.text, readWidgetDraft(pastedKey(chatId)));
     const pasted = places.map(({ start, end }) => saved.text.slice(start, end));
-    entry.draft.value = { ...old, ...saved, attachments, pasted, marks: undefined, speech: undefined };
+    const kept = asObject(readWidgetDraft(levelKey(chatId)));
+    const isSame = draftId !== undefined && kept.draftId === draftId;
+    const level = (isSame && messageLevels.find((one) => one === kept.level)) || old.level;
+    entry.draft.value = { ...old, ...saved, attachments, pasted, level, marks: undefined, speech: undefined };
   }
 }
 
@@ -260,6 +264,8 @@ async function saveDraftNow(chatId: string): Promise<void> {
   entry.save = save;
   const pasted = pastedIn(save.text, entry.draft.peek().pasted);
   writeWidgetDraft(pastedKey(chatId), pasted.length > 0 ? pasted : undefined);
+  const { level } = ownDraft(entry);
+  writeWidgetDraft(levelKey(chatId), level === 'normal' ? undefined : { level, draftId: save.draftId });
   void draftOutbox.put(save);
   tellOtherTabs({ save, textBefore: entry.textBefore });
   entry.textBefore = undefined;
@@ -290,9 +296,8 @@ function touch(chatId: string): HeldDraft {
 }
 
 function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
-  const { text, attachments, secrets } = storedDraft(held(conversationId));
-  const draftId = draftIdOf(conversationId);
-  return { conversationId, text, attachments, draftId, ...(secrets.length > 0 && { secrets }) };
+  const { secrets, ...words } = storedDraft(held(conversationId));
+  return { conversationId, ...words, draftId: draftIdOf(conversationId), ...(secrets.length > 0 && { secrets }) };
 }
 
 /** Sends the draft as it is now, not as it was saved. */
@@ -361,14 +366,18 @@ function ownDraft({ draft, stash }: HeldDraft): Draft {
 }
 
 /** Without the recordings that wait in this browser: only their own outbox knows them. */
-function storedDraft(entry: HeldDraft): Draft {
-  const draft = ownDraft(entry);
-  return { ...draft, attachments: draft.attachments.filter(isStored) };
+function storedDraft(entry: HeldDraft): SavedDraft {
+  const { text, attachments, secrets } = ownDraft(entry);
+  return { text, attachments: attachments.filter(isStored), secrets };
 }
 
 /** For the next page, this browser keeps where pasted words stand, and not the words: a key may be among them. */
 function pastedKey(chatId: string): string {
   return `pasted.${chatId}`;
+}
+
+function levelKey(chatId: string): string {
+  return `level.${chatId}`;
 }
 
 /** The composer of no stored chat. */

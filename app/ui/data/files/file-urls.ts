@@ -1,7 +1,7 @@
+import { attempt } from '../../../../common/attempt.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { SignalMap } from '../signal-map.ts';
 import { base64Of } from './base64.ts';
-import { isHeavyDrawing } from './heavy-drawing.ts';
 import { FileTooLarge, readFileBlob } from './read-file.ts';
 
 // Object URLs of stored files: one for each file, shared by every view that shows it.
@@ -12,6 +12,8 @@ const budgetBytes = 96 * mebibyte;
 
 /** An object URL has the page's origin, so a type that can run script must never open from one. */
 const inertType = /^(image\/(?!svg)[\w.-]+|(audio|video)\/[\w.-]+|application\/pdf|text\/plain)\s*(;|$)/i;
+
+const maxShapes = 200_000;
 
 interface Load {
   url: Promise<string>;
@@ -83,4 +85,34 @@ function evictBeside(newId: string): void {
     total -= bytes;
     void url.then(URL.revokeObjectURL);
   }
+}
+
+/**
+ * The page's own thread draws a picture, and parts that each repeat another ten times make a billion shapes of one
+ * kilobyte. A drawing that cannot be weighed counts as heavy.
+ */
+function isHeavyDrawing(svg: string): boolean {
+  const drawing = new DOMParser().parseFromString(svg, 'image/svg+xml');
+  const weights = new Map<Element, number>();
+
+  function referencedBy({ attributes }: Element): Element[] {
+    return [...attributes].flatMap(({ localName, value }) => {
+      const id = (localName === 'href' ? /#(.*\S)/ : /url\(\s*["']?#([^"')\s]+)/).exec(value)?.[1];
+      return (id && drawing.getElementById(decodeURIComponent(id))) || [];
+    });
+  }
+
+  function weigh(element: Element): number {
+    let weight = weights.get(element);
+    if (weight !== undefined) return weight;
+    // A part that leads back to itself is not drawn again.
+    weights.set(element, 0);
+    const parts = [...element.children, ...(element.localName === 'a' ? [] : referencedBy(element))];
+    weight = parts.reduce((sum, part) => sum + weigh(part), 1);
+    weights.set(element, weight);
+    return weight;
+  }
+
+  if (drawing.querySelector('parsererror')) return true;
+  return (attempt(() => weigh(drawing.documentElement)) ?? Infinity) > maxShapes;
 }

@@ -32,7 +32,7 @@ export function newestSeq(lines: readonly Line[]): number {
 }
 
 /** The held lines miss the chat's newest one, or end in one that was deleted. */
-export function isStale(held: readonly Line[], last: Line): boolean {
+export function areLinesStale(held: readonly Line[], last: Line): boolean {
   const settled = held.filter(isSettled);
   if (settled.some((line) => line.seq > last.seq && showsInPreview(line))) return true;
   return settled.length > 0 && settled.every(({ createdAt }) => createdAt < last.createdAt);

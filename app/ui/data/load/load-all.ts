@@ -7,7 +7,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { currentChatId, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts } from '../drafts/drafts.ts';
-import { isStale } from '../lines/line.ts';
+import { areLinesStale } from '../lines/line.ts';
 import {
   forgetDeletedLines,
   forgetSettledLines,
@@ -101,7 +101,7 @@ function fillStore(data: InitialData): void {
 function takeLastLines(chats: readonly ChatSummary[]): void {
   const lines = chats.flatMap(({ last }) => last ?? []).sort((a, b) => b.createdAt - a.createdAt);
   for (const { id, last } of chats) if (!last) forgetDeletedLines(id);
-  const stale = lines.filter((line) => isStale(linesOf(line.conversationId), line));
+  const stale = lines.filter((line) => areLinesStale(linesOf(line.conversationId), line));
   for (const { conversationId } of stale.slice(maxStaleReloads)) forgetSettledLines(conversationId);
   for (const line of lines) putLine(line, { create: true, mayLoad: false });
   for (const { conversationId } of stale.slice(0, maxStaleReloads)) queueLinesLoad(conversationId);

@@ -16,6 +16,7 @@ import { agentList, peopleList } from '../organisation.ts';
 import { settingsValue } from '../settings.ts';
 import { recentTasks, replaceTasks } from '../tasks/task-store.ts';
 
+/** To be raised when a record of the snapshot changes its shape. */
 export const offlineVersion = 7;
 const snapshotTasks = 100;
 

@@ -9,7 +9,16 @@ import type { Person } from '../../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { type Line, lineOrder } from '../lines/line.ts';
-import { agentOf, chatOf, lineOf, personOf, type ReadMark, readMarkOf, type StoredChat, taskOf } from './records.ts';
+import {
+  agentOf,
+  chatOf,
+  lineOfRecord,
+  personOf,
+  type ReadMark,
+  readMarkOf,
+  type StoredChat,
+  taskOf,
+} from './records.ts';
 import { placeOfRead, summarizeChat } from './summarize-chat.ts';
 import type { Change } from './units-store.ts';
 
@@ -139,7 +148,7 @@ export class LocalChatStore {
   }
 
   #putLine(id: string, row: JsonObject | null, touchedLines: Set<string>): Told[] {
-    const line = row && lineOf(id, row);
+    const line = row && lineOfRecord(id, row);
     const chatId = this.#chatOfLine.get(id);
     if (chatId !== undefined) {
       this.#lines.set(

@@ -76,7 +76,7 @@ export function readMarkOf(row: JsonObject | null): ReadMark | undefined {
   return Array.isArray(own) ? { id: own[1], at: isTime(own[2]) ? own[2] : undefined } : undefined;
 }
 
-export function lineOf(id: string, given: JsonObject): Line | undefined {
+export function lineOfRecord(id: string, given: JsonObject): Line | undefined {
   const row = soundRow(id, given, lineColumns);
   if (!row) return undefined;
   const line = replicaSeq(messageFromRow(row));

@@ -1,12 +1,10 @@
 import { fitsOnPhone } from '../../../../common/devices/phone-copy.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { asNumber, asObject } from '../../../../common/json.ts';
+import { asNumber, asObject, asText } from '../../../../common/json.ts';
 import { readVector } from '../../../../common/records/read-sync-unit.ts';
-import type { VersionVector } from '../../../../common/records/sync-unit.ts';
-import { compareUnits } from '../../../../common/records/sync-unit.ts';
+import { compareUnits, type VersionVector } from '../../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { parseStamp, stampSource } from '../../../../common/stamps.ts';
-import { letGo } from './let-go.ts';
 import { isHuge, readUnit, type Unit } from './unit.ts';
 
 const unitPrefix = 'unit:';
@@ -191,4 +189,23 @@ function raised(seen: VersionVector, claimed: VersionVector, missing: readonly s
     return reached > (seen[source] ?? 0) ? [[source, reached]] : [];
   });
   return higher.length > 0 ? { ...seen, ...Object.fromEntries(higher) } : seen;
+}
+
+/**
+ * Parts what the phone keeps from what has aged. A PC sends a chat's row when the chat changes, and not with each line: so
+ * when the last line goes, the row notes when it was said. `changed` are such chats.
+ */
+function letGo(units: readonly Unit[], now: number): { kept: Unit[]; aged: Unit[]; changed: Set<Unit> } {
+  const kept = units.filter((unit) => fitsOnPhone(unit, now));
+  const aged = units.filter((unit) => !fitsOnPhone(unit, now));
+  const chats = new Map(kept.flatMap((unit) => (unit.k === 'conversations' ? [[unit.id, unit]] : [])));
+  const changed = new Set<Unit>();
+  for (const { k, s } of aged) {
+    const chat = k === 'messages' && !s?.silent ? chats.get(asText(s?.conversation_id)) : undefined;
+    const saidAt = asNumber(s?.created_at) ?? 0;
+    if (!chat?.s || saidAt <= (asNumber(chat.s.last_message_at) ?? 0)) continue;
+    chat.s.last_message_at = saidAt;
+    changed.add(chat);
+  }
+  return { kept, aged, changed };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Task } from '../../../../common/records/task.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { countAttention, isLater, nextDueAt } from './attention.ts';
+import { countAttention, isDueLater, nextDueAt } from './attention.ts';
 
 const now = new Date(2026, 0, 5, 10).getTime();
 const todo = (fields: Partial<Task>) =>
@@ -18,7 +18,7 @@ test.each([
   ['a timer in 11 h', timer(11), 0, false],
   ['a timer that is due', timer(0), 1, false],
 ])('attention: %s', (_, task, count, later) => {
-  expect([countAttention([task], now), isLater(task, now)]).toEqual([count, later]);
+  expect([countAttention([task], now), isDueLater(task, now)]).toEqual([count, later]);
 });
 
 test('the clock moves on when a timer comes near, and else at midnight', () => {

@@ -28,14 +28,14 @@ function timerDue(task: Task, now: number): boolean {
   return task.assigneeKind === 'human' && task.status === 'open' && (timerAt(task) ?? Infinity) <= now;
 }
 
-export function isLater(task: Task, now: number, endOfDay = nextMidnight(now)): boolean {
+export function isDueLater(task: Task, now: number, endOfDay = nextMidnight(now)): boolean {
   const timer = timerAt(task);
   return timer === undefined ? task.at !== undefined && task.at >= endOfDay : timer - now > timerLeadMs;
 }
 
 export function needsAttentionNow(task: Task, now: number, endOfDay = nextMidnight(now)): boolean {
   if (timerDue(task, now) || (task.at ?? Infinity) < now) return true;
-  return !isLater(task, now, endOfDay) && timerAt(task) === undefined && task.createdBy !== humanId;
+  return !isDueLater(task, now, endOfDay) && timerAt(task) === undefined && task.createdBy !== humanId;
 }
 
 export function countAttention(tasks: readonly Task[], now: number, endOfDay = nextMidnight(now)): number {

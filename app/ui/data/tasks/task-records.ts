@@ -1,6 +1,6 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
-import { todoRepeats } from '../../../../common/tasks/todo-repeats.ts';
+import { comesAgain } from '../../../../common/tasks/todo-repeat.ts';
 
 /** Steps are records of their own. */
 export type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
@@ -13,7 +13,7 @@ interface Records {
 
 /** What a press on a repeating to-do says, so that it counts for the time that the person saw. */
 export function doneCountOf(task: Task | undefined): number | undefined {
-  return task && todoRepeats(task.widget) ? (task.ledger.doneCount ?? 0) : undefined;
+  return task && comesAgain(task.widget) ? (task.ledger.doneCount ?? 0) : undefined;
 }
 
 export function finishedAt({ completedAt, updatedAt }: Task): number {

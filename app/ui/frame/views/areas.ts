@@ -48,6 +48,7 @@ export function areaOf({ view }: Route): AreaName {
   return view === 'chat' ? 'chats' : view;
 }
 
+/** A view under the route table asks `offeredAreas` in its place. */
 export function isOffered(name: AreaName): boolean {
   return name === 'chats' || (lazyAreas[name]?.offered() ?? false);
 }

@@ -1,22 +1,25 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
-import type { SecretInfo } from '../../../../common/records/secret.ts';
+import type { RecordingLog, SecretInfo } from '../../../../common/records/secret.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { maxSecretName, maxSecretPurpose } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useDraftText } from '../../controls/hooks/use-draft.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../controls/select/select.tsx';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { storedEncrypted } from '../secret-band-foot.tsx';
 import { SecretField } from '../secret-input.tsx';
 import { secretKindOptions } from '../secret-labels.ts';
-import type { FormTarget, SecretFormState } from './form-state.ts';
-import { formOfKind, startingForm } from './form-state.ts';
-import { InputRecordingLog } from './input-recording-log.tsx';
+import { type FormTarget, formOfKind, type SecretFormState, startingForm } from './form-state.ts';
 import { formProblem, saveForm } from './save-form.ts';
 import { SecretGroupFields } from './secret-group-fields.tsx';
+
+const actionLabels = { record: 'Recorded', replay: 'Entered', refused: 'Refused', approved: 'Allowed again' };
 
 interface SecretFormProps {
   target?: FormTarget;
@@ -109,4 +112,41 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
 function valueLabel(stored: SecretInfo | undefined): string {
   if (!stored) return 'Value';
   return stored.unreadable ? 'Re-enter the value' : 'New value (empty keeps the stored one)';
+}
+
+function InputRecordingLog({ id }: { id: string }) {
+  const { data: log, error, setData } = useLoad(() => rpc.call('secrets.inputLog', { id }), [id]);
+  const [busy, run] = useBusyAction();
+  if (error) return <small class="toned tone-error">{error}</small>;
+  if (!log) return <small>Loading…</small>;
+
+  const allow = () => run(async () => setData(await rpc.call('secrets.inputApprove', { id })));
+  return (
+    <div class="stack">
+      <b>Input recording · {log.device}</b>
+      {log.status === 'check' ? (
+        <div class="line wrap">
+          <small>
+            The last replay looked like it did not work. The AI tries again only after you allow it here (or on the
+            phone when it asks).
+          </small>
+          <Button busy={busy} onClick={allow}>
+            Allow one more try
+          </Button>
+        </div>
+      ) : (
+        <small>Recorded on its device. To change it, ask the AI to record it again.</small>
+      )}
+      {log.entries
+        .toSorted((a, b) => b.at - a.at)
+        .map((entry, index) => (
+          <small key={index}>{logLine(entry)}</small>
+        ))}
+    </div>
+  );
+}
+
+function logLine({ at, action, agent, result }: RecordingLog): string {
+  const time = new Date(at).toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' });
+  return presentTexts([time, actionLabels[action] ?? action, agent, result]).join(' · ');
 }

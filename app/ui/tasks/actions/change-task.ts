@@ -1,27 +1,36 @@
 import { isOthersWords } from '../../../../common/dictation/others-words.ts';
-import { newId } from '../../../../common/ids.ts';
+import { isHumanId, newId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
+import type { Wording } from '../../../../common/methods/task-fields.ts';
+import { isMailSource } from '../../../../common/origin.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
+import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { visibleText } from '../../../../common/text/visible-text.ts';
 import { maxTaskTitle } from '../../../../common/written-limits.ts';
-import { askText, confirmDialog } from '../../controls/layers/ask.ts';
+import { askText, confirmDialog, confirmGiven } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { press } from '../../conversation/outbox/press.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
+import { authorName } from '../../data/organisation.ts';
 import { doneCountOf } from '../../data/tasks/task-records.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { partsOf } from '../board/task-parts.ts';
 import { teamOwner } from '../task-rules.ts';
-import { readBeforeGiving } from './read-before-giving.ts';
 
 // What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
 
 /** So long the person can take a removal back from its notice. */
 const undoMs = 10_000;
+
+/** Nobody reads more of it in a dialog. */
+const maxShown = 4000;
 
 type Patch = Sent<'tasks.update'>['patch'];
 
@@ -152,4 +161,42 @@ function leaving(id: string): () => void {
 
 function openPartsText(count: number): string {
   return ['', ' Its open part ends with it.'][count] ?? ` Its ${count} open parts end with it.`;
+}
+
+/**
+ * What somebody outside the company wants becomes the person's own order once they have read all of it. Gives the revision
+ * that they read, or null when they changed their mind.
+ */
+async function readBeforeGiving(task: Task, to: string): Promise<number | undefined | null> {
+  const wisher = outsideWisher(task);
+  if (!wisher || isHumanId(to)) return undefined;
+  const name = to === teamOwner ? 'the team' : authorName(to);
+  const text = wordsOf(task);
+  const missing = text.length - maxShown;
+  const rest = missing > 0 ? `\n[${countOf(missing, 'character')} more, which are not shown here]` : '';
+  const isRead = await confirmGiven({
+    title: `Give this to ${name}?`,
+    given: `${firstChars(text, maxShown)}${rest}`,
+    note: `This is what ${wisher} wants. Read to the end, it becomes your own order. Otherwise you are asked before anything is changed or sent for it.`,
+    confirmLabel: 'Give',
+  });
+  if (isRead === undefined) return null;
+  return isRead && missing <= 0 ? task.rev : undefined;
+}
+
+/** Nothing where all of it is the wish of people in the company. */
+function outsideWisher({ ledger, waitingOn }: Task): string | undefined {
+  const outside = [...(ledger.behind ?? []), ...(waitingOn?.behind ?? [])].filter((id) => !isHumanId(id));
+  if (outside.length === 0) return undefined;
+  return outside.every(isMailSource) ? 'the sender of a mail' : 'somebody outside the company';
+}
+
+function wordsOf({ title, notes, doneWhen, ledger }: Task): string {
+  const words: Record<Wording, string | undefined> = {
+    title,
+    notes,
+    doneWhen: doneWhen && `Done when: ${doneWhen}`,
+  };
+  const steps = checklistOf(ledger).map(({ text }) => `– ${text}`);
+  return visibleText(presentTexts([...Object.values(words), steps.join('\n')]).join('\n\n'));
 }

@@ -1,13 +1,74 @@
+import { humanId } from '../../../../common/ids.ts';
+import type { Changeable } from '../../../../common/methods/task-fields.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { canUndo } from '../../../../common/tasks/changes.ts';
 import { isOpenTask, isPaused } from '../../../../common/tasks/task-state.ts';
+import { type RepeatPreset, repeatPresets, simplePreset, todoRepeats } from '../../../../common/tasks/todo-repeat.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
-import { offer, type RecordMenu } from '../../data/may-change.ts';
+import { press } from '../../conversation/outbox/press.ts';
+import { showMessage } from '../../conversation/show-message.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { offer, type RecordItem, type RecordMenu } from '../../data/may-change.ts';
+import { seesAsColleague } from '../../data/owned.ts';
+import { settingsValue } from '../../data/settings.ts';
+import { snoozePresets } from '../../data/tasks/snooze.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { openTask } from '../open-task.ts';
 import { isPersonTask } from '../task-rules.ts';
-import { closeTask, deleteTask, updateTask } from './change-task.ts';
-import { giveTargets } from './give-targets.ts';
-import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
-import { todoMenu } from './todo-menu.ts';
-import { hasDoneAction, offerChange } from './todo-rules.ts';
+import {
+  closeTask,
+  deleteTask,
+  finishTodo,
+  removeTodo,
+  renameTask,
+  sendToTeam,
+  takeTask,
+  undoTask,
+  updateTask,
+} from './change-task.ts';
+import { givePeople, giveTargets } from './give-targets.ts';
+import {
+  decliningId,
+  hasDoneAction,
+  isFixedInForm,
+  manualDoneAnswer,
+  offerChange,
+  todoActionsFor,
+} from './todo-rules.ts';
+
+const showAsChoices = {
+  confirm: 'Confirm',
+  checklist: 'Checklist',
+  timer: 'Reminder',
+  record: 'Recording',
+  upload: 'Upload',
+  choice: 'Choice',
+  form: 'Text',
+  review: 'Review',
+};
+const maxPartOfOptions = 8;
+
+// The items that the menus of to-dos and of other tasks have in common.
+
+/** Where people change what they may: by an item of the menu, or elsewhere. */
+const changes: Record<Changeable, 'in its details' | 'in its chat' | ((task: Task) => RecordItem | false)> = {
+  priority: (task) =>
+    task.kind !== 'quest' &&
+    todoActionsFor(task).mark &&
+    offer(task, 'tasks.update priority', {
+      label: 'Important',
+      checked: task.priority > 0,
+      onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
+    }),
+  title: (task) => offerChange(task, 'tasks.update title', { label: 'Rename…', onSelect: () => renameTask(task) }),
+  at: 'in its details',
+  minutes: 'in its details',
+  notes: 'in its chat',
+  doneWhen: 'in its chat',
+};
 
 export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);
@@ -17,7 +78,7 @@ function taskActionsMenu(task: Task): RecordMenu {
   const open = isOpenTask(task);
   const reopen = (failureTitle: string) => () => updateTask(task, { status: 'open' }, failureTitle);
   return [
-    sectionOf([openInChatItem(task), renameItem(task), undoItem(task)]),
+    sectionOf([openInChatItem(task), ...changeItems(task), undoItem(task)]),
     ...giveTargets(task),
     sectionOf([
       isPaused(task) && offerChange(task, 'tasks.update', { label: 'Resume', onSelect: reopen('Could not resume') }),
@@ -27,4 +88,129 @@ function taskActionsMenu(task: Task): RecordMenu {
       offer(task, 'tasks.delete', { label: 'Delete', danger: true, onSelect: () => deleteTask(task) }),
     ]),
   ];
+}
+
+function todoMenu(task: Task): RecordMenu {
+  const can = todoActionsFor(task);
+  const mayReshape = can.snooze && !isFixedInForm(task);
+  const decline = () => {
+    decliningId.value = task.id;
+    openTask(task.id);
+  };
+  return [
+    { title: 'Later', ...sectionOf(can.snooze ? laterItems(task) : []) },
+    { title: 'Repeat', folded: true, ...sectionOf(mayReshape ? repeatItems(task) : []) },
+    { title: 'Show as', folded: true, ...sectionOf(mayReshape ? showAsItems(task) : []) },
+    { title: 'Make it a part of', folded: true, ...sectionOf(can.move ? partOfOptions(task) : []) },
+    ...(can.sendToTeam ? [givePeople(task)] : []),
+    sectionOf([
+      can.decline && offer(task, 'todos.decline', { label: "Can't do…", onSelect: decline }),
+      can.sendToTeam && offer(task, 'tasks.give', { label: 'Send to team', onSelect: () => sendToTeam(task) }),
+      can.mark &&
+        !seesAsColleague(task) &&
+        offer(task, 'tasks.update private', {
+          label: 'Only me',
+          description: 'I do this one; the AI keeps it in view',
+          checked: task.private === true,
+          onSelect: () => updateTask(task, { private: !task.private }, 'Could not change it'),
+        }),
+      ...changeItems(task),
+      undoItem(task),
+      openInChatItem(task),
+    ]),
+    sectionOf([
+      can.markDone &&
+        offer(task, 'tasks.finish', { label: 'Done', onSelect: () => finishTodo(task, manualDoneAnswer) }),
+      can.remove && offer(task, 'todos.remove', { label: 'Remove', danger: true, onSelect: () => removeTodo(task) }),
+    ]),
+  ];
+}
+
+function laterItems(task: Task) {
+  const { id } = task;
+  const presets = () => snoozePresets(Date.now(), settingsValue.value?.day.workStart);
+  return presets().map(({ label }, place) =>
+    offer(task, 'todos.snooze', {
+      label,
+      onSelect: () =>
+        takeTask(
+          press(
+            { method: 'todos.snooze', params: { id, until: presets()[place]?.until } },
+            { task, title: task.title },
+          ),
+          "Couldn't move it",
+          `Later: ${label}`,
+        ),
+    }),
+  );
+}
+
+function repeatItems(task: Task) {
+  const { id, widget } = task;
+  const repeats = widget?.type === 'timer' ? widget.repeat : undefined;
+  const current = simplePreset(repeats);
+  const makeRepeat = (repeat: RepeatPreset) =>
+    takeTask(rpc.call('todos.changeWidget', { id, type: 'timer', repeat }), 'Could not make it repeat');
+  const stopRepeating = () => takeTask(rpc.call('todos.stopRepeating', { id }), 'Could not stop it');
+  return [
+    ...repeatPresets.map((preset) =>
+      offer(task, 'todos.changeWidget', {
+        label: todoRepeats[preset].name,
+        checked: preset === current,
+        onSelect: () => preset !== current && makeRepeat(preset),
+      }),
+    ),
+    Boolean(repeats) && offer(task, 'todos.stopRepeating', { label: 'Stop repeating', onSelect: stopRepeating }),
+  ];
+}
+
+function showAsItems(task: Task) {
+  const { id, widget } = task;
+  return Object.entries(showAsChoices).map(([type, label]) =>
+    offer(task, 'todos.changeWidget', {
+      label,
+      checked: type === widget?.type,
+      onSelect: () =>
+        type !== widget?.type && takeTask(rpc.call('todos.changeWidget', { id, type }), 'Could not switch it'),
+    }),
+  );
+}
+
+/** The open quests that changed last. */
+function partOfOptions(task: Task) {
+  const moveTo = (parentId: string | null, label: string) =>
+    offer(task, 'tasks.update parent_id', {
+      label,
+      onSelect: () => updateTask(task, { parentId }, 'Could not move it'),
+    });
+  const quests = taskRecords.list
+    .peek()
+    .filter((quest) => quest.kind === 'quest' && isOpenTask(quest) && quest.id !== task.parentId)
+    .filter(({ ofCompany }) => ofCompany === task.ofCompany)
+    .sort((a, b) => b.updatedAt - a.updatedAt)
+    .slice(0, maxPartOfOptions);
+  const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;
+  return [...quests.map(({ id, title }) => moveTo(id, title)), task.parentId !== undefined && moveTo(null, out)];
+}
+
+function changeItems(task: Task): (RecordItem | false)[] {
+  return Object.values(changes).map((item) => typeof item !== 'string' && item(task));
+}
+
+/** Colleagues take back only what they did. */
+function undoItem(task: Task): RecordItem | false {
+  return (
+    canUndo(task, Date.now(), seesAsColleague(task) ? humanId : undefined) &&
+    offerChange(task, 'tasks.undo', {
+      label: isRequest(task) ? 'Take the permission back' : 'Undo last change',
+      description: isRequest(task) ? 'Agents ask again. What was done by it stays.' : undefined,
+      onSelect: () => undoTask(task),
+    })
+  );
+}
+
+function openInChatItem(task: Task): RecordItem | false {
+  const { conversationId = '', messageId } = task;
+  const open = () => (messageId ? showMessage(conversationId, messageId) : goTo.chat(conversationId));
+  return chatsById.has(conversationId) && offer(task, 'reads', { label: 'Open in chat', onSelect: open });
 }

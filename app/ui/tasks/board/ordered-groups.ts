@@ -2,7 +2,7 @@ import { batch, type Signal, signal } from '@preact/signals';
 import { compareText } from '../../../../common/text/compare-text.ts';
 
 /** Compared from the left; the smaller stands first. */
-export type Order = readonly number[];
+type Order = readonly number[];
 
 export interface Place {
   group: string;

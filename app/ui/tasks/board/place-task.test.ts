@@ -7,7 +7,7 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { OrderedGroups } from './ordered-groups.ts';
 import type { BoardFacts } from './place-task.ts';
-import { placeTask } from './place-task.ts';
+import { placeOnBoard } from './place-task.ts';
 
 const now = new Date(2026, 2, 4, 12).getTime();
 const today = { from: now - 12 * hourMs, to: now + 12 * hourMs };
@@ -160,7 +160,7 @@ test.each(cases)('each task stands in one place: %s', (_, fields, expected) => {
     today: () => today,
   };
   const places = tasks.map((task) =>
-    presentTexts([onCards.includes(task.id) && 'card', placeTask(task, facts)?.group]),
+    presentTexts([onCards.includes(task.id) && 'card', placeOnBoard(task, facts)?.group]),
   );
   expect(places.map((all) => all.join('+') || '-').join(' ')).toBe(expected);
 });

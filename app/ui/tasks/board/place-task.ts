@@ -2,7 +2,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import { assignerOf, isOpenTask, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
-import { isHumanTodo, isLater, needsAttentionNow } from '../../data/tasks/attention.ts';
+import { isDueLater, isHumanTodo, needsAttentionNow } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { finishedAt } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
@@ -27,7 +27,7 @@ export interface BoardFacts {
 }
 
 /** The one section in which a task stands, if any, and its rank there. */
-export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group: Section }) | undefined {
+export function placeOnBoard(task: TaskRecord, facts: BoardFacts): (Place & { group: Section }) | undefined {
   if (!facts.takesPart(task))
     return isOpenTask(task) && !task.parentId ? { group: 'ended', order: [-task.createdAt] } : undefined;
   if (facts.isOnCard(task.id)) return undefined;
@@ -73,7 +73,7 @@ function todoSection(task: TaskRecord, facts: BoardFacts): 'needs' | 'now' | 'la
   if (!isHumanTodo(task)) return undefined;
   if (task.parentId && facts.task(task.parentId)?.kind === 'quest' && facts.otherOnly()) return undefined;
   const [now, endOfDay] = [facts.now(), facts.today().to];
-  return needsAttentionNow(task, now, endOfDay) ? 'needs' : isLater(task, now, endOfDay) ? 'later' : 'now';
+  return needsAttentionNow(task, now, endOfDay) ? 'needs' : isDueLater(task, now, endOfDay) ? 'later' : 'now';
 }
 
 /** Its result stays for today, and until the person has seen it. */

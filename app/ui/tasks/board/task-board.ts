@@ -15,7 +15,7 @@ import type { Place } from './ordered-groups.ts';
 import { OrderedGroups } from './ordered-groups.ts';
 import { pageNow, todayRange } from './page-clock.ts';
 import type { BoardFacts, Section } from './place-task.ts';
-import { placeTask } from './place-task.ts';
+import { placeOnBoard } from './place-task.ts';
 import { partsOf, questOf, recordsOf } from './task-parts.ts';
 
 // Where each task stands. Every task follows its own place, so a change costs the same however many tasks there are.
@@ -97,7 +97,7 @@ function noteAnswer(id: string, task: TaskRecord | undefined): void {
 
 function place(id: string, task: TaskRecord | undefined): void {
   noteAnswer(id, task);
-  if (!task || !answered.has(id)) sections.put(id, task && placeTask(task, facts));
+  if (!task || !answered.has(id)) sections.put(id, task && placeOnBoard(task, facts));
   quests.put(id, task && questPlace(task));
   cardTasks.put(id, task && cardPlace(task));
 }

@@ -1,4 +1,6 @@
-import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
+import type { Task } from '../../../../common/records/task.ts';
+import { slotMinutes } from '../../../../common/tasks/line-items.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { hoursAndMinutes } from '../../../../common/time/durations.ts';
 import { localInstant } from '../../../../common/time/local-time.ts';
@@ -7,18 +9,18 @@ import { classes } from '../../controls/classes.ts';
 import { closestTo } from '../../controls/listen.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
+import { mayCall } from '../../data/may-change.ts';
+import { updateTask } from '../actions/change-task.ts';
 import { pageNow, today } from '../board/page-clock.ts';
 import { giveTasks } from '../page/input/give-tasks.ts';
 import { taskLines } from '../page/input/task-line.ts';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho } from '../task-texts.ts';
-import { CalendarBlock } from './calendar-block.tsx';
 import { rangeOf, useDays } from './calendar-entries.ts';
 import type { Scope } from './date-state.ts';
 import { DayItemMark } from './day-item-mark.tsx';
-import type { DayItem } from './day-items.ts';
-import { agentRuns, byStart, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
-import { hourHeight, layoutLanes, minutesToPx, placeMarks } from './grid-geometry.ts';
+import { agentRuns, byStart, type DayItem, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
+import { dayMinutes, dropStart, hourHeight, layoutLanes, minutesToPx, placeMarks } from './grid-geometry.ts';
 import { openItem, opens } from './open-item.ts';
 
 const leadMinutes = 90;
@@ -31,6 +33,8 @@ const hours = Array.from({ length: 24 }, (_, hour) => (
     <div data-slot={hour * 60 + 30} />
   </div>
 ));
+
+const clickTolerancePx = 4;
 
 export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
   const scroller = useRef<HTMLElement>(null);
@@ -105,4 +109,80 @@ function DayMark({ item, top }: { item: DayItem; top: number }) {
       <span class="ellipsis">{name}</span>
     </button>
   );
+}
+
+interface BlockProps {
+  item: DayItem;
+  lane: number;
+  lanes: number;
+  date: string;
+  readOnly: boolean;
+}
+
+function CalendarBlock({ item, lane, lanes, date, readOnly }: BlockProps) {
+  const { task, kind, title } = item;
+  const press = useRef<{ y: number }>(undefined);
+  const dragged = useRef(false);
+  /** Where it is drawn while it is dragged, and until the runtime has answered. */
+  const [movedTo, setMovedTo] = useState<number>();
+  const start = movedTo ?? item.start;
+  const time = spanText({ ...item, start, end: Math.min(dayMinutes, item.end + start - item.start) });
+  const height = Math.max(18, minutesToPx(item.end - item.start) - 2);
+  const movable = kind === 'todo' && task && !readOnly && mayCall(task, 'tasks.update at');
+
+  function onPointerDown(event: PointerEvent & { currentTarget: HTMLElement }): void {
+    dragged.current = false;
+    if (!movable || event.button !== 0 || movedTo !== undefined) return;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    press.current = { y: event.clientY };
+  }
+
+  function onPointerMove({ clientY }: PointerEvent): void {
+    const dy = clientY - (press.current?.y ?? clientY);
+    if (!press.current || (!dragged.current && Math.abs(dy) <= clickTolerancePx)) return;
+    dragged.current = true;
+    setMovedTo(dropStart(item, dy));
+  }
+
+  async function release(clientY?: number): Promise<void> {
+    if (!press.current) return;
+    const to = dragged.current && clientY !== undefined ? dropStart(item, clientY - press.current.y) : item.start;
+    press.current = undefined;
+    if (task && to !== item.start) await moveCalendarBlock(task, date, item.start, to);
+    setMovedTo(undefined);
+  }
+
+  return (
+    <button
+      type="button"
+      class={classes('entry', kind, height < 34 && 'low', movable && 'movable', movedTo !== undefined && 'moving')}
+      style={{
+        ...itemColor(item),
+        top: `${minutesToPx(start) + 1}px`,
+        height: `${height}px`,
+        left: `calc(${(100 * lane) / lanes}% + 2px)`,
+        width: `calc(${100 / lanes}% - 4px)`,
+      }}
+      title={`${time} ${title}`}
+      disabled={!opens(item)}
+      onPointerDown={onPointerDown}
+      onPointerMove={onPointerMove}
+      onPointerUp={({ clientY }) => release(clientY)}
+      onPointerCancel={() => release()}
+      onTouchStart={(event) => movable && event.stopPropagation()}
+      onClick={({ detail }) => (detail === 0 || !dragged.current) && openItem(item)}
+    >
+      <DayItemMark kind={kind} size={12} />
+      <time>{time}</time>
+      <span class="ellipsis">{title}</span>
+    </button>
+  );
+}
+
+/** A task that began on an earlier day moves by as much as its block. */
+function moveCalendarBlock(task: Task, date: string, from: number, to: number) {
+  const zone = pageTimeZone.peek();
+  const earlier = from === 0 ? rangeOf(date).from - (task.at ?? 0) : 0;
+  const time = { at: localInstant(date, to, zone) - earlier, minutes: task.minutes ?? slotMinutes };
+  return updateTask(task, time, 'Could not move it', task.rev);
 }

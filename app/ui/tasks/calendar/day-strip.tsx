@@ -1,19 +1,22 @@
-import { useRef } from 'preact/hooks';
+import { computed } from '@preact/signals';
+import { useMemo, useRef, useState } from 'preact/hooks';
 import { clamp } from '../../../../common/clamp.ts';
-import { addDays } from '../../../../common/time/local-time.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { weekdayNames } from '../../../../common/time/format-time.ts';
+import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
+import { classes } from '../../controls/classes.ts';
 import { useWidth } from '../../controls/hooks/use-width.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { useDayMarks } from './calendar-entries.ts';
-import type { Scope } from './date-state.ts';
-import { chooseDate, chosenDate, dateStates } from './date-state.ts';
-import { datesFrom, longDate, monthName, weekStart } from './dates.ts';
-import { DayButton } from './day-button.tsx';
-import { MonthPicker } from './month-picker.tsx';
+import { today } from '../board/page-clock.ts';
+import { isBusyDay, useDayMarks } from './calendar-entries.ts';
+import { chooseDate, chosenDate, dateStates, jumpToDate, type Scope } from './date-state.ts';
+import { datesFrom, dayNumber, longDate, monthAndYear, monthGrid, monthName, monthStart, weekStart } from './dates.ts';
+import './day-button.css';
 import './day-strip.css';
 
 const spans = [
@@ -73,5 +76,81 @@ export function DayStrip({ scope, wide }: { scope: Scope; wide: boolean }) {
         />
       </Popover>
     </div>
+  );
+}
+
+function MonthPicker({ scope, onClose }: { scope: Scope; onClose(): void }) {
+  const chosen = chosenDate(scope);
+  const [month, setMonth] = useState(monthStart(chosen));
+  useDayMarks(weekStart(month), 42);
+
+  function choose(date: string): void {
+    jumpToDate(scope, date);
+    onClose();
+  }
+
+  return (
+    <div class="month-picker">
+      <div class="line">
+        <h3 class="grow" aria-live="polite">
+          {monthAndYear(month)}
+        </h3>
+        <IconButton
+          icon="caret-left"
+          size="small"
+          label="Previous month"
+          onClick={() => setMonth(monthStart(month, -1))}
+        />
+        <IconButton icon="caret-right" size="small" label="Next month" onClick={() => setMonth(monthStart(month, 1))} />
+        <IconButton icon="x" size="small" label="Close" onClick={onClose} />
+      </div>
+      <div class="days">
+        {['Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa', 'Su'].map((day) => (
+          <small key={day}>{day}</small>
+        ))}
+        {monthGrid(month).map((date) => (
+          <DayButton
+            key={date}
+            date={date}
+            chosen={date === chosen}
+            outside={monthStart(date) !== month}
+            onChoose={choose}
+          />
+        ))}
+      </div>
+      <Button variant="ghost" onClick={() => choose(today.value)}>
+        Today
+      </Button>
+    </div>
+  );
+}
+
+interface DayButtonProps {
+  date: string;
+  chosen: boolean;
+  /** It belongs to a neighbouring month. */
+  outside?: boolean;
+  onChoose(date: string): void;
+  /** The weekday's letter stands above the number. */
+  lettered?: boolean;
+}
+
+function DayButton({ date, chosen, outside, onChoose, lettered }: DayButtonProps) {
+  const busy = useMemo(() => computed(() => isBusyDay(date)), [date]).value;
+  const isToday = date === today.value;
+  return (
+    <button
+      type="button"
+      class={classes('day-button touch-target', busy && 'busy', (outside ?? date < today.value) && 'pale')}
+      aria-label={presentTexts([longDate(date), isToday && 'today', busy && 'busy']).join(', ')}
+      aria-pressed={chosen}
+      aria-current={isToday ? 'date' : undefined}
+      title={longDate(date)}
+      onClick={() => onChoose(date)}
+    >
+      {lettered && <span data-letter={weekdayNames[weekdayOf(date)]?.[0]} />}
+      <b>{dayNumber(date)}</b>
+      <i />
+    </button>
   );
 }

@@ -1,23 +1,29 @@
 import { useEffect, useRef } from 'preact/hooks';
+import { Chip } from '../../controls/chip.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
 import { useWidth } from '../../controls/hooks/use-width.ts';
 import { together } from '../../controls/listen.ts';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { calendarSourceList, scheduleList } from '../../data/lists.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { taskMenu } from '../actions/task-menu.ts';
 import { useLatelyFinished } from '../board/load-finished.ts';
 import { today } from '../board/page-clock.ts';
+import { otherOnly, questLines } from '../board/task-board.ts';
 import { DayList, NextUp } from '../calendar/agenda.tsx';
 import { CalendarSection } from '../calendar/calendar-section.tsx';
-import type { Scope } from '../calendar/date-state.ts';
-import { chosenDate, dateStates } from '../calendar/date-state.ts';
+import { chosenDate, dateStates, type Scope } from '../calendar/date-state.ts';
 import { DayStrip } from '../calendar/day-strip.tsx';
+import { openTask } from '../open-task.ts';
+import { QuestDot } from '../quest-dot.tsx';
+import { SomeRows } from '../some-rows.tsx';
 import { TaskInput } from './input/task-input.tsx';
 import { taskLines } from './input/task-line.ts';
-import { QuestChips } from './quest-chips.tsx';
 import { TaskSearchResults, taskSearch, taskSearchBox } from './task-search.tsx';
 import { TaskSections } from './task-sections.tsx';
 import './tasks-page.css';
@@ -88,5 +94,30 @@ function ListColumn({
         <DayList scope={scope} date={date} />
       )}
     </section>
+  );
+}
+
+function QuestChips() {
+  const ids = questLines('withYou');
+  const hasOther = questLines('other').length > 0 || otherOnly.value;
+  if (ids.length === 0 && !hasOther) return null;
+  return (
+    <div class="line wrap quest-chips">
+      <SomeRows ids={ids} Row={QuestChip} />
+      {hasOther && (
+        <Chip aria-pressed={otherOnly.value} onClick={() => (otherOnly.value = !otherOnly.value)}>
+          Other
+        </Chip>
+      )}
+    </div>
+  );
+}
+
+function QuestChip({ id }: { id: string }) {
+  const quest = taskRecords.get(id);
+  return (
+    <Chip onClick={() => openTask(id)} {...useContextMenu(() => (quest ? taskMenu(quest) : []))}>
+      <QuestDot questId={id} /> {quest?.title}
+    </Chip>
   );
 }

@@ -2,38 +2,46 @@ import { useEffect, useState } from 'preact/hooks';
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
-import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
+import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
 import { Meter } from '../../controls/meter.tsx';
 import { Tag } from '../../controls/tag.tsx';
 import { elapsedLabel, relativeTime } from '../../controls/time-texts.ts';
+import { MessageList } from '../../conversation/chat-view/message-list/message-list.tsx';
 import { scheduleSpecText } from '../../conversation/schedules/schedule-phrase.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { holdLines, loadLinesOnce } from '../../data/lines/lines-store.ts';
 import { scheduleList } from '../../data/lists.ts';
 import { mayCall } from '../../data/may-change.ts';
 import { authorName } from '../../data/organisation.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { useTask } from '../../data/tasks/use-task.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { takeTask } from '../actions/change-task.ts';
 import { decliningId } from '../actions/todo-rules.ts';
-import { nextNote } from '../board/next-note.ts';
+import { nextReminder } from '../board/next-reminder.ts';
 import { pageNow, today } from '../board/page-clock.ts';
 import { partsOf } from '../board/task-parts.ts';
 import { rangeOf } from '../calendar/calendar-entries.ts';
 import { weekStart } from '../calendar/dates.ts';
+import { TaskGlyph } from '../chip/task-chip.tsx';
 import { openTask } from '../open-task.ts';
 import { taskProgress } from '../task-progress.ts';
-import { isPersonTask } from '../task-rules.ts';
-import { noteText, onlyMeTip } from '../task-texts.ts';
+import { isAskedIn, isPersonTask, taskOwner } from '../task-rules.ts';
+import { doneText, marksOfTask, onlyMeTip, reminderText, taskTimeText, taskWho } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
 import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
-import { DoneWhen, FactsActions, TaskAge } from './facts.tsx';
-import { PartRow } from './part-row.tsx';
+import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
 import { useTaskAgentTime } from './task-agent-time.ts';
 import { TimeChip } from './time-chip.tsx';
 import './task-facts.css';
@@ -47,7 +55,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
   if (!task) return null;
   const [now, parts] = [pageNow(), partsOf(task.id)];
   const asQuest = task.kind === 'quest' || parts.length > 0;
-  const note = nextNote([task, ...parts]);
+  const note = nextReminder([task, ...parts]);
   const holdUp = holdUpText(task, now, pageTimeZone.value);
   const repeat = task.widget?.type === 'timer' && (task.widget.repeat as string | ScheduleSpec | undefined);
   // An open to-do is answered on its card at the start of the room.
@@ -58,7 +66,11 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       <FactsActions task={task} />
       <div class="line wrap">
         <TimeChip task={task} />
-        {task.priority > 0 && <Tag tone="warn">! Important</Tag>}
+        {marksOfTask(task).map(({ mark, text }) => (
+          <Tag key={text} tone="warn">
+            {mark} {text}
+          </Tag>
+        ))}
         {task.private && <Tag title={onlyMeTip}>Only me</Tag>}
         {repeat && <Tag>repeats {scheduleSpecText(repeat)}</Tag>}
       </div>
@@ -86,7 +98,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       {note && (
         <small class="line">
           <Icon name="bell" size={14} />
-          {noteText(note, now, pageTimeZone.value)}
+          {reminderText(note, now, pageTimeZone.value)}
         </small>
       )}
       <small>
@@ -115,6 +127,70 @@ function RunAgainButton({ task }: { task: Task }) {
       <Button icon="arrow-clockwise" busy={busy} onClick={() => run(runAgain)}>
         Run again
       </Button>
+    </div>
+  );
+}
+
+function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; onToggle(): void }) {
+  const declining = decliningId.value === part.id;
+  const answeredHere = isPersonTask(part) && (declining || !isAskedIn(part, rootTaskId(part)));
+  return (
+    <div class={classes('part', !isOpenTask(part) && 'closed')}>
+      <button type="button" class="list-row" aria-expanded={open} onClick={onToggle}>
+        <TaskGlyph status={part.status} running={part.running} size={16} />
+        <span class="grow">
+          <span class="title">{part.title}</span>
+          <small>{presentTexts([taskWho(taskOwner(part)), partSubText(part)]).join(' · ')}</small>
+          <PlanSummary task={part} />
+        </span>
+      </button>
+      {open && (
+        <div class="stack">
+          {part.assigneeKind === 'human' && isOpenTask(part) && (
+            <div>
+              <TimeChip task={part} />
+            </div>
+          )}
+          <TaskAge task={part} />
+          {part.notes && <MarkdownView text={part.notes} />}
+          <DoneWhen task={part} />
+          <ChecklistSection task={part} />
+          {answeredHere && (part.widget || !isOpenTask(part) || declining) && <TodoTools task={part} />}
+          <FactsActions task={part} />
+          {chatsById.has(part.id) && <EarlierLines chatId={part.id} />}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function partSubText(part: TaskRecord): string | undefined {
+  const [now, zone] = [pageNow(), pageTimeZone.value];
+  if (!isOpenTask(part)) return part.status === 'done' ? doneText(part, now, zone) : 'dropped';
+  return holdUpText(part, now, zone) ?? taskTimeText(part, now, zone)?.text;
+}
+
+/** The room that a part had while it was a task of its own. */
+function EarlierLines({ chatId }: { chatId: string }) {
+  const [open, setOpen] = useState(false);
+  const { loading, error } = useLoad(async () => open && loadLinesOnce(chatId), [chatId, open]);
+  useEffect(() => (open ? holdLines(chatId) : undefined), [chatId, open]);
+  return (
+    <div>
+      <Button
+        variant="ghost"
+        icon={open ? 'caret-down' : 'caret-right'}
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        Earlier lines
+      </Button>
+      {error && <p role="alert">The earlier lines could not be loaded</p>}
+      {open && !error && (
+        <div class="earlier">
+          <MessageList conversationId={chatId} loading={loading} />
+        </div>
+      )}
     </div>
   );
 }

@@ -1,6 +1,7 @@
+import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { rootTaskId } from '../../../../common/tasks/task-state.ts';
-import { Button } from '../../controls/button.tsx';
+import { Button, IconButton } from '../../controls/button.tsx';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Spinner } from '../../controls/spinner.tsx';
@@ -15,7 +16,13 @@ import { goTo } from '../../foundation/routes/router.ts';
 import { backButton } from '../../frame/header/cells.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
 import { decliningId } from '../actions/todo-rules.ts';
-import { TaskOverview } from './task-overview.tsx';
+import { partsOf } from '../board/task-parts.ts';
+import { taskProgress } from '../task-progress.ts';
+import { TaskFactsPanel } from './task-facts-panel.tsx';
+import './task-overview.css';
+
+/** The tasks whose parts the person has folded away. */
+const folded = signal<readonly string[]>([]);
 
 /** A task's room, which the runtime makes when it is first asked for. A part stands in its parent's. */
 export function TaskThread({ taskId }: { taskId: string }) {
@@ -57,5 +64,29 @@ function openThread(taskId: string): Promise<string | null> {
   return rpc.call('chats.thread', { taskId }).then(
     (room) => upsertChat(room).id,
     (error) => (failedWith(error, 'not_found') ? null : Promise.reject(error)),
+  );
+}
+
+/** What a quest is made of, above its conversation. */
+function TaskOverview({ roomId }: { roomId: string }) {
+  const task = useTask(roomId);
+  const parts = partsOf(roomId);
+  if (!task || (task.kind !== 'quest' && parts.length === 0)) return null;
+  const isFolded = folded.value.includes(roomId);
+  const toggle = () =>
+    (folded.value = isFolded ? folded.value.filter((id) => id !== roomId) : [...folded.value, roomId]);
+  return (
+    <div class="task-overview">
+      {isFolded ? (
+        <Button variant="ghost" icon="caret-right" aria-expanded={false} onClick={toggle}>
+          {taskProgress(task, parts).text}
+        </Button>
+      ) : (
+        <>
+          <TaskFactsPanel roomId={roomId} />
+          <IconButton icon="caret-up" size="small" label="Hide the parts" aria-expanded onClick={toggle} />
+        </>
+      )}
+    </div>
   );
 }

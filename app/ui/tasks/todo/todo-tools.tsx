@@ -1,22 +1,29 @@
 import { useEffect } from 'preact/hooks';
 import { splitMessageParts } from '../../../../common/blocks/message/split-message-parts.ts';
+import { newId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { maxDeclineReason } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
+import { TextInput } from '../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useDraftText } from '../../controls/hooks/use-draft.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { MiniAppFrame } from '../../conversation/mini-apps/mini-app-frame.tsx';
+import { press } from '../../conversation/outbox/press.ts';
 import { showMessage } from '../../conversation/show-message.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { withoutHandles } from '../../data/lines/hidden-keys.ts';
 import { holdLines, linesOf, loadLinesOnce } from '../../data/lines/lines-store.ts';
+import { putTask } from '../../data/tasks/task-store.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { doneText } from '../task-texts.ts';
-import { DeclineForm } from './decline-form.tsx';
+import { useFirstFocus } from '../use-first-focus.ts';
 import { TodoBrowser } from './todo-browser.tsx';
 import { TodoWidget } from './todo-widget.tsx';
 
@@ -52,5 +59,53 @@ function TodoAppFrame({ chatId, messageId, index }: { chatId: string; messageId:
     <div>
       {loading ? <Spinner size={16} /> : <Button onClick={() => showMessage(chatId, messageId)}>Open in chat</Button>}
     </div>
+  );
+}
+
+function DeclineForm({ task }: { task: Task }) {
+  const reason = useDraftText(`decline.${task.id}`);
+  const [busy, run] = useBusyAction();
+  const field = useFirstFocus<HTMLFormElement>();
+  const close = () => (decliningId.value = undefined);
+  function end(): void {
+    reason.end();
+    close();
+  }
+
+  async function send(event: Event): Promise<void> {
+    event.preventDefault();
+    const params = { id: task.id, reason: reason.text.trim(), clientId: newId('up') };
+    const call = { method: 'todos.decline', params } as const;
+    await run(async () => {
+      const declined = await press(call, { task, title: task.title });
+      if (declined) putTask(declined);
+      end();
+    }, 'Could not decline');
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    close();
+  }
+
+  return (
+    <form class="stack" ref={field} onSubmit={send}>
+      <TextInput
+        aria-label="Why you can't do this"
+        placeholder="Why not? (optional)"
+        maxChars={maxDeclineReason}
+        {...reason.field}
+        onKeyDown={onKeyDown}
+      />
+      <div class="line">
+        <Button type="submit" variant="primary" busy={busy}>
+          Send
+        </Button>
+        <Button variant="ghost" disabled={busy} onClick={end}>
+          Cancel
+        </Button>
+      </div>
+    </form>
   );
 }

@@ -1,5 +1,10 @@
+import type { AskBlock } from '../../../../common/blocks/block.ts';
+import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
+import { normalizeBlock } from '../../../../common/blocks/normalize/normalize-block.ts';
+import { asText } from '../../../../common/json.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { splitWords } from '../../../../common/text/fold-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { AskFrame } from '../../conversation/blocks/asks/ask-frame.tsx';
@@ -7,8 +12,9 @@ import { takesPart } from '../../data/taking-part.ts';
 import { finishTodo } from '../actions/change-task.ts';
 import { mayChange } from '../actions/todo-rules.ts';
 import { RequestWidget } from '../requests/request-widget.tsx';
-import { todoBlock } from './todo-block.ts';
 import './todo-widget.css';
+
+const wording = ['title', 'question', 'action', 'instructions', 'why'];
 
 interface TodoWidgetProps {
   task: Task;
@@ -46,4 +52,30 @@ function DoneButton({ task }: { task: Task }) {
       </Button>
     </div>
   );
+}
+
+/** A to-do's widget as an ask, without the words that already stand above it. */
+function todoBlock(task: Task, said: readonly string[]): AskBlock | undefined {
+  const ask = askOf(task);
+  if (!ask) return undefined;
+  const echoes = Object.entries(ask).filter(([key, text]) => wording.includes(key) && isEcho(text, said));
+  const block: AskBlock = { ...ask, ...Object.fromEntries(echoes.map(([key]) => [key, ''])) };
+  // A snooze moves the to-do's time, not the one that its widget was written with.
+  return block.type === 'timer' && task.at ? { ...block, at: new Date(task.at).toISOString() } : block;
+}
+
+function askOf(task: Task): AskBlock | undefined {
+  const { title, widget } = task;
+  // A to-do that was switched to a review has nothing to look at, which no written block may lack.
+  if (widget?.type === 'review' && widget.src === '')
+    return { type: 'review', src: '', question: asText(widget.question) };
+  const stored = { question: title, instructions: title, label: title, ...widget };
+  const read = [widget, stored].map((one) => normalizeBlock(one)).find(({ ok }) => ok);
+  return read?.ok && isAskBlock(read.block) ? read.block : undefined;
+}
+
+function isEcho(text: unknown, said: readonly string[]): boolean {
+  const words = (some: string) => splitWords(some.toLowerCase()).join(' ');
+  const own = words(asText(text));
+  return own.length >= 4 && said.some((other) => words(other).includes(own));
 }

@@ -159,8 +159,8 @@ export class CallingPc {
     const { runIds } = reconcile(services);
     services.ownership.recover({ interruptedRuns: runIds });
     services.turns = new RunningTurns(services, { ramGate: { acquire: async () => () => {} } });
-    services.turns.runner.onEnd(({ runId, stopKind, work }) => {
-      if (stopKind !== 'human' || this.#begun.has(runId)) return;
+    services.turns.runner.onEnd(({ runId, stopped, work }) => {
+      if (!stopped || this.#begun.has(runId)) return;
       const given = work.wakes.map(({ note = '' }) => note);
       const isGivenUp = services.workStop.stopped;
       this.minds.turnEnded({ agentId: work.agent.id, runId, prompt: '', given, isGivenUp }, false);

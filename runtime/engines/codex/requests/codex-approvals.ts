@@ -10,7 +10,10 @@ import { givenText } from '../../../tools/given-text.ts';
 import { changedPaths } from '../turn/own-tools.ts';
 import { approvalMethods } from './approval-answer.ts';
 
-type Step = Pick<GateRequest, 'capability' | 'summary' | 'given' | 'series' | 'fingerprint' | 'site' | 'address'> & {
+type Step = Pick<
+  GateRequest,
+  'capability' | 'summary' | 'given' | 'command' | 'series' | 'fingerprint' | 'site' | 'address'
+> & {
   paths?: string[];
   cwd?: string;
 };
@@ -72,7 +75,7 @@ export class CodexApprovals {
       more: more ?? null,
       network: site || null,
     });
-    const asked = { fingerprint, given: command || undefined, cwd: asText(cwd) || undefined };
+    const asked = { fingerprint, given: command || undefined, command, cwd: asText(cwd) || undefined };
     const reach = `Reach ${site}${command && ` for: ${command}`}`;
     // Nobody sees what goes out there.
     if (site) return { ...asked, capability: 'web', site, address: reach, summary: reach };

@@ -54,7 +54,7 @@ test.each([
     {
       gateAll,
       commandFacts: () => ({}),
-      withAddress: (step: object) => step,
+      needsOf: (step: object) => [step],
       filesLost: async () => undefined,
       mayStep: async () => true,
       newsBefore: () => '',

@@ -1,7 +1,8 @@
+import { lineLevels, messageLevel } from '../../../../common/chats/line-levels.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { titleInHeader } from '../../../../common/text/name-text.ts';
-import { dotted } from '../../../../common/text/wording.ts';
+import { dotted, joined } from '../../../../common/text/wording.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { lookUp } from '../look-up.ts';
@@ -30,7 +31,8 @@ export function lineHeader(context: LineContext, line: Message, withAuthor: bool
 function headerAuthor(context: LineContext, line: Message): string {
   const name = authorName(context, line);
   const byNamedOwner = line.authorKind === 'human' && name === oneLine(context.humanName) && name !== unnamedOwner;
-  return `${name}${byNamedOwner ? ' (CEO)' : ''}${line.silent && line.kind !== 'status' ? ' (quiet)' : ''}`;
+  const level = line.kind !== 'status' && lineLevels[messageLevel(line)].atName;
+  return joined(' ', [name, byNamedOwner && '(CEO)', level]);
 }
 
 /** A task's room goes by the task's id alone: its title stands in the prompt, and would stand in every line. */

@@ -1,5 +1,6 @@
 import { bridgeName, unsentNotes } from '../../../../common/bridges/bridge-kinds.ts';
-import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
+import { lineLevels, messageLevel } from '../../../../common/chats/line-levels.ts';
+import { isAgentTextLine } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
 import { writtenAt } from '../../../../common/chats/written-at.ts';
 import { isHumanId } from '../../../../common/ids.ts';
@@ -42,9 +43,9 @@ export function messageText(context: LineContext, line: Message, batch: Batch, l
 /** What a message says, as a quotation. Behind it stand the runtime's notes, which are no words of its author's. */
 export function quotedMessage(context: LineContext, line: Message, batch: Batch, maxChars: number): string {
   const words = cutText(bodyText(line, messageLimit), maxChars).replaceAll('"', "'");
-  const { important, task, ultra } = marksOf(line);
+  const { level, task, ultra } = marksOf(line);
   const notes = [replyNote(context, line, batch), ...notesAbout(context, line), stateNotes[line.state]];
-  return joined(' ', [`"${words}"`, important, task, ultra, ...notes]);
+  return joined(' ', [`"${words}"`, level, task, ultra, ...notes]);
 }
 
 /** The way by which a person's line came, when they did not write it in the app. */
@@ -59,22 +60,22 @@ function channelNote({ authorKind, meta }: Message): string {
 
 function content(context: LineContext, line: Message, limit: number): string {
   const { kind, body } = line;
-  const { important, task, ultra } = marksOf(line);
-  if (kind === 'task') return joined(' ', [important, task, brief(body, maxTaskBodyChars)]);
+  const { level, task, ultra } = marksOf(line);
+  if (kind === 'task') return joined(' ', [level, task, brief(body, maxTaskBodyChars)]);
   if (isOwnVoice(context, line)) {
     return `(my live voice said: "${escapeLines(cutText(body, maxEchoChars)).replaceAll('"', "'")}")`;
   }
 
   const text = bodyText(line, limit);
   if (!text) return ultra;
-  return asLines([joined(' ', [important, text, task, ultra]), ...notesAbout(context, line)]);
+  return asLines([joined(' ', [level, text, task, ultra]), ...notesAbout(context, line)]);
 }
 
 function marksOf(line: Message) {
   const { kind, taskId, authorKind, meta } = line;
   const mark = taskId ? `[task ${taskId}]` : '[task]';
   return {
-    important: messageLevel(line) === 'important' ? '(important)' : '',
+    level: lineLevels[messageLevel(line)].atWords,
     task: kind === 'task' || (taskId && kind !== 'answer') ? mark : '',
     ultra: authorKind === 'human' && meta.ultra ? ultraNote : '',
   };

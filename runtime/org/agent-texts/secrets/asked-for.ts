@@ -29,7 +29,7 @@ export function onlyHandles({ id, label, route, kind, source, fields, handles }:
 }
 
 /** Whether others name it, by its site or all of its name: a single word would let them guess what there is. */
-export function isAskedFor({ label, source = '' }: SecretEntry, { text, host }: Asked): boolean {
+export function isSecretAskedFor({ label, source = '' }: SecretEntry, { text, host }: Asked): boolean {
   if (host && siteMatchScore(host, source) > 0) return true;
   const folded = foldForMatch(text);
   const site = siteHost(source);

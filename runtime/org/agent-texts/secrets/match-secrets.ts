@@ -1,10 +1,19 @@
+import { splitWords } from '../../../../common/text/fold-text.ts';
+import { comparedText, foldForMatch, keywordsOf } from '../../../../common/text/keywords.ts';
+import { stemWord } from '../../../../common/text/search-text.ts';
 import type { Services } from '../../../services.ts';
+import { keyTerms } from '../../../tasks/similar/key-terms.ts';
+import { matchQuery } from '../../../tasks/similar/match-query.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import { lookUp } from '../look-up.ts';
-import { isAskedFor, onlyHandles, readsForOthers, type SecretReader } from './asked-for.ts';
-import { type FoldedText, foldedText, heldTerms, namedIds, queryTerms } from './query-terms.ts';
+import { isSecretAskedFor, onlyHandles, readsForOthers, type SecretReader } from './asked-for.ts';
 import { searchDocument } from './search-document.ts';
 import { type SecretEntry, secretEntries } from './secret-entries.ts';
+
+const maxKeywords = 48;
+const fromFirstToLastLetter = /[\p{L}\p{N}](?:.*[\p{L}\p{N}])?/u;
+const addressLike = /[\p{L}\p{N}][.@/:][\p{L}\p{N}]/u;
+const namedId = /^[(["'“„‘]*(?:secret:\/\/)?([\p{L}\p{N}_-]{3,})[)\]"'”“’.:]*$/u;
 
 interface SecretMatch {
   entry: SecretEntry;
@@ -52,7 +61,7 @@ export function matchSecrets(services: Services, reader: SecretReader, text: str
   const matches = allMatches(services, text);
   if (!readsForOthers(services, reader)) return matches;
   return matches
-    .filter(({ entry, exact }) => exact || isAskedFor(entry, { text, host }))
+    .filter(({ entry, exact }) => exact || isSecretAskedFor(entry, { text, host }))
     .map((match) => ({ ...match, entry: onlyHandles(match.entry) }));
 }
 
@@ -114,4 +123,59 @@ function ranked(matches: SecretMatch[], ...ranks: Rank[]): SecretMatch[] {
   return matches.sort(
     (a, b) => all.map((rank) => rank(b) - rank(a)).find(Boolean) ?? a.entry.label.localeCompare(b.entry.label),
   );
+}
+
+/** A text holds a phrase anywhere, a word as a whole, and a prefix term when one of its words has one of the starts. */
+type QueryTerm = { phrase: string } | { word: string } | { starts: string[] };
+
+function queryTerms(text: string): QueryTerm[] {
+  const phrases = new Set<string>();
+  const plain: string[] = [];
+  for (const word of text.split(/\s+/)) {
+    const bare = fromFirstToLastLetter.exec(foldForMatch(word))?.[0] ?? '';
+    if (addressLike.test(bare) && !bare.startsWith('secret:')) phrases.add(bare);
+    else plain.push(word);
+  }
+  const terms = [...Array.from(phrases, (phrase) => ({ phrase })), ...boundedKeywords(plain.join(' ')).map(wordTerm)];
+  return terms.length > 0 ? terms : singleLetters(text).map((word) => ({ word }));
+}
+
+/** In lower case. */
+function namedIds(text: string): Set<string> {
+  const pieces = text.toLowerCase().split(/[\s,;]+/);
+  return new Set(pieces.flatMap((piece) => namedId.exec(piece)?.[1] ?? []));
+}
+
+/** A text as terms are sought in it. */
+interface FoldedText {
+  folded: string;
+  words: string[];
+}
+
+function foldedText(text: string): FoldedText {
+  return { folded: foldForMatch(text), words: splitWords(comparedText(text)) };
+}
+
+/** How many of the terms a text holds. */
+function heldTerms(terms: readonly QueryTerm[], { folded, words }: FoldedText): number {
+  return terms.filter((term) => {
+    if ('phrase' in term) return folded.includes(term.phrase);
+    if ('word' in term) return words.includes(term.word);
+    return words.some((word) => term.starts.some((start) => word.startsWith(start)));
+  }).length;
+}
+
+function boundedKeywords(text: string): string[] {
+  const keywords = keywordsOf(text);
+  return keywords.length > maxKeywords ? keyTerms(text, maxKeywords) : keywords;
+}
+
+function wordTerm(word: string): QueryTerm {
+  if (word.length < 3 || /^\d+$/.test(word)) return { word };
+  return { starts: [word, stemWord(word), ...matchQuery(word).added] };
+}
+
+/** For names such as "X". */
+function singleLetters(text: string): string[] {
+  return [...new Set(splitWords(foldForMatch(text)))].filter((word) => /^[^ai]$/u.test(word));
 }

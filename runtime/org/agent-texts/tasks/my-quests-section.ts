@@ -3,7 +3,7 @@ import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { asLines, dotted, quoted, section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
-import { looseTodos, ownQuestIds } from '../../../tasks/store/own-work.ts';
+import { looseTodos, ownQuestIds } from '../../../tasks/store/work-queries.ts';
 import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
 import type { Shown, TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { nextReminder, questLine } from './quest-line.ts';

@@ -3,7 +3,7 @@ import { brief } from '../../../../common/text/cut-text.ts';
 import { section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
-import { ownQuestIds } from '../../../tasks/store/own-work.ts';
+import { ownQuestIds } from '../../../tasks/store/work-queries.ts';
 import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { readSeqOf } from '../unread.ts';
 import { taskWords } from './task-words.ts';

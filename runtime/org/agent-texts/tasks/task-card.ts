@@ -1,3 +1,4 @@
+import type { Changeable } from '../../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../../common/origin.ts';
 import { listPortion, type RestText } from '../../../../common/portion.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
@@ -71,14 +72,26 @@ export function taskCard(
   ]);
 }
 
+/** What people may change and no line of its own says. */
+const factWords: Record<
+  Exclude<Changeable, 'title' | 'notes' | 'doneWhen'>,
+  'unsaid' | ((task: Task, wording: TaskWords) => string | false | undefined)
+> = {
+  priority: ({ priority }) => (priority === urgent ? 'urgent' : priority > 0 && 'high priority'),
+  at(task, wording) {
+    const planned = plannedText(task, wording);
+    return planned && task.minutes ? `${planned} for ${task.minutes} min` : planned;
+  },
+  // It stands beside the time.
+  minutes: 'unsaid',
+};
+
 function factsLine(task: Task, wording: TaskWords): string {
-  const planned = plannedText(task, wording);
   const originChat = originChatId(task.origin);
   return dotted([
     task.id,
     taskStatusText(task, wording),
-    task.priority === urgent ? 'urgent' : task.priority > 0 && 'high priority',
-    planned && task.minutes ? `${planned} for ${task.minutes} min` : planned,
+    ...Object.values(factWords).map((say) => say !== 'unsaid' && say(task, wording)),
     task.conversationId ? `asked in ${task.conversationId}` : originChat && `started from chat ${originChat}`,
   ]);
 }

@@ -129,7 +129,7 @@ test('archiving a colleague ends its turn, archiving oneself does not', async ()
   const stop = vi.spyOn(services.turns, 'cancelRun').mockResolvedValue(true);
   await call('agents.archive', { agentId: ben, reason: 'Done here' });
   await call('agents.archive', { reason: 'Done here' });
-  expect(stop.mock.calls).toEqual([[`of ${ben}`]]);
+  expect(stop.mock.calls).toEqual([[`of ${ben}`, expect.objectContaining({ by: mara })]]);
 });
 
 test('a successor takes over the reports', async () => {

@@ -1,28 +1,30 @@
+import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import type { Services } from '../../../services.ts';
+import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { changedList, changedText } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { agentsFor, readerOfTurn } from '../../../visibility/company-lists.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { checkManager } from '../../reporting-lines.ts';
 import { requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
 import { homeProjectText } from '../home-project-text.ts';
-import { addedHomes, agentPcName, movingNeeds, readDevice, readHomes } from './agent-pcs.ts';
+import { addedHomes, agentPcName, movingNeeds, pcLabel, readDevice, readHomes } from './agent-pcs.ts';
 import { announcePortrait, avatarFrom, shrunkPortrait } from './avatar-from.ts';
-import type { PinWish } from './pin-model.ts';
-import { changedPolicy, pinModel } from './pin-model.ts';
-import { agentUpdateEffect } from './update-effect.ts';
-import type { AgentUpdateArgs } from './update-fields.ts';
-import { agentUpdateFields } from './update-fields.ts';
+import { changedPolicy, type PinWish, pinModel } from './pin-model.ts';
+import { type AgentUpdateArgs, agentUpdateFields } from './update-fields.ts';
 
 const maxAdvised = 3;
 
@@ -167,4 +169,21 @@ function modeAdvice(context: ToolContext, mode: string | undefined): string | un
   if (others.length === 0) return undefined;
   const names = others.map(({ id, name }) => `${name} (${id})`).join(', ');
   return `${names} ${others.length > 1 ? 'work' : 'works'} in ${mode} mode. A part that stands on its own I can give them (tasks.add, or tasks.update with for): their knowledge stays with it and I go on meanwhile.`;
+}
+
+function agentUpdateEffect(args: AgentUpdateArgs, context: ToolContext): ToolEffect {
+  const { services } = context;
+  const { mode, device, homes, managerId, spaceId, home, reason } = args;
+  const id = args.agentId || context.agent.id;
+  const folder = home?.trim() && (attempt(() => services.agentCore.resolveHome(home)) ?? home);
+  const parts = joined(', ', [
+    mode && `mode ${mode}`,
+    device !== undefined && `works on ${pcLabel(services, device)}`,
+    homes && `at home on ${homes.map((number) => pcLabel(services, number)).join(', ') || 'all of my PCs'}`,
+    managerId !== undefined && `reports to ${memberDisplayName(services, managerId || humanId)}`,
+    spaceId && `moves to ${services.agents.spaces.get(spaceId)?.name ?? spaceId}`,
+    home !== undefined && (folder ? `home project ${folder}` : 'no home project'),
+  ]);
+  const summary = joined(': ', [`Update agent ${displayNameOf(context, id)}`, parts]);
+  return reversibleEffect(joined(' ', [summary, reason && `(${cutText(reason, 160)})`]), folder || id);
 }

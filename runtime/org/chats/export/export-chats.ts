@@ -1,14 +1,29 @@
+import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { chatTitleFor } from '../../../../common/chats/chat-title.ts';
+import { isExternalId, lastIdPart } from '../../../../common/chats/external-ids.ts';
+import { messageLevel } from '../../../../common/chats/line-levels.ts';
 import { isEditNote } from '../../../../common/chats/line-rules.ts';
 import type { ChatExport } from '../../../../common/chats/method-answers.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { OstrelError, systemErrorCode } from '../../../../common/errors.ts';
+import { humanId, isOtherHuman, systemId } from '../../../../common/ids.ts';
+import type { Conversation } from '../../../../common/records/conversation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { redactText } from '../../../../common/redaction/redact-text.ts';
+import { compareText } from '../../../../common/text/compare-text.ts';
+import { freeName } from '../../../../common/text/free-name.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
+import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import { appendFile, copyFile, writeFile } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 import { messageFileIds } from '../files/line-files.ts';
-import { chatFolderName, makeExportRoot, writeThroughTemp } from './export-folders.ts';
 import { type ChatMonth, chatMonths, monthPages } from './export-queries.ts';
-import { chatExportRecord, type ExportWords, exportWords, messageExportLine } from './export-records.ts';
+
+const maxRootsPerStamp = 99;
 
 /** What the chats of one export share and add up. */
 interface Progress {
@@ -92,4 +107,134 @@ async function copyStoredFiles({ files }: Services, fileIds: Set<string>, folder
     copied++;
   }
   return copied;
+}
+
+/** Making the folder is what claims its name, so two exports at once never share one. */
+async function makeExportRoot({ paths, clock }: Services): Promise<string> {
+  const exports = join(paths.data, 'exports');
+  await mkdir(exports, { recursive: true, mode: 0o700 });
+  const stamp = new Date(clock.now()).toISOString().slice(0, 19).replace(/[T:]/g, '-');
+  for (let n = 1; n <= maxRootsPerStamp; n++) {
+    const root = join(exports, `chats-${stamp}${n === 1 ? '' : `-${n}`}`);
+    try {
+      await mkdir(root, { mode: 0o700 });
+      return root;
+    } catch (error) {
+      if (systemErrorCode(error) !== 'EEXIST') throw error;
+    }
+  }
+  throw new OstrelError('conflict', 'Too many exports in this minute. Try again shortly.');
+}
+
+/** The ids "1.1.23" and "1.12.3" have one tail, so a name can be `taken` by another chat of the same title. */
+function chatFolderName(chatId: string, title: string, taken: ReadonlySet<string>): string {
+  const slug = slugOf(title, 40);
+  const tail = chatId
+    .replace(/[^a-z0-9]/gi, '')
+    .slice(-8)
+    .toLowerCase();
+  const name = `${slug || 'chat'}-${tail || 'chat'}`;
+  return freeName(name, (free) => taken.has(free));
+}
+
+/** Nobody finds half a file. When `write` answers false, there is nothing to keep and the target goes. */
+async function writeThroughTemp(target: string, write: (temp: string) => Promise<unknown>): Promise<void> {
+  const temp = `${target}.${randomBytes(4).toString('hex')}.tmp`;
+  try {
+    if ((await write(temp)) === false) await rm(target, { force: true });
+    else moveIntoPlace(temp, target);
+  } finally {
+    await rm(temp, { force: true });
+  }
+}
+
+/** How one export names members and masks texts. */
+interface ExportWords {
+  nameOf(memberId: string): string;
+  mask(text: string): string;
+}
+
+function exportWords(services: Services): ExportWords {
+  const names = new Map<string, string>();
+  return {
+    nameOf(memberId) {
+      const name = names.get(memberId) ?? exportNameOf(services, memberId);
+      names.set(memberId, name);
+      return name;
+    },
+    // When the vault fails, whatever looks like a secret is still kept out of a file that is meant to be handed on.
+    mask(text) {
+      try {
+        return services.secrets.redact(text);
+      } catch {
+        return redactText(text);
+      }
+    },
+  };
+}
+
+function exportNameOf(services: Services, memberId: string): string {
+  if (memberId === systemId) return 'System';
+  if (isExternalId(memberId)) return lastIdPart(memberId).trim() || 'External';
+  const name = knownMemberName(services, memberId);
+  if (memberId === humanId) return name ?? 'Owner';
+  return name ?? (isOtherHuman(memberId) ? 'Former colleague' : memberId);
+}
+
+/** The content of `chat.json`. */
+function chatExportRecord(services: Services, chat: Conversation, { nameOf, mask }: ExportWords) {
+  const { id, titleNamed, createdBy, createdAt, archivedAt, settings } = chat;
+  const current = services.chats.members(id);
+  const former = services.chats.conversationStore
+    .members(id, true)
+    .filter(({ leftAt }) => leftAt !== undefined)
+    .sort((a, b) => a.joinedAt - b.joinedAt || compareText(a.memberId, b.memberId));
+  return {
+    format: 'ostrel-chat',
+    v: 1,
+    id,
+    title: mask(chat.title),
+    titleNamed,
+    createdBy,
+    createdAt,
+    displayTitle: mask(chatTitleFor(chat, current, humanId, nameOf)),
+    settings: {
+      direct: settings.direct || undefined,
+      hiddenFromList: settings.hiddenFromList || undefined,
+      parentId: settings.parentId,
+    },
+    members: [...current, ...former].map(({ memberId, kind, role, joinedAt, leftAt }) => {
+      return { id: memberId, kind, name: nameOf(memberId), role, joinedAt, leftAt };
+    }),
+    origin: { deviceId: services.pcs.self()?.id },
+    archivedAt,
+  };
+}
+
+/** One line of a month file. What is undefined is left out by JSON. */
+function messageExportLine(line: Message, { nameOf, mask }: ExportWords) {
+  const { id, seq, kind, authorId, attachments, mentions, replyTo, taskId, state, createdAt, editedAt } = line;
+  const { model, modelHint, status, imported } = line.meta;
+  const meta = dropUndefined({
+    model: typeof model === 'string' ? model : undefined,
+    modelHint,
+    status: status && { type: status.type, text: mask(status.text) },
+    imported: imported === true || undefined,
+  });
+  return {
+    id,
+    seq,
+    author: { id: authorId, kind: line.authorKind, name: nameOf(authorId) },
+    kind,
+    level: messageLevel(line),
+    body: mask(line.body),
+    attachments,
+    mentions: mentions.length > 0 ? mentions : undefined,
+    replyTo,
+    taskId,
+    state: state === 'failed' || state === 'stopped' ? state : undefined,
+    meta: Object.keys(meta).length > 0 ? meta : undefined,
+    createdAt,
+    editedAt,
+  };
 }

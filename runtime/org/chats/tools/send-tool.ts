@@ -18,7 +18,7 @@ import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
 import { readSeqOf } from '../../agent-texts/unread.ts';
 import { chatBlockTarget, whyNoTarget } from '../../chat-blocks/chat-block-target.ts';
 import type { NewLineSince } from '../../chat-blocks/new-lines-since.ts';
-import { hasPresentHuman, marksOf, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
+import { hasPresentHuman, lineMarksOf, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
 import { postChatBlock } from '../../chat-blocks/post-chat-block.ts';
 import { linesSinceText } from '../../chat-blocks/texts.ts';
 import { maxLineChars } from './chat-fields.ts';
@@ -120,7 +120,7 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
   const newLines = force || taskId ? [] : preSendLook(context, chatId);
   if (newLines.length > 0) {
     outcome.heldIn.push({ chatId, newLines: linesSinceText(newLines) });
-    outcome.quotes += `${marksOf(newLines)} `;
+    outcome.quotes += `${lineMarksOf(newLines)} `;
     return;
   }
   try {

@@ -1,4 +1,4 @@
-import { messageLevel } from '../../../../common/chats/line-rules.ts';
+import { messageLevel } from '../../../../common/chats/line-levels.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';

@@ -4,7 +4,7 @@ import type { Services } from '../../../services.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
-import { whoHearsOfWork } from '../../../visibility/who-hears-of-work.ts';
+import { whoHearsOfTrouble } from '../../../visibility/who-hears-of-trouble.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
 import { PersonsWords } from './persons-words.ts';
 import { type PauseReason, PingPongBrake } from './ping-pong-brake.ts';
@@ -129,7 +129,7 @@ export class LoopGuard {
       conversationId,
     } as const;
     guarded(log, 'pause not told', () => {
-      for (const person of whoHearsOfWork(this.services, colleaguesBehind(this.services, runId), { conversationId }))
+      for (const person of whoHearsOfTrouble(this.services, colleaguesBehind(this.services, runId), { conversationId }))
         notifications.notify({ person }, notice);
     });
   }

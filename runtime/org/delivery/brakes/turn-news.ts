@@ -4,7 +4,7 @@ import { weekMs } from '../../../../common/time/durations.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { type DoneBefore, type News, newsOf, type Remembered } from './what-is-new.ts';
+import { type DoneBefore, type News, newsOfCall, type Remembered } from './what-is-new.ts';
 
 type Needs = Pick<Services, 'db' | 'kv' | 'clock' | 'tools'>;
 
@@ -60,7 +60,7 @@ function newsOfTurn({ db, kv, clock, tools }: Needs, runId: string): News | unde
         args: jsonObject<JsonObject>(row.args),
         diff: asText(row.diff),
       };
-      return newsOf(call, before);
+      return newsOfCall(call, before);
     });
     const look: Look = {
       seq: newest,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type DoneCall, newsOf, type Remembered } from './what-is-new.ts';
+import { type DoneCall, newsOfCall, type Remembered } from './what-is-new.ts';
 
 const write = (path: string, chars: number, append?: boolean): DoneCall => ({
   name: 'files.write',
@@ -71,5 +71,5 @@ test.each<[string, string, DoneCall[]]>([
   ],
 ])('%s', (_, expected, calls) => {
   const before = new Map<string, Remembered>();
-  expect(calls.map((call) => newsOf(call, before)?.[0] ?? '-').join('')).toBe(expected);
+  expect(calls.map((call) => newsOfCall(call, before)?.[0] ?? '-').join('')).toBe(expected);
 });

@@ -1,5 +1,9 @@
 import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
-import { commandDone } from './command-done.ts';
+
+const maxCommandChars = 4000;
+/** Commands that change nothing. */
+const lookingCommand =
+  /^(?:ls|cat|head|tail|less|grep|rg|find|fd|date|pwd|cd|echo|printf|stat|file|wc|sort|du|df|ps|env|which|whoami|sleep|true|test|curl|ping|git (?:status|log|diff|show|branch|blame))\b/;
 
 /** One tool call that succeeded, as the journal tells of it. */
 export interface DoneCall {
@@ -55,7 +59,7 @@ const talkingCategories = ['read', 'think', 'agents'];
  * a step done for the first time, a new file, one that grew by a long text, a command that succeeds at last. Notes and talk are
  * none. The same thing in other words is enough for agents that pass work to each other, such as a writer and a reviewer.
  */
-export function newsOf(call: DoneCall, before: DoneBefore): News | undefined {
+export function newsOfCall(call: DoneCall, before: DoneBefore): News | undefined {
   // Each is remembered, also those behind the first that is new.
   const news = deedsOf(call).filter((deed) => isNews(deed, before));
   if (news.length === 0) return undefined;
@@ -108,4 +112,16 @@ function filesWritten(resource: string, args: JsonObject): Deed[] {
 function namesIn(args: JsonObject): string {
   const isName = (value: unknown) => !/\s/.test(typeof value === 'string' ? value.trim() : JSON.stringify(value));
   return JSON.stringify(Object.entries(args).filter(([, value]) => isName(value)));
+}
+
+/** The same for a command that only writes or says something else. Nothing for one that looks: there are ever other ways to. */
+function commandDone(given: string): string | undefined {
+  const text = given.slice(0, maxCommandChars).trim();
+  const command = /^\S*sh -l?c (['"])(.*)\1$/s.exec(text)?.[2] ?? text;
+  const bare = command
+    .replace(/\d?>(?:&\d|\s*\/dev\/null)/g, '')
+    .replace(/<<-?\s*(['"]?)(\w+)\1([^\n]*)\n.*?\n\s*\2\b/gs, '<<$3')
+    .replace(/"[^"]*"|'[^']*'/g, (quoted) => (/\s/.test(quoted) && !/\.\w{1,5}.$/.test(quoted) ? '""' : quoted));
+  const looks = bare.split(/[|&;\n]+/).every((part) => !part.trim() || lookingCommand.test(part.trim()));
+  return looks && !bare.includes('>') ? undefined : bare.replace(/\s+/g, ' ');
 }

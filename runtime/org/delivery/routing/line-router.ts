@@ -6,7 +6,7 @@ import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { guarded } from '../../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { belongToTurn, speakersOf } from '../../../turns/input/speakers.ts';
 import { colleaguesBehind, isForSame } from '../../../visibility/colleague-turn.ts';
@@ -52,7 +52,7 @@ export class LineRouter {
 
   route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
     if (line.kind !== 'text') return;
-    const routed = new RoutedLine(this.services, line, chat);
+    const routed = new RoutedLine(this.services, line, chat, important);
     if (line.authorKind === 'agent') this.#withdrawNudge(line.conversationId);
     if (routed.agentLike && !this.#passesBrake(routed)) return;
     routed.wakeWaiting();
@@ -67,7 +67,7 @@ export class LineRouter {
       externalsNamed.length > 0 || line.mentions.some((id) => id !== line.authorId && isPersonLike(id));
     if (routed.mentioned.length === 0 && namesOthers) return;
     this.#offerToRunningTurns(routed);
-    if (important) routed.wakeAll(routed.candidates, { urgent: true });
+    if (important) routed.wakeAll(routed.candidates);
     else if (routed.mentioned.length > 0) routed.wakeAll(routed.mentioned);
     else if (expectsAnswer(this.services, routed)) placeUnaddressed(this.services, routed);
   }
@@ -86,11 +86,12 @@ export class LineRouter {
   }
 
   /** Agents at work overhear what a person says in a group, without being woken for it. */
-  #offerToRunningTurns({ line, chat, candidates, mentioned }: RoutedLine): void {
-    if (line.authorKind !== 'human' || line.silent || candidates.length < 2) return;
+  #offerToRunningTurns({ line, chat, level, candidates, mentioned }: RoutedLine): void {
+    if (line.authorKind !== 'human' || candidates.length < 2) return;
     for (const agentId of candidates) {
       if (!mentioned.includes(agentId) && replyModeOf(chat.settings, agentId) === 'mentions') continue;
-      guarded(this.services.log, 'group line not heard', () => this.services.turns.hear(agentId, chat.id));
+      const offer = () => this.services.turns.offer(agentId, chat.id, level, { isOverheard: true });
+      void guardedAsync(this.services.log, 'group line not heard', offer, { agentId });
     }
   }
 }
@@ -99,9 +100,9 @@ export class LineRouter {
 function wakeForAgent(routed: RoutedLine, important: boolean): boolean {
   const { line, members, candidates, mentioned } = routed;
   const betweenTwo = members.length === 2 && hasMember(members, line.authorId);
-  if (important) routed.wakeAll(candidates, { urgent: true });
-  else if (betweenTwo && !line.silent) routed.wakeAll(candidates, { steer: true });
-  else if (mentioned.length > 0) routed.wakeAll(mentioned, { steer: true });
+  if (important) routed.wakeAll(candidates);
+  else if (betweenTwo && !line.silent) routed.wakeAll(candidates);
+  else if (mentioned.length > 0) routed.wakeAll(mentioned, { level: 'normal' });
   else return line.silent;
   return true;
 }

@@ -1,5 +1,6 @@
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { isExternalAgentId } from '../../../../common/chats/external-ids.ts';
+import { type MessageLevel, messageLevel } from '../../../../common/chats/line-levels.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
@@ -15,10 +16,8 @@ import { markAddressed } from '../addressed-marks.ts';
 import { chatCoalesceKey } from '../wake-keys.ts';
 
 interface Waking {
-  /** Interrupts a turn that cannot take the line. */
-  urgent?: boolean;
-  /** Steers a running turn even with a silent line. */
-  steer?: boolean;
+  /** As loud as it counts for them, whatever it is for people. */
+  level?: MessageLevel;
   note?: string;
   /** False when the line may as well be somebody else's: it is not marked as addressed. */
   own?: boolean;
@@ -33,6 +32,8 @@ export class RoutedLine {
   /** Written by an agent or an outside agent. */
   readonly agentLike: boolean;
   readonly roomTask: TaskView | undefined;
+  /** A brake may have made an important line a normal one. */
+  readonly level: MessageLevel;
   /** By agent: the task in which it waits on the author. */
   readonly #waiting = new Map<string, string>();
 
@@ -40,7 +41,10 @@ export class RoutedLine {
     private readonly services: Services,
     readonly line: Message,
     readonly chat: ChatSummary,
+    important: boolean,
   ) {
+    const level = messageLevel(line);
+    this.level = level === 'important' && !important ? 'normal' : level;
     this.members = chat.members;
     const silent = [line.authorId, ...agentsClosedTo(services, line.authorId, chat.id, chat.members)];
     this.candidates = agentIdsOf(chat.members).filter((id) => !silent.includes(id));
@@ -59,10 +63,10 @@ export class RoutedLine {
       const task = waitingTaskFor(tasks, this.chat.id, agentId, this.line.authorId, direct);
       if (task) this.#waiting.set(agentId, task.id);
     }
-    this.wakeAll([...this.#waiting.keys()], { steer: true });
+    this.wakeAll([...this.#waiting.keys()], { level: 'normal' });
   }
 
-  wakeAll(agentIds: readonly string[], { urgent, steer, note, own = true }: Waking = {}): void {
+  wakeAll(agentIds: readonly string[], { level = this.level, note, own = true }: Waking = {}): void {
     if (agentIds.length === 0) return;
     const { services, line } = this;
     const { conversationId } = line;
@@ -83,12 +87,9 @@ export class RoutedLine {
       if (own) markAddressed(services, line, agentIds);
     });
 
-    const { turns } = services;
-    if (line.silent && !steer && !urgent) return;
     for (const agentId of agentIds) {
-      if (urgent)
-        void guardedAsync(services.log, 'urgent delivery failed', () => turns.urgent(agentId, conversationId));
-      else void guardedAsync(services.log, 'message fold failed', () => turns.steer(agentId, conversationId));
+      const offer = () => services.turns.offer(agentId, conversationId, level);
+      void guardedAsync(services.log, 'line not offered to the running turn', offer, { agentId });
     }
   }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { lineLevels, messageLevels, storedLevel } from '../../../../common/chats/line-levels.ts';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
@@ -28,10 +29,16 @@ const contact = 'ext:tg:42:Kim';
 const important = { priority: 'important' } as const;
 const trusted = { meta: { bridge: { trusted: true } } };
 
+/** What becomes of a line to the only agent of a chat, by when its level reaches that. A silent one alone wakes nobody. */
+const reached = { 'at once': 'wake urgent addressed', 'next step': 'wake steer addressed', idle: 'wake addressed' };
+const ofEachLevel = messageLevels.map((level): [string, Case] => {
+  const ben = level === 'silent' ? 'quiet' : reached[lineLevels[level].reaches];
+  return [`a person's line that is ${level}`, { agents: ['ben'], line: storedLevel(level), expected: { ben } }];
+});
+
 // Mara manages Ben and Ida, and leads; Theo reports to nobody here.
 // biome-ignore format: a table
 const cases: Record<string, Case> = {
-  'the only agent answers': { agents: ['ben'], line: {}, expected: { ben: 'wake steer addressed' } },
   'reports sleep while their manager is in the chat': { line: {}, expected: { mara: 'wake nudge hear steer', ben: 'hear', ida: 'hear' } },
   'every top agent wakes': { agents: ['mara', 'ben', 'theo'], line: {}, expected: { mara: 'wake nudge hear steer', ben: 'hear', theo: 'wake hear steer' } },
   'without their manager the reports wake': { agents: ['ben', 'ida'], line: {}, expected: { ben: 'wake nudge hear steer', ida: 'wake hear steer' } },
@@ -61,16 +68,17 @@ const cases: Record<string, Case> = {
   'and important when trusted': { agents: ['ben'], line: { by: 'contact', ...important, ...trusted }, expected: { ben: 'wake urgent addressed' } },
 };
 
-test.each(Object.entries(cases))(
+test.each([...Object.entries(cases), ...ofEachLevel])(
   '%s',
   async (_, { agents = ['mara', 'ben', 'ida'], owner, modes, answers, line, expected }) => {
     const told: [string, string][] = [];
     const tell = (what: string) => (agentId: string) => told.push([agentId, what]) > 0;
     const company = await testCompany({
       turns: {
-        steer: async (agentId) => tell('steer')(agentId),
-        hear: tell('hear'),
-        urgent: async (agentId) => void tell('urgent')(agentId),
+        async offer(agentId, _, level, { isOverheard } = {}) {
+          const { reaches } = lineLevels[level];
+          if (reaches !== 'idle') tell(isOverheard ? 'hear' : reaches === 'at once' ? 'urgent' : 'steer')(agentId);
+        },
       },
       dispatcher: { quietArrived: (agentIds) => agentIds.map(tell('quiet')) },
     });

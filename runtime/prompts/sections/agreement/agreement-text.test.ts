@@ -6,8 +6,7 @@ import type {
 } from '../../../../common/security/security-settings.ts';
 import { defaultSecurity } from '../../../../common/security/security-settings.ts';
 import type { SecurityTopic } from '../../../../common/security/security-topics.ts';
-import { agreementText } from './agreement-text.ts';
-import { topicAgreementLine } from './topic-lines.ts';
+import { agreementText, topicAgreementLine } from './security-section.ts';
 
 function lines(mode: SecurityMode, changes: Partial<SecuritySettings> = {}): string[] {
   const texts: Partial<Record<SecurityTopic, string>> = { general: 'Ask little.', write: 'Keep a copy.\n\nAlways.' };

@@ -3,7 +3,7 @@ import type { DeviceStatus } from '../../../../common/records/device.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';
-import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
+import { companiesAndPcsLine, phonesLine } from './live-environment.ts';
 
 test('other PCs are named once they are paired, with what happens to the agent while its own is off', async () => {
   const { services, mara } = await testCompany();

@@ -7,15 +7,22 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { appName } from '../../../../common/records/connected-app.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { section } from '../../../../common/text/wording.ts';
-import { listPhones } from '../../../devices/phones/list-phones.ts';
+import { dotted, joined, section } from '../../../../common/text/wording.ts';
+import { listCompanies } from '../../../../machine/companies/companies.ts';
+import { linkedPcs } from '../../../devices/linked-pcs.ts';
+import { listPhones, type ReachablePhone } from '../../../devices/phones/list-phones.ts';
 import type { Services } from '../../../services.ts';
 import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
 import type { Reader } from '../../../visibility/readers.ts';
-import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
-import { firstOf } from './first-of.ts';
 
 const gib = 2 ** 30;
+const maxNamed = 6;
+
+const phoneStates = {
+  on: 'phone use on',
+  off: 'phone use off – the app shows the person how to turn it on',
+  away: 'not connected right now',
+};
 
 /** What changes about the machine from hour to hour. A line whose source cannot be read is left out. */
 export function liveEnvironment(
@@ -62,6 +69,11 @@ function signInLine(accounts: Account[], canSignIn: boolean): string {
   return names.length > 0 ? `Accounts needing sign-in: ${firstOf(names, 3)}${how}.` : '';
 }
 
+/** "a, b +3 more" */
+function firstOf(items: readonly string[], max: number): string {
+  return items.slice(0, max).join(', ') + (items.length > max ? ` +${items.length - max} more` : '');
+}
+
 /** The apps that can be called now, and of whose tools the agent's mode leaves it some. Their names are accounts of the owner's. */
 function appsLine({ apps }: Services, tools: ReadonlySet<string>, named: boolean): string {
   const usable = apps.usable();
@@ -74,4 +86,47 @@ function appsLine({ apps }: Services, tools: ReadonlySet<string>, named: boolean
     });
   const find = tools.has('tools.find') ? ' tools.find finds their tools;' : '';
   return names.length > 0 ? `Connected apps: ${firstOf(names, 6)} –${find} another service: skill connect-apps.` : '';
+}
+
+export function companiesAndPcsLine(services: Services, agent: Agent, tools: ReadonlySet<string>): string {
+  const companies = listCompanies(services.host.app).map(
+    ({ label, current }) => cleanName(label) + (current ? ' (this one)' : ''),
+  );
+  const pcs = linkedPcs(services).map(({ n, name, online }) =>
+    joined(' ', [n?.toString(), name, online ? '(online)' : '(offline)']),
+  );
+  if (companies.length < 2 && pcs.length === 0) return '';
+  const call =
+    companies.length > 1 && tools.has('tools.call')
+      ? ' – tools.call with company: "<name>" runs a tool in another one'
+      : '';
+  const meanwhile = hasOtherHome(services, agent)
+    ? 'a PC I am at home on goes on with me from my complete record'
+    : "I wait for it – agents.update homes names the PCs that go on with me ([] = all of the person's own)";
+  return `${dotted([
+    companies.length > 0 && `Companies on this PC: ${firstOf(companies, maxNamed)}${call}`,
+    pcs.length > 0 &&
+      `Linked PCs: ${firstOf(pcs, maxNamed)} – my record goes with me to the PC I work on; while mine is off ${meanwhile}`,
+  ])}.`;
+}
+
+function hasOtherHome({ pcs }: Services, agent: Agent): boolean {
+  const selfId = pcs.self()?.id;
+  const homes = agent.homes ?? [selfId, ...pcs.own().map(({ id }) => id)];
+  return homes.some((id) => id && id !== (agent.deviceId ?? selfId));
+}
+
+export function phonesLine(phones: ReachablePhone[]): string {
+  if (phones.length === 0) return '';
+  return `${joined('; ', [
+    `Linked phones: ${firstOf(phones.map(phoneLabel), 3)} – phone.* works on a phone whose phone use is on (an ADB phone always)`,
+    phones.some(({ pc }) => pc) && 'one on another PC with device: that PC',
+    phones.some(({ via }) => via === 'app') && 'phone.say with ask: true asks the person for a moment of theirs',
+  ])}.`;
+}
+
+function phoneLabel({ name, via, use = 'away', pc }: ReachablePhone): string {
+  const elsewhere = pc && `on ${cleanName(pc)}`;
+  const adb = elsewhere ? `over ADB, ${elsewhere}` : 'over ADB on this PC';
+  return `${cleanName(name)} (${via === 'adb' ? adb : `the person's, Tamsel app, ${elsewhere || phoneStates[use]}`})`;
 }

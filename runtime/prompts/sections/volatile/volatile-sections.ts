@@ -1,8 +1,12 @@
 import { errorText } from '../../../../common/errors.ts';
+import { asLines } from '../../../../common/text/wording.ts';
 import { isSplitThread, splitIdOf } from '../../../../common/threads.ts';
+import { fullDateTime } from '../../../../common/time/format-time.ts';
 import type { Turns } from '../../../../machine/in-turns.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { fromMyMemorySection } from '../../../memory/companion/hints.ts';
+import { modelsPromptLine, usableModels } from '../../../models/tools/list/models-prompt-line.ts';
+import { chatLabel } from '../../../org/agent-texts/sections/chat-label.ts';
 import { myCalendarSection } from '../../../org/agent-texts/sections/my-calendar-section.ts';
 import { myChatsSection } from '../../../org/agent-texts/sections/my-chats-section.ts';
 import { pinnedSection } from '../../../org/agent-texts/sections/pinned-section.ts';
@@ -12,6 +16,7 @@ import { currentTaskSection } from '../../../org/agent-texts/tasks/current-task-
 import { myQuestsSection } from '../../../org/agent-texts/tasks/my-quests-section.ts';
 import { relatedWorkSection } from '../../../org/agent-texts/tasks/related-work-section.ts';
 import type { Services } from '../../../services.ts';
+import { gapLine } from '../../../storage/gap-in-records.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { teamNowSection } from '../../../turns/check-ins/team-now-section.ts';
 import { contextSizeSection } from '../../../turns/ledger/fold/context-size-section.ts';
@@ -20,11 +25,11 @@ import { homeSection } from '../../home/home-section.ts';
 import { liveEnvironment } from '../environment/live-environment.ts';
 import type { PromptRequest, SystemSection } from '../prompt.ts';
 import { reachOf } from '../reach.ts';
-import { modelsSection } from './models-section.ts';
-import { nowSection } from './now-section.ts';
 import { otherPartsSection, partLinesSection } from './part-lines-section.ts';
 import { type PartPlace, splitSection } from './split-section.ts';
 import { splitsSection } from './splits-section.ts';
+
+type SectionKey = (typeof sectionOrder)[number];
 
 const sectionOrder = [
   'now',
@@ -48,8 +53,6 @@ const sectionOrder = [
   'context',
 ] as const;
 
-type SectionKey = (typeof sectionOrder)[number];
-
 /** A part of a split does one piece of work: the agent's other affairs stay with its main turn. */
 const mainTurnOnly: readonly SectionKey[] = [
   'call',
@@ -61,13 +64,6 @@ const mainTurnOnly: readonly SectionKey[] = [
   'memory',
   'context',
 ];
-
-/**
- * What the owner and other agents are at is no business of the colleagues whom a turn works for. So each section says whether it
- * is for them as well, and is then told who reads it.
- */
-type Write = (reader: TurnReader) => string | undefined;
-type Writer = { forOwner: Write } | { forAll: Write };
 
 /** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
 export function* volatileSections(services: Services, request: PromptRequest): Turns<SystemSection[]> {
@@ -90,6 +86,14 @@ export function* volatileSections(services: Services, request: PromptRequest): T
   }
   return sections;
 }
+
+/**
+ * What the owner and other agents are at is no business of the colleagues whom a turn works for. So each section says whether it
+ * is for them as well, and is then told who reads it.
+ */
+type Write = (reader: TurnReader) => string | undefined;
+
+type Writer = { forOwner: Write } | { forAll: Write };
 
 function sectionWriters(services: Services, request: PromptRequest): Record<SectionKey, Writer> {
   const { agent, mode, conversationId, taskId, thread } = request;
@@ -130,12 +134,6 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
   };
 }
 
-/** The instructions and skills in a project are told to those who may read its files. */
-function readsHome({ agentCore, security }: Services, { agent, runId }: PromptRequest): boolean {
-  const path = agentCore.homes.state(agent.id)?.path;
-  return path !== undefined && security.check({ agentId: agent.id, runId, capability: 'read', path }) === 'open';
-}
-
 function placeOf({ splits, log }: Services, thread: string): PartPlace | undefined {
   try {
     const place = splits.get(splitIdOf(thread));
@@ -144,4 +142,43 @@ function placeOf({ splits, log }: Services, thread: string): PartPlace | undefin
     log.debug('split facts unavailable', { thread, error: errorText(error) });
     return undefined;
   }
+}
+
+/** The time, what the turn is about, who hears its closing text, and where others' turns make files. */
+function nowSection(services: Services, request: PromptRequest, zone: string): string {
+  const { agent, conversationId, thread, hearers, newFiles } = request;
+  const chat = conversationId && !thread.startsWith('split:') ? services.chats.summaryIfAny(conversationId) : undefined;
+  return asLines([
+    '## Now',
+    `It is ${fullDateTime(services.clock.now(), zone)} (${zone}). My id is ${agent.id}.`,
+    chat && `This turn's chat: ${chat.id} · ${chatLabel(services, chat, agent.id)}`,
+    hearers,
+    newFiles && `New files go into ${newFiles}, where nobody has to allow them.`,
+    gapLine(services, zone),
+  ]);
+}
+
+/** What the turn runs on, so that an agent neither guesses its model nor grinds on with one that is too small. */
+function modelsSection(
+  services: Services,
+  { agent, route }: Pick<PromptRequest, 'agent' | 'route'>,
+  tools: ReadonlySet<string>,
+): string {
+  const model = services.catalog.get(route.modelId);
+  if (!model) return '';
+  const effort = model.efforts.length > 0 ? `, effort ${route.effort}` : '';
+  const choices = tools.has('models.list') ? '; models.list shows the choices' : '';
+  return asLines([
+    '## My model',
+    `I run on ${model.name} (${model.id}; tier ${model.tier}${effort}).`,
+    tools.has('model.set') &&
+      `When the work needs a stronger model, or a cheaper one would do, I change it with model.set${choices}.`,
+    tools.has('model.set') && modelsPromptLine(usableModels(services, agent.id), services.runs.modelUses()),
+  ]);
+}
+
+/** The instructions and skills in a project are told to those who may read its files. */
+function readsHome({ agentCore, security }: Services, { agent, runId }: PromptRequest): boolean {
+  const path = agentCore.homes.state(agent.id)?.path;
+  return path !== undefined && security.check({ agentId: agent.id, runId, capability: 'read', path }) === 'open';
 }

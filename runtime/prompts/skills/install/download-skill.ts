@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { errorText } from '../../../../common/errors.ts';
 import { asText } from '../../../../common/json.ts';
 import { skillFileName, skillSlug } from '../../../../common/records/skill.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -7,16 +8,24 @@ import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../../common/time/time-limit.ts';
+import { readZipEntry, type ZipEntry, zipEntries } from '../../../media/documents/zip.ts';
 import type { SkillDocument } from '../install-skill-folder.ts';
 import { provenanceNote } from '../provenance-note.ts';
+import { refuseUnsafeSkillPath } from '../skill-paths.ts';
 import { stripInvisible } from '../strip-invisible.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
 import { isGitHubFolder, walkGitHubFolder } from './github-folder.ts';
 import type { Downloader } from './public-download.ts';
 import { refuseSecretSkill } from './secret-kind.ts';
-import type { FetchBytes } from './skill-listing.ts';
-import { SkillListing } from './skill-listing.ts';
-import { readSkillZip } from './skill-zip.ts';
+import { type FetchBytes, maxSkillPaths, SkillListing } from './skill-listing.ts';
+
+const unixType = { mask: 0xf000, folder: 0x4000, file: 0x8000 };
+
+const maxFileBytes = 64 * 1024;
+const maxTotalBytes = 512 * 1024;
+const maxZipBytes = 2 * mebibyte;
+const installMs = 25 * secondMs;
+const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
 
 interface DownloadedSkill {
   name: string;
@@ -29,12 +38,6 @@ interface DownloadedSkill {
   skipped: string[];
   warnings: string[];
 }
-
-const maxFileBytes = 64 * 1024;
-const maxTotalBytes = 512 * 1024;
-const maxZipBytes = 2 * mebibyte;
-const installMs = 25 * secondMs;
-const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
 
 /** Everything behind the link is a stranger's data. Nothing is written here. */
 export async function downloadSkill(link: URL, download: Downloader, stop?: AbortSignal): Promise<DownloadedSkill> {
@@ -86,6 +89,46 @@ async function listSkill(link: URL, fetchBytes: FetchBytes): Promise<SkillListin
   else if (/\/skill\.md$/i.test(link.pathname)) listing.addFile(skillFileName, 0, (max) => fetchBytes(link, max));
   else throw new Error('Use a GitHub tree URL, a raw SKILL.md URL, or a ZIP URL.');
   return listing;
+}
+
+function readSkillZip(archive: Buffer, listing: SkillListing): void {
+  const directory = zipEntries(archive, { maxEntries: maxSkillPaths, rejectDuplicates: true });
+  const entries = [...directory.values()].map((entry) => {
+    const isFolder = entry.name.endsWith('/');
+    const path = isFolder ? entry.name.slice(0, -1) : entry.name;
+    refuseUnsafeSkillPath(path);
+    const type = (entry.externalAttributes >>> 16) & unixType.mask;
+    if (type !== 0 && type !== (isFolder ? unixType.folder : unixType.file)) {
+      throw new Error('Skill archives may not contain links or special files.');
+    }
+    return { entry, path, isFolder };
+  });
+
+  const top = topOf(entries.flatMap(({ path, isFolder }) => (isFolder ? [] : path)));
+  for (const { entry, path, isFolder } of entries) {
+    if (!path.startsWith(top)) {
+      if (!isFolder) throw new Error('ZIP contains files outside its skill folder.');
+    } else if (isFolder) listing.addFolder(path.slice(top.length));
+    else listing.addFile(path.slice(top.length), entry.size, (maxBytes) => inflate(archive, entry, maxBytes));
+  }
+}
+
+/** Empty for the archive's root, else a folder with its closing "/". */
+function topOf(files: string[]): string {
+  if (files.includes(skillFileName)) return '';
+  const [only, second] = files.filter((path) => /^[^/]+\/SKILL\.md$/.test(path));
+  if (!only || second) throw new Error('ZIP needs one SKILL.md at its root or inside one top-level folder.');
+  return only.slice(0, -skillFileName.length);
+}
+
+function inflate(archive: Buffer, entry: ZipEntry, maxBytes: number): Uint8Array {
+  try {
+    const bytes = readZipEntry(archive, entry, { left: maxBytes });
+    if (bytes.length === entry.size) return bytes;
+  } catch (error) {
+    if (errorText(error) !== 'entry too large') throw error;
+  }
+  throw new Error('Skill archive entry has an invalid size.');
 }
 
 function plainText(bytes: Uint8Array): { text: string; removed: number } {

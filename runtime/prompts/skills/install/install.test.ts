@@ -9,7 +9,7 @@ import { standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { downloadSkill } from './download-skill.ts';
-import { publicRequest } from './public-request.ts';
+import { publicRequest } from './public-download.ts';
 import { checkPublicUrl } from './public-url.ts';
 
 const skill = (more = '', body = 'Steps.') => `---\nname: pack\n${more}---\n${body}`;

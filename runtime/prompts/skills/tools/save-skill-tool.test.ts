@@ -7,8 +7,7 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { TurnReader } from '../../../turns/reader/turn-reader.ts';
-import { carryLibraryFiles } from './carry-library-files.ts';
-import { saveSkillTool } from './save-skill-tool.ts';
+import { carryLibraryFiles, saveSkillTool } from './save-skill-tool.ts';
 
 test.each([
   [{ name: 'a--b' }, 'name must be lowercase words joined by hyphens.'],

@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { OpenedSkill, SkillInfo } from '../../../../common/records/skill.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { skillWithWhoseWords } from '../../../memory/words/whose-text.ts';
 import type { Services } from '../../../services.ts';
 import { isAgentFolderName } from '../../../storage/agent-folder.ts';
@@ -14,12 +17,13 @@ import { filledText } from '../../../tools/tool-fields.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { fetchLibraryFile } from '../../library/entry-files.ts';
-import type { LibraryEntry } from '../../library/library-entry.ts';
-import { entryVersion } from '../../library/library-entry.ts';
+import { entryVersion, type LibraryEntry } from '../../library/library-entry.ts';
 import { noteLibraryUse } from '../../library/library-uses.ts';
+import { writeNewFile } from '../install-skill-folder.ts';
 import { isPersonsSkill, replacedSkillNeeds } from '../replaced-skill.ts';
+import { hasLinkBelow, isDocumentFile, isSafeSkillPath, mayLieBesideSkill } from '../skill-paths.ts';
+import { stripInvisible } from '../strip-invisible.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
-import { carryLibraryFiles } from './carry-library-files.ts';
 
 const leftScriptsNote =
   'Scripts were left out. To take them: skills.save again with scripts: true, after reading them (library.open {id, file}).';
@@ -100,6 +104,53 @@ export const saveSkillTool = defineTool({
     return dropUndefined({ ...answer, derivedFrom, carried, license: entry.license, sha256, leftOut, note });
   },
 });
+
+interface CarriedFiles {
+  carried: string[];
+  /** Of each script as it was written. */
+  sha256?: Record<string, string>;
+  leftOut: { file: string; why: 'script' | 'not written' | 'not read' }[];
+}
+
+/** Copies a library entry's files into a skill's folder. It replaces no file, and none that fails ends it. */
+export async function carryLibraryFiles(
+  files: readonly string[],
+  read: (file: string) => Promise<string>,
+  folder: string,
+  withScripts: boolean,
+): Promise<CarriedFiles> {
+  const result: CarriedFiles = { carried: [], leftOut: [] };
+  const carry = async (file: string) => {
+    const isScript = !isDocumentFile(file);
+    if (isScript && !withScripts) return 'script';
+    if (!libraryTarget(folder, file)) return 'not written';
+    const fetched = await read(file).catch(() => undefined);
+    if (fetched === undefined) return 'not read';
+    const { text } = stripInvisible(fetched);
+    // Asked again, since a link may have been laid while the file was on its way.
+    const target = libraryTarget(folder, file);
+    if (!target) return 'not written';
+    try {
+      writeNewFile(target, text);
+    } catch {
+      return 'not written';
+    }
+    if (isScript) result.sha256 = { ...result.sha256, [file]: sha256Hex(text) };
+    return undefined;
+  };
+  for (const file of files) {
+    const why = await carry(file);
+    if (why) result.leftOut.push({ file, why });
+    else result.carried.push(file);
+  }
+  return result;
+}
+
+function libraryTarget(folder: string, file: string): string | undefined {
+  if (!isSafeSkillPath(file) || !mayLieBesideSkill(file)) return undefined;
+  const target = join(folder, file);
+  return existsSync(target) || hasLinkBelow(folder, target) ? undefined : target;
+}
 
 /** As it is on the disk now: a company skill that is seconds old must not be overwritten unasked. */
 function currentCopy({ services: { skills }, agent }: ToolContext, name: string): OpenedSkill | undefined {

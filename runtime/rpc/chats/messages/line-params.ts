@@ -43,6 +43,7 @@ export async function readAttachments(
 type Level = Partial<Pick<Message, 'priority' | 'silent'>>;
 
 export function readLineLevel({ priority, silent }: Level): Level {
-  if (silent && priority === 'important') rejectParam('silent', 'either silent or priority important, not both');
+  if (silent && priority && priority !== 'normal')
+    rejectParam('silent', `either silent or priority ${priority}, not both`);
   return { priority, silent: silent || undefined };
 }

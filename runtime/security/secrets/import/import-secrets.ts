@@ -1,19 +1,30 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import type { ImportSummary, NotImported, SecretKind } from '../../../../common/records/secret.ts';
+import type { ImportSummary, NotImported, SecretInfo, SecretKind } from '../../../../common/records/secret.ts';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { nameKey } from '../../../../common/text/name-text.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { parseTotpKey } from '../totp/totp-key.ts';
+import type { LoginPrints } from '../vault/compare-values.ts';
 import { freeSecretId } from '../vault/new-secret-id.ts';
+import { readStored } from '../vault/read-stored.ts';
+import { prepareValue } from '../vault/secret-values.ts';
 import { hideValue, withoutValues } from '../vault/without-values.ts';
 import type { ImportItem, LoginItem, ValueItem } from './formats/import-item.ts';
 import { readImportFile } from './formats/read-import-file.ts';
-import type { ImportedGroup, ImportOrigin } from './imported-entry.ts';
-import { importedCard, importedLogin, importedValue, losesWords, ownDescription } from './imported-entry.ts';
-import { LostValues } from './lost-values.ts';
-import { StoredValues, storedForm } from './stored-values.ts';
+import {
+  comparedSite,
+  type ImportedGroup,
+  type ImportOrigin,
+  importedCard,
+  importedLogin,
+  importedValue,
+  loginLabel,
+  losesWords,
+  ownDescription,
+} from './imported-entry.ts';
 
 interface ImportOptions {
   fileName?: string;
@@ -145,4 +156,123 @@ class ImportRun {
     this.counts[what]++;
     if (ownDescription(item)) this.counts.described++;
   }
+}
+
+/**
+ * A vault from another PC names entries that it cannot open here. A file that brings their values back fills these: agents
+ * and notes know them by their ids.
+ */
+class LostValues {
+  readonly #ids = new Map<string, string>();
+
+  constructor(vault: SecretVault) {
+    const secrets = vault.list();
+    const groups = new Map<string, SecretInfo[]>();
+    for (const secret of secrets) {
+      const { group, unreadable, id, label, kind } = secret;
+      if (group) groups.set(group.id, [...(groups.get(group.id) ?? []), secret]);
+      else if (unreadable) this.#ids.set(keyOf(label, kind), id);
+    }
+    for (const [id, fields] of groups) {
+      const [group] = fields.map((field) => field.group);
+      if (group && fields.every(({ unreadable }) => unreadable))
+        this.#ids.set(keyOf(group.label, group.kind, fields), id);
+    }
+  }
+
+  /** Each only once: a second entry of that name is another one. */
+  take(entry: ReturnType<typeof importedValue> | ImportedGroup): string | undefined {
+    const key = keyOf(entry.label, entry.kind ?? '', 'fields' in entry ? entry.fields : []);
+    const id = this.#ids.get(key);
+    this.#ids.delete(key);
+    return id;
+  }
+}
+
+function keyOf(label: string, kind: string, fields: readonly Pick<SecretInfo, 'field' | 'kind'>[] = []): string {
+  return JSON.stringify([label, kind, fields.map((each) => `${each.field} ${each.kind}`).sort()]);
+}
+
+interface NamedValue {
+  kind: SecretKind;
+  label: string;
+  value: string;
+}
+
+interface LoginMatch {
+  /** "repeated": in this file. */
+  same?: 'stored' | 'repeated';
+  differsFrom?: string;
+}
+
+/** What the vault holds, as prints; it grows with what the import stores. */
+class StoredValues {
+  readonly #prints: LoginPrints;
+  readonly #byAccount = new Map<string, LoginPrints['logins']>();
+  readonly #imported = new Set<string>();
+
+  static async of(vault: SecretVault): Promise<StoredValues> {
+    const prints = await vault.loginPrints();
+    for (const row of vault.store.oldestFirst()) {
+      const key = row.kind === 'totp' && (await readStored(vault, row));
+      if (key) prints.values.add(prints.print(key));
+    }
+    return new StoredValues(prints);
+  }
+
+  private constructor(prints: LoginPrints) {
+    this.#prints = prints;
+    for (const login of prints.logins) {
+      const account = accountKey(comparedSite(login.source), login.username, login.label);
+      this.#byAccount.set(account, [...(this.#byAccount.get(account) ?? []), login]);
+    }
+  }
+
+  holds(kind: SecretKind, value: string): boolean {
+    return this.#prints.values.has(this.#print(kind, value));
+  }
+
+  /** Of two things that have one password, the name alone says which it opens. */
+  holdsValue({ kind, label, value }: NamedValue): boolean {
+    return kind === 'password'
+      ? this.#prints.values.has(this.#prints.print(`${label}\n${value}`))
+      : this.holds(kind, value);
+  }
+
+  add(kind: SecretKind, value: string, label = ''): void {
+    this.#prints.values.add(this.#print(kind, value)).add(this.#prints.print(`${label}\n${value}`));
+  }
+
+  match(login: LoginItem): LoginMatch {
+    const [account, password] = this.#loginKey(login);
+    if (this.#imported.has(account + password)) return { same: 'repeated' };
+    const stored = this.#byAccount.get(account) ?? [];
+    if (stored.some((other) => other.password === password)) return { same: 'stored' };
+    // Without a site, one user name says nothing about two logins being one account.
+    return { differsFrom: login.url && stored[0]?.id };
+  }
+
+  addLogin(login: LoginItem): void {
+    this.#imported.add(this.#loginKey(login).join(''));
+  }
+
+  #loginKey(login: LoginItem): [account: string, password: string] {
+    const { print } = this.#prints;
+    const { url, username, password } = login;
+    return [accountKey(comparedSite(url), username && print(username), loginLabel(login)), print(password)];
+  }
+
+  /** A setup key has many spellings and one stored form. */
+  #print(kind: SecretKind, value: string): string {
+    return this.#prints.print(storedForm(kind, value));
+  }
+}
+
+/** Without a site, the name says whose account it is. */
+function accountKey(site: string | undefined, username: string | undefined, name: string): string {
+  return JSON.stringify([site, username, site === undefined ? nameKey(name) : undefined]);
+}
+
+function storedForm(kind: SecretKind, value: string): string {
+  return attempt(() => prepareValue(kind, value).stored) ?? value;
 }

@@ -23,7 +23,7 @@ export type ImportedGroup = Omit<SaveGroupRequest, 'fields'> & {
 };
 
 /** What two logins are compared by. */
-export function siteOf(address: string | undefined): string | undefined {
+export function comparedSite(address: string | undefined): string | undefined {
   return !address || address.startsWith('android app ') ? address : (registrableDomain(address) ?? address);
 }
 
@@ -65,13 +65,13 @@ export function importedCard(item: CardItem, origin: ImportOrigin): ImportedGrou
 }
 
 export function loginLabel({ name, url }: LoginItem): string {
-  return cutText(name ?? siteOf(url) ?? 'Imported login', maxLabelChars);
+  return cutText(name ?? comparedSite(url) ?? 'Imported login', maxLabelChars);
 }
 
 /** `differsFrom` is the stored login with the same site and user name, but another password. */
 export function importedLogin(item: LoginItem, origin: ImportOrigin, differsFrom?: string): ImportedGroup {
   const { url } = item;
-  const site = siteOf(url);
+  const site = comparedSite(url);
   const place = url && url !== site && url !== `https://${site}` ? `${site} (${cutText(url, 200)})` : site;
   const sentences = [
     `Sign-in for ${place ?? 'an unknown site'}. Imported from ${origin.format} on ${origin.date}; not described or checked yet.`,

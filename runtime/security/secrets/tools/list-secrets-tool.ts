@@ -1,20 +1,22 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
-import type { SecretInfo, SecretKind } from '../../../../common/records/secret.ts';
-import { secretKinds } from '../../../../common/records/secret.ts';
+import { textPortion } from '../../../../common/portion.ts';
+import { type SecretInfo, type SecretKind, secretKinds } from '../../../../common/records/secret.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { siteMatchScore, webHost } from '../../../net/sites.ts';
 import { readsForOthers } from '../../../org/agent-texts/secrets/asked-for.ts';
 import { matchSecrets } from '../../../org/agent-texts/secrets/match-secrets.ts';
+import type { SecretEntry } from '../../../org/agent-texts/secrets/secret-entries.ts';
 import { secretHandleNote } from '../../../org/agent-texts/secrets/secret-lines.ts';
 import type { Services } from '../../../services.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import { secretsFolder } from '../secret-files.ts';
-import { catalogRecord } from './catalog-record.ts';
 import { secretFields } from './secret-fields.ts';
 
+const maxShownDescription = 600;
 const maxShown = 20;
 
 const note = `Values stay hidden. ${secretHandleNote} Every secret works everywhere and at any length (any site, command or host, cards and CVCs included); savedFrom only says where an entry came from, and tags are notes. A login or card has one handle per field, and a 2FA field fills the current one-time code. What a command or request returns has the values it received masked, and values stay out of my notes, memory, rules, files and messages. Each route is a file "<route>.md" in the folder named here, where I edit a name, description or tags.`;
@@ -95,4 +97,31 @@ function membersByEntry(
     members.set(id, [...(members.get(id) ?? []), secret]);
   }
   return members;
+}
+
+/**
+ * An entry as `secrets.list` shows it; one alone is shown whole. `members` are the secret itself, or the fields of the group to
+ * show.
+ */
+function catalogRecord(entry: SecretEntry, members: readonly SecretInfo[], isAlone = false) {
+  const { id, label, description = '', kind, route, tags, source, lastUsedAt, uses } = entry;
+  const max = isAlone ? Number.POSITIVE_INFINITY : maxShownDescription;
+  const rest = (left: number) => `${left} more characters: secrets.list shows all when this entry alone fits the words`;
+  return dropUndefined({
+    id,
+    name: label,
+    description: textPortion(description, max, rest) || undefined,
+    kind,
+    route,
+    tags,
+    savedFrom: source,
+    ...(entry.fields ? { fields: members.map(fieldRecord) } : { handle: secretHandle(id), hint: members[0]?.hint }),
+    lastUsed: lastUsedAt === undefined ? undefined : new Date(lastUsedAt).toISOString(),
+    used: uses || undefined,
+  });
+}
+
+function fieldRecord({ field, id, kind, hint }: SecretInfo) {
+  const codeHint = `fills the current ${Number.parseInt(hint ?? '', 10) || 6}-digit code`;
+  return dropUndefined({ field, handle: secretHandle(id), kind, hint: kind === 'totp' ? codeHint : hint });
 }

@@ -1,25 +1,31 @@
 import type { RawData, WebSocket } from 'ws';
+import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import type { PageWelcome } from '../../../../common/page-line.ts';
 import type { CallerScope, RpcEvent } from '../../../../common/rpc.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { Clock } from '../../../../common/time/clock.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { KeepAlive } from '../../../devices/keep-alive.ts';
 import type { Ephemeral } from '../../../devices/link/agreement.ts';
+import { isStartsToken } from '../../../devices/web-app/pwa-service.ts';
 import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { hasOldKey } from '../../../security/start-address.ts';
 import type { Services } from '../../../services.ts';
+import type { ProvenKey } from '../../../storage/devices/token-rows.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
-import { type ConnectionLimits, hasRoom } from '../connection-limits.ts';
+import { type ConnectionLimits, hasRoomForConnection } from '../connection-limits.ts';
 import { withLineFacts } from '../line-facts.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { TokenChecks } from '../token-checks.ts';
-import { checkHello, type Refusal, type Welcome } from './hello.ts';
-import { noteArrivals } from './note-arrivals.ts';
-import { answerPageHello } from './page-hello.ts';
+import { checkHello, type Refusal, scopeOfToken, type Welcome } from './hello.ts';
 import { meetPage, type PageLine, pageLineKey } from './page-line.ts';
 import { SocketConnection } from './socket-connection.ts';
+
+const maxBrowserName = 60;
 
 export interface ClientSocketParts {
   services: Services;
@@ -72,7 +78,7 @@ export class ClientSockets {
     const attach = (outcome: Welcome | Refusal, line?: PageLine) => {
       clearTimeout(helloTimer);
       if ('code' in outcome) socket.close(outcome.code, outcome.reason);
-      else if (hasRoom(outcome.scope, this.#proven(), places)) this.#attach(socket, outcome, line);
+      else if (hasRoomForConnection(outcome.scope, this.#proven(), places)) this.#attach(socket, outcome, line);
       else socket.close(1013, 'too many connections');
     };
     this.#hear(socket, (data, isBinary) => {
@@ -175,4 +181,50 @@ export class ClientSockets {
       }),
     );
   }
+}
+
+/**
+ * For each new line that goes to a page, `arrived` gets the time at which it went once the page has it: a browser answers a ping
+ * behind all that came before. The function that this gives sees every event before it is sent.
+ */
+function noteArrivals(
+  socket: WebSocket,
+  clock: Pick<Clock, 'now'>,
+  arrived: (at: number) => void,
+): (frame: RpcEvent) => void {
+  socket.on('pong', (data) => {
+    const at = Number(String(data) || Number.NaN);
+    if (Number.isFinite(at) && at <= clock.now()) arrived(at);
+  });
+  return ({ event }) => {
+    if (event === 'message.created') setImmediate(() => socket.ping(String(clock.now())));
+  };
+}
+
+/** Judges what a page says once both sides have proved themselves. Without a scope the line ends with the welcome. */
+function answerPageHello(
+  { token, wish, name, port, former }: JsonObject,
+  key: ProvenKey,
+  facts: RequestFacts,
+  { services, tokens }: Parts,
+): Refusal | { welcome: PageWelcome; scope?: CallerScope } {
+  const caller = scopeOfToken(asText(token) || key, true, facts, tokens);
+  if ('code' in caller) return caller;
+  if (!token) {
+    // Whoever took another port of this computer can pass the frames of a page on, and must not read or change any.
+    return { scope: caller, welcome: { open: facts.loopback && port === facts.localPort } };
+  }
+  if (wish === 'whose') {
+    const person = caller.kind === 'person' ? services.people.get(caller.personId) : undefined;
+    const ofStart = isStartsToken(caller) || undefined;
+    return { welcome: dropUndefined({ person: person && { id: person.id, name: person.name }, ofStart }) };
+  }
+  const browserName = firstChars(asText(name) || 'Browser', maxBrowserName);
+  const isKept = services.pwa.addKey(key, caller, browserName, asText(former));
+  return isKept ? { welcome: {} } : { code: 4401, reason: 'unauthorized' };
+}
+
+interface Parts {
+  services: Pick<Services, 'pwa' | 'people'>;
+  tokens: TokenChecks;
 }

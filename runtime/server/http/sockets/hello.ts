@@ -34,7 +34,7 @@ export function checkHello(
   if (protocol !== 1) return { code: 4400, reason: 'unsupported protocol' };
   if (agent !== undefined && (typeof agent !== 'string' || !/^[\w.:-]{1,128}$/.test(agent))) return noHello;
 
-  const scope = callerOf(token, client === 'pwa', origin, tokens);
+  const scope = scopeOfToken(token, client === 'pwa', origin, tokens);
   if ('code' in scope) return scope;
   if (agent === undefined) return { scope, client };
 
@@ -46,7 +46,7 @@ export function checkHello(
 }
 
 /** The caller behind what was shown, or why there is none. */
-export function callerOf(
+export function scopeOfToken(
   shown: AccessProof,
   isPage: boolean,
   origin: TokenOrigin,

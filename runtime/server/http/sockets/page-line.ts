@@ -1,5 +1,10 @@
 // The runtime's side of the line to a page. Each proves itself to the other before it is told anything: the page by its
 // key, or by a token that neither sends, and the runtime by its own key, which the page knows from its first sign-in.
+//
+// What this cannot keep out: whoever answers in the runtime's place while a page is loaded, or while the browser looks for a newer
+// service worker (over http in the network, or on this port while the runtime is off), serves code of their own, which may use the
+// browser's key. The browser asks for that worker past the one it has, so no code of ours could refuse it. So a sealed line over
+// plain http counts as not secure, and a key that ever came over one never does again (`TokenChecks`).
 import { createHash, createPrivateKey, createPublicKey } from 'node:crypto';
 import type { JsonObject } from '../../../../common/json.ts';
 import { pageLineLabel } from '../../../../common/page-line.ts';

@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../../../common/json.ts';
+import { keepNewest } from '../../../../common/keep-newest.ts';
 import {
   type CallerScope,
   type ColleagueScope,
@@ -19,13 +20,12 @@ import type { Services } from '../../../services.ts';
 import { partnersPage } from '../../../visibility/partners-page.ts';
 import type { AttachedClient } from '../attached-client.ts';
 import { ActivityFeed } from './activity-feed.ts';
-import { dropLapsedClients } from './drop-lapsed-clients.ts';
 import { eventDataFor, eventVisibleTo } from './event-filter.ts';
-import { RunAgents } from './run-agents.ts';
-import { topicOf } from './topics.ts';
+import { textIn, topicOf } from './topics.ts';
 
 const openWorkEvents = new Set(['agent.activity', 'agent.upserted', 'task.upserted']);
 const forwardingFailed = 'rpc event forwarding failed';
+const maxRuns = 512;
 
 /** Carries the bus's events to the clients that hold their topic and may see them. */
 export class EventForwarder {
@@ -130,6 +130,39 @@ export class EventForwarder {
     return eventVisibleToColleague(this.services, scope, topic, event, data)
       ? withData(frame, eventDataForColleague(this.services, scope, event, data))
       : leftChatFrame(this.services, scope, event, data);
+  }
+}
+
+/** Ends the connections whose access this event takes away or changes, before they hear of it. */
+function dropLapsedClients({ people }: Services, clients: Set<AttachedClient>, event: string, data: unknown): void {
+  // Every client holds chats, topics and perhaps its own scope by id.
+  if (event === 'ids.moved') for (const client of clients) client.drop();
+  const id = textIn(data, 'id');
+  if (event === 'device.upserted' && isPlainObject(data) && (data.status === 'revoked' || data.revokedAt)) {
+    for (const client of clients) if ('deviceId' in client.scope && client.scope.deviceId === id) client.drop();
+  }
+  if (event !== 'person.upserted' && event !== 'person.removed' && event !== 'settings.updated') return;
+  for (const client of clients) {
+    const { scope, rights } = client;
+    if (scope.kind !== 'person') continue;
+    if (!people.isLive(scope) || (scope.personId === id && rights !== rightsFingerprint(people.get(id)))) client.drop();
+  }
+}
+
+/** The agents of the latest runs: an item names only its run, and goes out on its agent's topic. */
+class RunAgents {
+  readonly #agentIds = new Map<string, string>();
+
+  constructor(private readonly services: Services) {}
+
+  remember(run: unknown): void {
+    this.#agentIds.set(textIn(run, 'id'), textIn(run, 'agentId'));
+    keepNewest(this.#agentIds, maxRuns);
+  }
+
+  agentOfItem(item: unknown): string | undefined {
+    const runId = textIn(item, 'runId');
+    return this.#agentIds.get(runId) ?? this.services.runs.get(runId)?.agentId;
   }
 }
 

@@ -1,15 +1,39 @@
+import { statSync } from 'node:fs';
+import { attempt } from '../../../../common/attempt.ts';
 import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { pathKey } from '../../../../machine/files/path-keys.ts';
-import { resolveRealPath } from '../../../../machine/files/real-path.ts';
+import { envValue, pathsOf } from '../../../../machine/files/platform.ts';
+import { pathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import { type ProcessSystem, thisSystem } from '../../../../machine/processes/process-system.ts';
 import type { Environment } from '../../../outside/addresses.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
-import { findGit } from './find-git.ts';
 import { type GitIdentity, gitEnv, gitFlags } from './git-setting.ts';
-import { listSettings, mayStartPrograms, noFetching, refuseOwnPrograms } from './repository-programs.ts';
 import { type GitResult, runProcess } from './run-process.ts';
+
+const programSetting =
+  /^(?:filter\..*\.(?:clean|smudge|process)|diff\.(?:external|.*\.(?:command|textconv))|merge\..*\.driver)$/i;
+
+/** These neither write nor compare files. */
+const plainCommands = ['rev-parse', 'symbolic-ref', 'show-ref', 'config', 'branch'];
+
+/** Lists the settings by their scope, and starts nothing. */
+const listSettings = ['config', '--list', '--show-scope', '--name-only', '--null'];
+
+/** Fetching what is missing starts programs too. */
+const noFetching: Environment = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' };
+
+const maxProcesses = 2;
+const defaultTimeoutMs = 30 * secondMs;
+const detailChars = 200;
+const tookTooLong = 'it took too long and was stopped';
+
+interface GitVersion {
+  ok: boolean;
+  /** As git gives it; empty when it gave none. */
+  text: string;
+}
 
 interface GitRunnerOptions {
   paths: Pick<DataPaths, 'workspace' | 'temp'>;
@@ -29,17 +53,6 @@ interface GitRunOptions {
   timeoutMs?: number;
   signal?: AbortSignal;
 }
-
-interface GitVersion {
-  ok: boolean;
-  /** As git gives it; empty when it gave none. */
-  text: string;
-}
-
-const maxProcesses = 2;
-const defaultTimeoutMs = 30 * secondMs;
-const detailChars = 200;
-const tookTooLong = 'it took too long and was stopped';
 
 /** Runs the machine's git: a few processes at once, and the work of each repository in order. */
 export class GitRunner {
@@ -159,4 +172,44 @@ export class GitRunner {
       else this.#running -= 1;
     }
   }
+}
+
+/** The first git on the PATH. One inside the workspace is never taken: agents write there. */
+function findGit(
+  env: Environment,
+  workspace: string,
+  platform = process.platform,
+  isFile = isFileOnDisk,
+): string | undefined {
+  const { isAbsolute, join } = pathsOf(platform);
+  const onWindows = platform === 'win32';
+  return (envValue(env, 'PATH', platform) ?? '')
+    .split(onWindows ? ';' : ':')
+    .map((entry) => entry.trim().replace(/^"+|"+$/g, ''))
+    .filter((folder) => isAbsolute(folder) && !pathWithin(workspace, folder))
+    .map((folder) => join(folder, onWindows ? 'git.exe' : 'git'))
+    .find(isFile);
+}
+
+const isFileOnDisk = (path: string) => attempt(() => statSync(path).isFile()) === true;
+
+function mayStartPrograms(args: readonly string[]): boolean {
+  return !plainCommands.includes(args[0] ?? '');
+}
+
+/**
+ * A repository's own settings can name programs, which git starts as it writes, compares or merges files. Agents can
+ * make repositories, so this would be a command that nobody was asked about. The settings of the person count as theirs.
+ */
+function refuseOwnPrograms(settings: string): void {
+  const fields = settings.split('\0');
+  const named = fields.find((field, at) => {
+    const scope = fields[at - 1];
+    return at % 2 === 1 && (scope === 'local' || scope === 'worktree') && programSetting.test(field);
+  });
+  if (!named) return;
+  throw new OstrelError(
+    'forbidden',
+    `This repository starts a program of its own (${named} in its git config). While commands need the person's yes, the app leaves it alone.`,
+  );
 }

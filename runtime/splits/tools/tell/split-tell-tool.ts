@@ -1,10 +1,14 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
+import { hasEnded, type SplitPart } from '../../../../common/records/split.ts';
 import type { SplitFacts } from '../../../../common/records/split-facts.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { dotted } from '../../../../common/text/wording.ts';
 import { mainThread } from '../../../../common/threads.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import type { Services } from '../../../services.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
@@ -14,11 +18,12 @@ import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
 import { toOriginNote } from '../../texts/part-answer.ts';
 import { findGroup } from '../find-group.ts';
 import { words } from '../part-spec-fields.ts';
-import { noteToOrigin } from './deliver-note.ts';
-import { hasSettings, type Message, settingsText, tellPart } from './tell-part.ts';
+import { noteToOrigin, noteToPart } from './deliver-note.ts';
 
 type Target = 'origin' | 'all' | number;
-type TellArgs = Message & { to: Target; groupId?: string };
+
+const undelivered =
+  'not delivered: its engine takes nothing mid-turn – I tell it through its next start or read its result';
 
 const toSchema = {
   anyOf: [
@@ -62,6 +67,16 @@ export const splitTellTool = defineTool({
   },
 });
 
+interface Message {
+  text?: string;
+  stop?: boolean;
+  model?: string;
+  effort?: string;
+  temperature?: number;
+}
+
+type TellArgs = Message & { to: Target; groupId?: string };
+
 async function tellOrigin({ text, stop, ...settings }: TellArgs, context: ToolContext) {
   const { services, split, runId } = context;
   if (!split) return errorResult('I am the origin: my notes go to a part number or "all".');
@@ -76,6 +91,14 @@ async function tellOrigin({ text, stop, ...settings }: TellArgs, context: ToolCo
   guarded(services.log, 'a note to the origin was not journalled', journal, { runId });
   const note = `My part ${labelOf(split)} (group ${group.id}) tells me: ${text}`;
   return { ok: true, to: 'origin', note: await noteToOrigin(services, split.splitId, group, note) };
+}
+
+function hasSettings({ model, effort, temperature }: Message): boolean {
+  return [model, effort, temperature].some((value) => value !== undefined);
+}
+
+function labelOf({ idx, title }: SplitFacts): string {
+  return `#${idx} “${brief(title, 80)}”`;
 }
 
 function stopEveryGroup({ text, ...settings }: TellArgs, context: ToolContext) {
@@ -112,6 +135,57 @@ async function tellParts({ to, groupId, ...message }: TellArgs, context: ToolCon
   return { ok: true, groupId: group.id, told };
 }
 
-function labelOf({ idx, title }: SplitFacts): string {
-  return `#${idx} “${brief(title, 80)}”`;
+/** Tells, changes or stops one part, and says what came of it. */
+async function tellPart(services: Services, part: SplitPart, teller: string, message: Message) {
+  const { id, idx, agentId, status } = part;
+  if (hasEnded(part)) return { idx, ended: status };
+  if (message.stop) return { idx, stopped: services.splits.stop({ splitId: id }, agentId) > 0 };
+
+  const answer: { idx: number; changed?: string; note?: string; error?: string } = { idx };
+  const lines = message.text ? [`${teller} tells me: ${message.text}`] : [];
+  if (hasSettings(message)) {
+    try {
+      const { changed, settings } = changePart(services, part, message);
+      answer.changed = changed;
+      lines.push(`${teller} set me to ${settings}.`);
+    } catch (error) {
+      if (!(error instanceof OstrelError)) throw error;
+      answer.error = error.message;
+    }
+  }
+  if (lines.length > 0) answer.note = (await noteToPart(services, part, lines.join('\n'))) ?? undelivered;
+  return answer;
+}
+
+/** A part that works switches inside its turn where its engine can; its temperature holds from its next start. */
+function changePart(services: Services, { id, agentId }: SplitPart, message: Message) {
+  const { splits, turns } = services;
+  const { model, effort, temperature } = message;
+  const tuned = splits.tune(id, dropUndefined({ model, effort, temperature }));
+  if (!tuned) throw new OstrelError('conflict', 'This part can no longer be changed.');
+  const settings = settingsText({
+    model: model === undefined ? undefined : (tuned.model ?? "my origin's model"),
+    effort: effort === undefined ? undefined : tuned.effort,
+    temperature: temperature === undefined ? undefined : tuned.temperature,
+  });
+
+  const turn = turns.activity().find(({ split }) => split?.id === id);
+  if (!turn) return { settings, changed: 'from its start' };
+  const modelId = model === undefined ? turn.model : tuned.model?.includes(':') ? tuned.model : undefined;
+  const asksTurn = modelId !== undefined && (model !== undefined || effort !== undefined);
+  const route = dropUndefined({ modelId, effort: tuned.effort });
+  const switched = asksTurn && turns.continueNow(agentId, turn.runId, '', route);
+  if (!switched) {
+    const changed = 'from its next start (its running turn stays on what it runs)';
+    return { settings: `${settings} from my next start`, changed };
+  }
+  const later = temperature !== undefined;
+  return {
+    settings: `${settings}${later ? ' – the temperature from my next start' : ''}`,
+    changed: `switched inside its turn${later ? ' (its temperature from its next start)' : ''}`,
+  };
+}
+
+function settingsText({ model, effort, temperature }: Message): string {
+  return [model, effort, temperature !== undefined && `temperature ${temperature}`].filter(Boolean).join(' · ');
 }

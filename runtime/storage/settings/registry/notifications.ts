@@ -1,8 +1,11 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { pushKinds } from '../../../../common/settings/choices.ts';
+import { type NoticeKind, noticeKinds } from '../../../../common/notice-kinds.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { alsoOverHttp, expecting, isOneOf, matches, toggle } from './builders.ts';
 import type { SectionDefinition } from './definitions.ts';
+
+const kinds = Object.keys(noticeKinds) as NoticeKind[];
+const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
 
 const isTime = matches(settingPatterns.clock);
 const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
@@ -20,7 +23,7 @@ export const notifications: SectionDefinition = {
       about: "What you are notified of; reply = an agent's answer in a chat, done = finished work",
       type: 'array',
       options: pushKinds,
-      default: ['todo', 'blocker', 'important', 'reply'],
+      default: pushKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
       check: expecting(
         `a list of ${pushKinds.join(', ')}`,
         (value) => Array.isArray(value) && value.every(isOneOf(pushKinds)) && new Set(value).size === value.length,

@@ -1,11 +1,12 @@
 // A person's Stop reaches the PC on which the turn runs.
 import { errorText, OstrelError, throwBadRequest } from '../../../../common/errors.ts';
-import { humanId } from '../../../../common/ids.ts';
+import { humanId, systemId } from '../../../../common/ids.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
+import type { Stop } from '../../../turns/journal/why-ended.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { endStoppedLines, hasTakenUp } from '../../../work-stop/end-stopped-lines.ts';
 import { endBegunWork } from '../../../work-stop/end-stopped-work.ts';
@@ -70,15 +71,17 @@ export async function stopForPc(services: Services, params: unknown, pcId: strin
     services.splits.stop({ agentId: asText(agentId), conversationId: asText(chatId) }, humanId);
   }
   const isHeld = held === true;
+  const stop = stopElsewhere(services);
   const hadBegun =
     agentId && chatId && !isHeld ? endBegunWork(services, { agentId: asText(agentId), chatId: asText(chatId) }) : false;
-  const first = await stopRun(services, asText(runId), isHeld);
+  const first = await stopRun(services, asText(runId), stop, isHeld);
   if (first === 'stopped') return { ok: true };
   const inChat = agentId && chatId ? agentActivityOf(services.bus).of(asText(chatId)) : [];
   const later = inChat.filter(
     (entry) => !entry.deviceId && entry.agentId === agentId && !entry.split && entry.runId !== runId,
   );
-  for (const entry of later) if ((await stopRun(services, entry.runId, isHeld)) === 'stopped') return { ok: true };
+  for (const entry of later)
+    if ((await stopRun(services, entry.runId, stop, isHeld)) === 'stopped') return { ok: true };
   // All that could still run has been tried.
   return { ok: parts === true || hadBegun || (first === 'ended' && later.length === 0) };
 }
@@ -97,10 +100,15 @@ async function stopLate(services: Services, stop: Required<Omit<FarStop, 'from' 
   const isMeant = (turn: LiveActivity) =>
     turn.runId === runId || (turn.agentId === agentId && hasTakenUp(services, turn.runId, lines));
   const meant = turns.activity().filter(isMeant);
-  const endings = meant.map((turn) => turns.cancelRun(turn.runId));
+  const endings = meant.map((turn) => turns.cancelRun(turn.runId, stopElsewhere(services)));
   const run = runId ? runs.get(runId) : undefined;
   if (run && !run.splitId) endBegunWork(services, { run, isMeant: ({ id }) => id === runId });
   await Promise.all(endings);
   if (agentId && chatId) endStoppedLines(services, agentId, chatId, lines);
   return { ok: true };
+}
+
+/** The other PC doesn't say who pressed there. */
+function stopElsewhere({ clock }: Pick<Services, 'clock'>): Stop {
+  return { by: systemId, at: clock.now(), kind: 'turn' };
 }

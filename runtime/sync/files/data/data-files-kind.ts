@@ -7,10 +7,11 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { noteLeftFile } from '../../../devices/company/opened-ways.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { memoryFolderName } from '../../../memory/folder/memory-folder.ts';
-import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
+import { readSecurityFile, usableText } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles } from '../../../storage/agent-folder.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
+import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
 import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
@@ -22,10 +23,9 @@ import { takeNewFiles } from '../mirror/new-files.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
-import { isObeyed, isSkillPath, skillTops } from './data-path.ts';
+import { isObeyed, isSharedPath, isSkillPath, skillTops } from './data-path.ts';
 import { dataTree } from './data-tree.ts';
 import { tellOfClashInFile } from './tell-of-clash.ts';
-import { watchDataFiles } from './watch-data-files.ts';
 
 type Needs = Pick<
   Services,
@@ -75,7 +75,7 @@ export class DataFilesKind implements OutsideKind {
       pull: (path, version, from) => this.#pull(path, version, from),
       arrives: (path, part) => {
         if (!parseSecurityTextPath(path)) return;
-        services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
+        services.securityTexts.acceptSynced(path, part ? usableText(readSecurityFile(part)) : null);
       },
       arrived: (path) => {
         noteLeftFile(services, path);
@@ -199,6 +199,57 @@ export class DataFilesKind implements OutsideKind {
     this.services.skills.invalidate();
     this.services.bus.emit('skills.changed', {});
   }
+}
+
+/** Says which shared files may have changed. */
+function watchDataFiles(
+  services: Pick<Services, 'log' | 'paths' | 'bus' | 'rootWatcher'>,
+  changed: (paths: string[]) => void,
+): () => void {
+  const { rootWatcher, bus, paths, log } = services;
+  const hear = (path: string) => isSharedPath(path) && changed([path]);
+  let skills: FolderWatch | undefined;
+  const watchSkills = () => {
+    if (skills) return;
+    const listener = {
+      notice: (path = '') => hear(['skills', ...path.split(/[\\/]/).filter(Boolean)].join('/')),
+      error() {
+        skills?.close();
+        skills = undefined;
+      },
+    };
+    skills = guarded(undefined, '', () => watchFolder(join(paths.workspace, 'skills'), true, listener));
+  };
+  watchSkills();
+  // Whoever puts the first skill there by hand makes that folder, too.
+  const workspace = guarded(undefined, '', () =>
+    watchFolder(paths.workspace, false, {
+      notice(path) {
+        if (skills || (path !== undefined && path !== 'skills')) return;
+        watchSkills();
+        if (skills) changed(['skills']);
+      },
+      error() {},
+    }),
+  );
+  const stops = [
+    rootWatcher.tap((entry, parts = []) => {
+      const path = [entry, ...parts].join('/');
+      if (entry === 'connectors' && parts.length === 0) changed(['connectors/mcp.json', 'connectors/mail.json']);
+      else hear(path);
+    }),
+    bus.on('skills.changed', () => {
+      watchSkills();
+      changed([...skillTops]);
+    }),
+    bus.on('modes.changed', () => changed(['modes'])),
+    () => skills?.close(),
+    () => workspace?.close(),
+  ];
+  log.debug('shared files watched');
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 function pathOf(key: string): string {

@@ -26,12 +26,12 @@ export function tellOfClash(
 }
 
 export function tellOfClashInFile(services: Needs, path: string, clash: Clash): void {
-  const place = { ...placeOf(services, path), tag: `clash:${path}` };
+  const place = { ...screenOfFile(services, path), tag: `clash:${path}` };
   tellOfClash(services, [services.pcs.person()], clash, place);
 }
 
 /** Where a person reads and changes the file. */
-function placeOf({ agents: team }: Needs, path: string): { title: string; route: string } {
+function screenOfFile({ agents: team }: Needs, path: string): { title: string; route: string } {
   const [top = '', id = '', file = ''] = path.split('/');
   const name = team.get(id)?.name ?? 'an agent';
   if (top === agents && file === agentFiles.system)

@@ -1,11 +1,16 @@
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
+import { OstrelError } from '../../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../../common/json.ts';
+import { isStamp } from '../../../../common/stamps.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
-import { guardedAsync } from '../../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import { removeStale } from '../../../media/clean-up/remove-stale.ts';
+import { readBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
+import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
 import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import { otherHomes } from '../../moves/home-pcs.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
@@ -13,15 +18,12 @@ import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
 import { takeNewFiles } from '../mirror/new-files.ts';
 import { Soon } from '../mirror/soon.ts';
+import { StandingFiles } from '../mirror/standing-files.ts';
 import { bringIn } from '../pieces/bring-in.ts';
-import { registerPieceServer } from '../pieces/file-piece-servers.ts';
-import type { HomeHolderNeeds } from './home-holder.ts';
-import { type HomeFolder, HomeHolder } from './home-holder.ts';
-import { parseHomeKey } from './home-key.ts';
-import { partEnding } from './home-path.ts';
-import { homeServer } from './home-server.ts';
+import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
+import { type HomeFolder, HomeHolder, type HomeHolderNeeds } from './home-holder.ts';
+import { isProjectPath, partEnding } from './home-path.ts';
 import { homeEntries, homeNamespace, homeTree } from './home-tree.ts';
-import { HomeWatches } from './home-watches.ts';
 import { HomeWords } from './home-words.ts';
 
 const filesMs = 500;
@@ -240,4 +242,95 @@ export class HomeProjectsKind implements OutsideKind {
   #ask({ agentId, root }: HomeFolder, mirror: Mirror): void {
     void this.#asks.ask({ id: agentId, capability: 'commands', mirror, shown: (path) => join(root, path) });
   }
+}
+
+function parseHomeKey(key: string): HomeKey | undefined {
+  const [, agentId = '', path, pc] = /^([A-Za-z0-9_.-]{1,64})(?::(.+)|@(\d{1,9}))$/s.exec(key) ?? [];
+  if (!/^[A-Za-z0-9_-]+$/.test(agentId) && !isStamp(agentId)) return undefined;
+  return path === undefined ? { agentId, pc: Number(pc) } : { agentId, path };
+}
+
+/** Gives the files of a home project to the PCs on which its agent is at home. */
+function homeServer(
+  services: Pick<Services, 'paths' | 'kv' | 'pcs' | 'agents'>,
+  holder: HomeHolder,
+  now: PieceServer['now'],
+): PieceServer {
+  return {
+    now,
+    async piece({ agentId, rel, offset }, caller) {
+      const id = asText(agentId);
+      if (!otherHomes(services, id).includes(caller)) {
+        const text = 'A home project travels only between the devices its agent is at home on.';
+        throw new OstrelError('forbidden', text);
+      }
+      const folder = holder.current(id);
+      if (!folder) return undefined;
+      const files = new StandingFiles(homeTree(services, folder));
+      const path = asText(rel);
+      return typeof files.at(path) === 'object' ? readBytes(files.full(path), Number(offset)) : undefined;
+    },
+  };
+}
+
+/** One watch for each mirrored folder, however many agents share it. */
+class HomeWatches {
+  readonly #folders = new Map<string, Watched>();
+
+  constructor(
+    private readonly services: Pick<Services, 'log'>,
+    private readonly changed: (agentId: string, path: string) => void,
+  ) {}
+
+  /** Without a folder, nothing of the agent is watched. */
+  follow(agentId: string, folder?: HomeFolder): void {
+    const key = folder && !folder.why ? `${folder.key} ${folder.id}` : undefined;
+    for (const [other, { agents, watch }] of this.#folders) {
+      if (other === key || !agents.delete(agentId) || agents.size > 0) continue;
+      watch?.close();
+      this.#folders.delete(other);
+    }
+    if (!folder || key === undefined) return;
+    const watched = this.#folders.get(key) ?? { root: folder.root, agents: new Set() };
+    watched.agents.add(agentId);
+    watched.watch ??= this.#watch(watched);
+    this.#folders.set(key, watched);
+  }
+
+  sharing(folder: HomeFolder): string[] {
+    const { agents = [] } = this.#folders.get(`${folder.key} ${folder.id}`) ?? {};
+    return [...agents].filter((agentId) => agentId !== folder.agentId);
+  }
+
+  stop(): void {
+    for (const { watch } of this.#folders.values()) watch?.close();
+    this.#folders.clear();
+  }
+
+  #watch(watched: Watched): FolderWatch | undefined {
+    const tell = (path = '') => {
+      const rel = path.replaceAll('\\', '/');
+      if (rel === '' || isProjectPath(rel)) for (const agentId of watched.agents) this.changed(agentId, rel);
+    };
+    const listener = {
+      notice: tell,
+      skips: (path: string) => !isProjectPath(path),
+      error: () => {
+        watched.watch?.close();
+        watched.watch = undefined;
+        tell();
+      },
+    };
+    const open = () => watchFolder(watched.root, true, listener);
+    return guarded(this.services.log, 'home project not watched', open, { root: watched.root });
+  }
+}
+
+/** The record of a file in an agent's home project, or of what a PC says about not mirroring it. */
+type HomeKey = { agentId: string } & ({ path: string } | { pc: number });
+
+interface Watched {
+  root: string;
+  agents: Set<string>;
+  watch?: FolderWatch;
 }

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { companyRoomId, systemId } from '../../../../common/ids.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { Yes } from '../../../security/gate/yes.ts';
-import { allowLogin, isLoginAllowed } from '../../../security/requests/allowed-logins.ts';
+import { allowLogin, isLoginAllowed } from '../../../security/lasting-grants/lasting-grants.ts';
 import { loginPass } from '../../../security/secrets/login-pass.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 

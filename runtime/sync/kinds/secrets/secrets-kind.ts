@@ -1,18 +1,33 @@
 import { canonicalJson } from '../../../../common/canonical-json.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
-import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
+import type { SecretKind } from '../../../../common/records/secret.ts';
 import { forgetGrants } from '../../../security/lasting-grants/lasting-grants.ts';
 import { ownCredentialIds } from '../../../security/secrets/app-credential-ids.ts';
+import { guardsPayment, isPaymentSecret } from '../../../security/secrets/secret-refusal.ts';
+import type { SecretVault } from '../../../security/secrets/secret-vault.ts';
+import { otpauthUrl, readTotpStored } from '../../../security/secrets/totp/totp-key.ts';
 import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
+import type { GroupRow, SecretRow } from '../../../security/secrets/vault/secret-store.ts';
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
-import { ChangeTimes } from '../change-times.ts';
-import { addsTo, laterOf } from '../dated-values.ts';
+import {
+  addsTo,
+  ChangeTimes,
+  type Dated,
+  type DatedValues,
+  isLater,
+  isUnset,
+  laterOf,
+  type Prints,
+} from '../dated-values.ts';
+import { openSealed } from '../open-sealed.ts';
 import { keepConnectionsOf } from '../settings/own-connections.ts';
 import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
-import { partsOf, printsOf, withoutTwins, withParts } from './entry-parts.ts';
-import { type Entry, entryOf, factsOf, readWithValues, withoutValues } from './read-entry.ts';
-import { saveEntry } from './save-entry.ts';
+
+const facts = ['label', 'description', 'tags', 'source', 'route'];
+const fieldMark = 'field ';
 
 type Needs = Pick<Services, 'settings' | 'pcs' | 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
 
@@ -133,6 +148,153 @@ export class SecretsKind implements OutsideKind {
     keepConnectionsOf(this.services, key, copy);
     log.info("own secret kept beside the linked device's", { id: key, copy });
   }
+}
+
+/** A group of fields, or a secret that stands alone. */
+interface Entry {
+  group?: GroupRow;
+  rows: SecretRow[];
+}
+
+function entryOf({ store }: Pick<SecretVault, 'store'>, key: string): Entry | undefined {
+  const group = store.group(key);
+  if (group) return { group, rows: store.fieldsOf(key) };
+  const row = store.secret(key);
+  return row && !row.groupId ? { rows: [row] } : undefined;
+}
+
+/** All but the values. `sealed` changes with them, and tells nothing of them. */
+function factsOf({ group, rows }: Entry): JsonObject {
+  const [row] = rows;
+  const { label, kind, description, tags, source, route } = (group ?? row) as GroupRow | SecretRow;
+  return dropUndefined({
+    group: group !== undefined,
+    label,
+    kind,
+    description: description ?? '',
+    tags,
+    source: source || undefined,
+    route: route || undefined,
+    fields: group ? rows.map(({ id, field, kind: of }) => ({ id, field: field ?? '', kind: of })) : [],
+    sealed: canonicalHash(rows.map(({ id, cipher }) => [id, cipher ? Buffer.from(cipher).toString('base64') : ''])),
+  });
+}
+
+/** Nothing for an entry that this PC cannot open. Fails while the keyring opens nothing at all. */
+async function readWithValues({ options }: SecretVault, entry: Entry): Promise<JsonObject | undefined> {
+  const values: (string | undefined)[] = [];
+  for (const { cipher, kind } of entry.rows) {
+    const text = cipher ? await openSealed(options.host, cipher) : undefined;
+    if (cipher && text === undefined) return undefined;
+    values.push(text !== undefined && kind === 'totp' ? otpauthUrl(readTotpStored(text)) : text);
+  }
+  const { fields, ...facts } = factsOf(entry);
+  if (!entry.group) return dropUndefined({ ...facts, value: values[0] });
+  return {
+    ...facts,
+    fields: (fields as JsonObject[]).map((field, at) => dropUndefined({ ...field, value: values[at] })),
+  };
+}
+
+function withoutValues(state: JsonObject): JsonObject {
+  const { value: _, fields, ...facts } = state;
+  const given = Array.isArray(fields) ? (fields as JsonObject[]) : [];
+  return { ...facts, fields: given.map(({ value: __, ...field }) => field) };
+}
+
+/** What of an entry changes by itself: each fact, each field of a group, and the value of a secret that stands alone. */
+function partsOf(state: JsonObject, changedAt: number): DatedValues {
+  const { at, group, kind, value } = state;
+  const times = at === undefined ? undefined : asObject(at);
+  const named: [string, unknown][] = [
+    ...facts.map((name): [string, unknown] => [name, state[name]]),
+    ...(group
+      ? asObjects(state.fields).map((field): [string, unknown] => [fieldMark + asText(field.id), field])
+      : [['value', { kind, value }] as [string, unknown]]),
+  ];
+  const values = Object.fromEntries(named);
+  const names = new Set([...Object.keys(values), ...Object.keys(times ?? {})]);
+  return Object.fromEntries(
+    [...names].flatMap((name): [string, Dated][] => {
+      const time = times ? Number(times[name]) : changedAt;
+      return Number.isSafeInteger(time) ? [[name, { value: values[name] ?? null, at: time }]] : [];
+    }),
+  );
+}
+
+/** Of two fields that got one name on two PCs, the later counts. */
+function withoutTwins(parts: DatedValues): DatedValues {
+  const kept = { ...parts };
+  const fields = Object.entries(parts).filter(([name, { value }]) => name.startsWith(fieldMark) && value !== null);
+  for (const [name, dated] of fields) {
+    const isTwin = ([other, { value }]: [string, Dated]) =>
+      other !== name && asObject(value).field === asObject(dated.value).field;
+    const later = fields.find((field) => isTwin(field) && isLater(field[1], dated))?.[1];
+    if (later) kept[name] = { value: null, at: Math.max(later.at, dated.at + 1) };
+  }
+  return kept;
+}
+
+/** `state` with these parts in it. */
+function withParts({ group, kind }: JsonObject, parts: DatedValues): JsonObject {
+  const given = Object.entries(parts).filter(([, { value }]) => value !== null);
+  const fields = given.flatMap(([name, { value }]) => (name.startsWith(fieldMark) ? asObject(value) : []));
+  const told = given.filter(([name]) => facts.includes(name)).map(([name, { value }]) => [name, value]);
+  return { group, kind, ...Object.fromEntries(told), ...(group ? { fields } : asObject(parts.value?.value)) };
+}
+
+/** Values are told apart by what seals them. */
+function printsOf({ group, rows }: Entry, state: JsonObject): Prints {
+  const told = facts.map((name) => [name, isUnset(state[name]) ? '' : JSON.stringify(state[name])]);
+  const sealed = rows.map(({ id, field, kind, cipher }) => [
+    group ? fieldMark + id : 'value',
+    `${field ?? ''} ${kind} ${cipher ? Buffer.from(cipher).toString('base64') : ''}`,
+  ]);
+  return dropUndefined(Object.fromEntries([...told, ...sealed]));
+}
+
+/** Stores the entry as it came, with its values sealed anew. */
+async function saveEntry(
+  { secrets, security }: Pick<Services, 'secrets' | 'security'>,
+  key: string,
+  state: JsonObject,
+): Promise<{ staysInPayment: boolean }> {
+  const stored = entryOf(secrets, key);
+  const staysInPayment = guardsPayment(security.current()) && stored !== undefined && leavesPayment(stored, state);
+  const filed = {
+    id: key,
+    label: asText(state.label),
+    description: asText(state.description),
+    tags: Array.isArray(state.tags) ? state.tags.map(String) : [],
+    // Empty, for one that is left out would stay.
+    source: asText(state.source),
+    route: staysInPayment ? 'payment' : asText(state.route) || undefined,
+  };
+  if (!state.group) {
+    await secrets.save({ ...filed, kind: asText(state.kind), value: asText(state.value) || undefined });
+    return { staysInPayment };
+  }
+  const had = stored?.rows.map(({ id }) => id) ?? [];
+  const fields = asObjects(state.fields)
+    .filter(({ id, value }) => asText(value) || had.includes(asText(id)))
+    .map(({ id, field, kind, value }) => ({
+      id: asText(id) || undefined,
+      field: asText(field),
+      kind: asText(kind),
+      value: asText(value) || undefined,
+    }));
+  const remove = had.filter((id) => !fields.some((field) => field.id === id));
+  await secrets.saveGroup({ ...filed, kind: stored ? undefined : asText(state.kind), fields, remove });
+  return { staysInPayment };
+}
+
+/** An agent of a milder PC may have taken payment data out of Payment. */
+function leavesPayment({ group, rows: [row] }: Entry, state: JsonObject): boolean {
+  if (!row) return false;
+  // The fields of a group keep their kinds.
+  const [before, after] = group ? (['text', 'text'] as const) : [row.kind, asText(state.kind) as SecretKind];
+  const pays = (kind: SecretKind, route: string | null) => isPaymentSecret({ kind, groupKind: group?.kind, route });
+  return pays(before, (group ?? row).route) && !pays(after, asText(state.route));
 }
 
 function valuesIn({ group, kind, value, fields }: JsonObject): string {

@@ -1,20 +1,30 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { canonicalJson } from '../../../../common/canonical-json.ts';
-import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, type JsonObject, ownValue } from '../../../../common/json.ts';
 import type { Services } from '../../../services.ts';
-import { addsTo, type Dated, type DatedValues, laterOf } from '../dated-values.ts';
+import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
+import {
+  addsTo,
+  ChangeTimes,
+  type Dated,
+  type DatedValues,
+  isLater,
+  isUnset,
+  laterOf,
+  type Prints,
+  withoutOldRemovals,
+} from '../dated-values.ts';
 import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
-import { settingOf } from './growing-lists.ts';
-import { isLoosening } from './loosening.ts';
+import { gathered, settingOf, spread } from './growing-lists.ts';
 import { ownConnectionsBeside } from './own-connections.ts';
-import { SettingTimes } from './setting-times.ts';
-import { datedValues, stateOf } from './settings-state.ts';
-import { isOfNewerApp, patchFor, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
+import { isLoosening, isOfNewerApp, patchFor, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
 
 const maxHeldUnits = 100;
 const maxHeldLength = 65_536;
 /** In place of a name, for a unit that this version of the app does not know. */
 const whole = '';
+
+const heldNamespace = 'sync.settings';
 
 type Needs = Pick<Services, 'settings' | 'secrets' | 'pcs' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'>;
 
@@ -105,8 +115,7 @@ export class SettingsKind implements RecordKind {
     const isStrict = this.#isStrict();
     const changes = Object.entries(wanted).filter(([name, { value }]) => !isSame(values[name] ?? null, value));
     const open = changes.filter(
-      ([name, { value }]) =>
-        unit.holds(settingOf(name)) && !(isStrict && isLoosening(`${unit.section}.${name}`, value)),
+      ([name, { value }]) => unit.holds(settingOf(name)) && !(isStrict && isLoosening(unit.section, name, value)),
     );
     this.#taking = true;
     try {
@@ -147,6 +156,89 @@ export class SettingsKind implements RecordKind {
     const { mode, setup } = this.services.security.current();
     return mode === 'secure' && setup !== 'yes';
   }
+}
+
+/** When each shared setting changed here, and what this PC holds of others without following it. */
+class SettingTimes {
+  readonly #times: ChangeTimes;
+
+  constructor(private readonly services: Pick<Services, 'kv' | 'settings' | 'numbers' | 'clock'>) {
+    this.#times = new ChangeTimes(services, 'sync.settings-times');
+  }
+
+  /** What this PC follows. */
+  own(unit: SettingsUnit): DatedValues {
+    const values = valuesOf(this.services.settings.get(), unit);
+    const held = Object.entries(this.held(unit.key)).map(([name, { at }]) => [name, at]);
+    const times = this.#times.of(unit.key, this.#prints(unit), Object.fromEntries(held));
+    return Object.fromEntries(Object.entries(times).map(([name, at]) => [name, { value: values[name] ?? null, at }]));
+  }
+
+  /** As other PCs get them. */
+  all(unit: SettingsUnit): DatedValues {
+    const all = this.own(unit);
+    for (const [name, dated] of Object.entries(this.held(unit.key))) if (isLater(dated, all[name])) all[name] = dated;
+    return all;
+  }
+
+  note(unit: SettingsUnit, dated = this.own(unit)): void {
+    const times = Object.entries(dated).map(([name, { at }]) => [name, at]);
+    this.#times.note(unit.key, this.#prints(unit), Object.fromEntries(times));
+  }
+
+  isNews(unit: SettingsUnit): boolean {
+    return this.#times.isNews(unit.key, this.#prints(unit));
+  }
+
+  isNoted(unit: SettingsUnit): boolean {
+    return this.#times.isNoted(unit.key);
+  }
+
+  held(key: string): DatedValues {
+    return this.services.kv.get<DatedValues>(heldNamespace, key) ?? {};
+  }
+
+  hold(key: string, held: DatedValues): void {
+    const { kv, clock } = this.services;
+    if (Object.keys(held).length > 0) kv.set(heldNamespace, key, held, clock.now());
+    else if (kv.has(heldNamespace, key)) kv.delete(heldNamespace, key);
+  }
+
+  heldKeys(): string[] {
+    return this.services.kv.list(heldNamespace).map(({ key }) => key);
+  }
+
+  #prints(unit: SettingsUnit): Prints {
+    const values = Object.entries(valuesOf(this.services.settings.get(), unit));
+    return Object.fromEntries(values.map(([name, value]) => [name, isUnset(value) ? '' : canonicalHash(value)]));
+  }
+}
+
+/** `single` names the setting whose bare value the state has. */
+function stateOf(values: DatedValues, single?: string): JsonObject {
+  const given = Object.entries(values).filter(([, { value }]) => value !== null);
+  const settings = gathered(Object.fromEntries(given.map(([name, { value }]) => [name, value])));
+  return {
+    value: single ? (settings[single] ?? null) : settings,
+    at: Object.fromEntries(Object.entries(values).map(([name, { at }]) => [name, at])),
+  };
+}
+
+/** Without times of its own, each setting is as old as the whole; one that is left out was taken back. */
+function datedValues(state: JsonObject, names: string[], changedAt: number, single?: string): DatedValues {
+  const values = spread(single ? { [single]: state.value } : asObject(state.value));
+  const times = state.at === undefined ? undefined : asObject(state.at);
+  const all = new Set([
+    ...Object.keys(values),
+    ...Object.keys(times ?? {}),
+    ...(times || changedAt === 0 ? [] : names),
+  ]);
+  const dated = [...all].flatMap((name): [string, Dated][] => {
+    const value = ownValue(values, name) ?? null;
+    const at = times ? Number(ownValue(times, name)) : changedAt;
+    return !Number.isSafeInteger(at) || (at <= 0 && isUnset(value)) ? [] : [[name, { value, at }]];
+  });
+  return withoutOldRemovals(Object.fromEntries(dated));
 }
 
 function withoutUnset(values: JsonObject): JsonObject {

@@ -3,15 +3,36 @@ import type { Settings, SettingsSection } from '../../../../common/settings/sett
 import { sectionDefinition, settingsRegistry } from '../../../storage/settings/registry/registry.ts';
 import { gathered, spread } from './growing-lists.ts';
 
+type SettingName = {
+  [Section in SettingsSection]: `${Section}.${keyof NonNullable<Settings[Section]> & string}`;
+}[SettingsSection];
+
 /** What belongs to one PC: how it is reached, how it looks, and how far agents may go on it. */
-const ownSections: string[] = ['devices', 'pwa', 'security', 'usage'];
-const ownKeys = [
-  ...['sidebarOpen', 'sidebarWidth', 'workspaceOpen', 'workspaceWidth', 'memoryAwareTurns'].map(
-    (name) => `preferences.${name}`,
-  ),
+const ownSections = new Set<string>(['devices', 'pwa', 'security', 'usage'] satisfies SettingsSection[]);
+const ownKeys = new Set<string>([
+  'preferences.sidebarOpen',
+  'preferences.sidebarWidth',
+  'preferences.workspaceOpen',
+  'preferences.workspaceWidth',
+  'preferences.memoryAwareTurns',
   'calls.audioPort',
   'calls.audioPortNumber',
-];
+] satisfies SettingName[]);
+
+/** Shared settings that keep money and words in, with what each is once it no longer does. */
+const loose: Readonly<Record<string, unknown>> = {
+  'routing.allowPaidFallback': true,
+  'voice.realtime': 'auto',
+  'library.publish': true,
+  'feedback.includeDiagnostics': true,
+} satisfies Partial<Record<SettingName, unknown>>;
+
+/** No agent of a PC in a milder mode may set that for one in Secure mode. */
+export function isLoosening(section: SettingsSection, name: string, value: unknown): boolean {
+  const setting = `${section}.${name}`;
+  // The library is open unless it was closed.
+  return setting in loose && (value === loose[setting] || (setting === 'library.publish' && value === null));
+}
 
 /** These keys of a section travel together. Each of the others travels by itself. */
 const groups: Partial<Record<SettingsSection, string[]>> = {
@@ -57,11 +78,11 @@ export const settingsUnits: ReadonlyMap<string, SettingsUnit> = new Map(
 );
 
 function unitsOf({ key: section, free, keys }: (typeof settingsRegistry)[number]): SettingsUnit[] {
-  if (ownSections.includes(section)) return [];
+  if (ownSections.has(section)) return [];
   if (free) return [{ key: section, section, holds: () => true }];
   const defined = keys.map(({ key }) => key);
   const group = groups[section]?.filter((name) => defined.includes(name)) ?? [];
-  const alone = defined.filter((name) => !group.includes(name) && !ownKeys.includes(`${section}.${name}`));
+  const alone = defined.filter((name) => !group.includes(name) && !ownKeys.has(`${section}.${name}`));
   return [
     ...(group.length > 0 ? [{ key: section, section, holds: (name: string) => group.includes(name) }] : []),
     ...alone.map((single) => ({
@@ -77,7 +98,7 @@ function unitsOf({ key: section, free, keys }: (typeof settingsRegistry)[number]
 export function isOfNewerApp(key: string): boolean {
   const [section = '', name] = key.split('.');
   if (!/^[a-z][a-zA-Z\d]{0,40}(\.[a-zA-Z]\w{0,60})?$/.test(key) || settingsUnits.has(key)) return false;
-  if (ownSections.includes(section) || ownKeys.includes(key)) return false;
+  if (ownSections.has(section) || ownKeys.has(key)) return false;
   return !sectionDefinition(section)?.keys.some((known) => known.key === name);
 }
 

@@ -1,15 +1,55 @@
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { parseStamp } from '../../../../common/stamps.ts';
+import { nameKey } from '../../../../common/text/name-text.ts';
 import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
+import { ownAgents } from '../../../org/agents/own-agents.ts';
+import { numberAgent } from '../../../org/people/person-names.ts';
 import type { Services } from '../../../services.ts';
 import { emitArrived } from '../../../storage/arrived.ts';
 import { readChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
+import { isMembersPc } from '../../members/companys-part.ts';
 import type { RecordTable } from '../../shared-tables.ts';
 import type { Arrival } from '../sync-kind.ts';
-import type { CollectNeeds } from './collect.ts';
-import { collect } from './collect.ts';
+import { type CollectNeeds, collect } from './collect.ts';
 import { deliverNewLine } from './deliver-lines.ts';
-import { numberNamesakes } from './number-namesakes.ts';
-import { retireOwnManager } from './retire-first-manager.ts';
+
+const retireSoon = collect<string>('own first-run Manager not retired', (services, [deviceId = '']) => {
+  const { agents, chats, tasks, pcs, clock, log } = services;
+  const joinedAt = pcs.store.get(deviceId)?.pairedAt ?? clock.now();
+  const team = agents.list();
+  const chatsOf = ({ id }: Agent) => chats.list({ forMember: id, includeHidden: true, threads: true });
+  const manager = team
+    .filter(({ deviceId: runsOn, template, createdAt }) => !runsOn && template === 'manager' && createdAt < joinedAt)
+    .find((agent) => !chatsOf(agent).some(({ id }) => chats.messageStore.lastHumanAuthor(id, Number.MAX_SAFE_INTEGER)));
+  if (!manager || team.length < 2) return;
+
+  const own = chatsOf(manager).filter(({ members }) => agentIdsOf(members).every((id) => id === manager.id));
+  agents.archive(manager.id);
+  // A task's room has the task's id: removed for good, it could never be opened again.
+  for (const { id, settings } of own) if (!settings.defaultRoom && !tasks.get(id)) chats.remove(id);
+  log.info('own first-run Manager retired', { agentId: manager.id, chats: own.length });
+});
+
+/**
+ * Two PCs may each give an agent a name before they hear of each other. The agent of the PC that was in the company first keeps
+ * it. The other one's PC gives that a number, so that it happens once.
+ */
+const numberNamesakes = collect<string>('two agents go by one name', (services, arrived) => {
+  const { user, device } = services.numbers.self() ?? {};
+  const team = ownAgents(services).flatMap((agent) => {
+    const stamp = parseStamp(agent.id);
+    return stamp && stamp.user === user ? [{ ...agent, stamp, key: nameKey(agent.name) }] : [];
+  });
+  for (const key of new Set(team.filter(({ id }) => arrived.includes(id)).map((agent) => agent.key))) {
+    const [, ...late] = team
+      .filter((agent) => agent.key === key)
+      .sort(({ stamp: a }, { stamp: b }) => a.device - b.device || a.counter - b.counter);
+    for (const agent of late.filter(({ stamp }) => stamp.device === device))
+      numberAgent(services, agent, 'Two of your PCs had each given an agent this name.');
+  }
+});
 
 export type AnnounceRecordNeeds = CollectNeeds &
   Pick<Services, 'sync' | 'scheduler' | 'accounts' | 'turns' | 'calendar' | 'people'>;
@@ -72,6 +112,19 @@ const announcements: Record<RecordTable, Announce> = {
   },
   calendar_events: (services, id) => services.calendar.announce(id),
 };
+
+/**
+ * Each new PC hires a Manager. Once it has joined a company whose agents come to it, its own is one too many, unless
+ * somebody has written to it. A member keeps theirs: the company's look after nothing that is the member's alone.
+ */
+function retireOwnManager(services: CollectNeeds, { from, first }: Arrival): void {
+  const { numbers } = services;
+  if (!first || isMembersPc(services.db) || numbers.user(from.user)?.role !== 'ceo') return;
+  const [own, theirs] = [numbers.self()?.device ?? 0, from.device].map((n) => numbers.device(n));
+  // Or each of two new PCs would let its own go.
+  const isNewcomer = own && theirs && (own.addedAt - theirs.addedAt || own.n - theirs.n) > 0;
+  if (isNewcomer) retireSoon(services, from.id);
+}
 
 /** Without an arrival, the record only changed along with the one that came. */
 export function announceRecord(

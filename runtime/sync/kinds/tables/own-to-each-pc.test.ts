@@ -240,7 +240,7 @@ test.each<[string, (services: Services, mara: string, room: string) => unknown]>
   const { ownerId, payload } = laptop.scheduler.require(id);
   await meet();
   await meet();
-  expect(stop.mock.calls).toContainEqual(['run']);
+  expect(stop.mock.calls).toContainEqual(['run', expect.objectContaining({ kind: 'turn' })]);
   for (const pc of [home, laptop]) expect(pc.scheduler.require(id)).toMatchObject({ ownerId, payload });
 });
 

@@ -11,8 +11,6 @@ import { databaseFile } from '../../../storage/data-paths.ts';
 import { Database } from '../../../storage/database.ts';
 import { originOf } from '../../../visibility/company-chats.ts';
 
-const takenBack = 'The company no longer shares this plan with this PC.';
-
 /** An account that was removed on another PC takes the login files along that were made for it alone. */
 export async function removeSyncedAccount(
   services: Pick<Services, 'log' | 'paths' | 'host' | 'outside' | 'kv' | 'sync' | 'accounts' | 'turns'>,
@@ -22,7 +20,7 @@ export async function removeSyncedAccount(
     const account = services.accounts.get(id);
     if (!account) return;
     // The company took its plan back: a program that goes on would write the renewed sign-in down again.
-    if (originOf(services, 'accounts', id)) await services.turns.endOnAccount(id, takenBack);
+    if (originOf(services, 'accounts', id)) await services.turns.endOnAccount(id);
     const files = ownLoginFiles(services, account);
     await services.accounts.remove(id, { synced: true });
     for (const file of files) attempt(() => rmSync(file, { force: true }));

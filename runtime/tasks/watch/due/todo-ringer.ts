@@ -1,9 +1,12 @@
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
+import type { Notice } from '../../../../common/notices.ts';
+import { listPortion } from '../../../../common/portion.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { effectiveAt, nextDayStart } from '../../../../common/time/day-start.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
@@ -12,10 +15,14 @@ import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { isClosedHere } from '../../../sync/members/companys-part.ts';
 import { wakeOrNotify } from '../../work/wake-or-notify.ts';
-import { type DueItem, DueNotices } from './due-notices.ts';
 
 /** After a start or sleep, another PC gets this long to say that it has rung already. */
 const graceMs = minuteMs;
+
+/** What comes due so soon after is told along. */
+const joinedMs = 6000;
+const maxTitles = 5;
+const dueNotice = { kind: 'todo', due: true, route: '#/tasks' } as const;
 
 /** Rings each of people's to-dos once for its time. */
 export class TodoRinger {
@@ -101,5 +108,35 @@ export class TodoRinger {
       else items.push({ who, ...about });
     }
     for (const { who, notice } of this.#notices.notices(items, now)) wakeOrNotify(this.services, who, notice);
+  }
+}
+
+interface DueItem {
+  who: string;
+  title: string;
+  body: string;
+  taskId: string;
+}
+
+/** Joins the to-dos that come due within a few seconds into one notice per person. Others stay beside it. */
+class DueNotices {
+  readonly #shown = new Map<string, { titles: string[]; until: number; tag: string }>();
+
+  notices(items: readonly DueItem[], now: number): { who: string; notice: Notice }[] {
+    const lastOfEach = new Map(items.map((item) => [item.who, item]));
+    return [...lastOfEach.values()].map(({ who, title, body, taskId }) => {
+      const fresh = new Set(items.filter((item) => item.who === who).map((item) => item.title));
+      const shown = this.#shown.get(who);
+      const joins = shown && shown.until > now ? shown : { titles: [], tag: `due:${taskId}` };
+      const stillOpen = joins.titles.filter((open) => !fresh.has(open));
+      const titles = [...stillOpen, ...fresh];
+      const { items: newest, rest } = listPortion(titles.toReversed(), maxTitles, (left) => `${left} more`);
+      this.#shown.set(who, { titles, until: now + joinedMs, tag: joins.tag });
+      const words =
+        titles.length === 1
+          ? { title: `Due: ${title}`, body, taskId }
+          : { title: `${titles.length} to-dos due`, body: presentTexts([...newest, rest]).join(' · ') };
+      return { who, notice: { ...dueNotice, tag: joins.tag, ...words } };
+    });
   }
 }

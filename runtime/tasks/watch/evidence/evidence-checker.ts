@@ -1,16 +1,22 @@
+import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import { posix, win32 } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { Evidence } from '../../../../common/records/task.ts';
+import { byteSizeText, mebibyte } from '../../../../common/sizes.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { asOnDisk } from '../../../../machine/files/as-on-disk.ts';
-import { checkEvidenceFile, type FileSystem } from './check-file.ts';
-import { type EvidenceTarget, evidenceTargets, type Finding } from './evidence-targets.ts';
 
 const timeoutMs = 8000;
 const headers = { 'user-agent': 'Mozilla/5.0 (Tamsel evidence check)', accept: '*/*' };
 /** These answer "not found" for a page that is only private. */
 const codeHosts =
   /(^|\.)(github\.com|githubusercontent\.com|gitlab\.com|bitbucket\.org|dev\.azure\.com|visualstudio\.com)$/;
+
+const lineSuffix = /(:\d+(:\d+)?|#L\d+(-L?\d+)?)$/;
+const windowsRoot = /^([a-z]:[\\/]|\\\\)/i;
+const maxTargets = 8;
 
 export interface EvidenceCheck extends EvidenceTarget, Pick<Finding, 'ok'> {
   line: string;
@@ -69,4 +75,72 @@ function judge(status: number, host: string): Finding {
   return codeHosts.test(host)
     ? { says: `link not checked (HTTP ${status} – this host answers so for private pages too)` }
     : { ok: false, says: `link does not exist (HTTP ${status})` };
+}
+
+interface FileSystem {
+  /** Nothing on any error. */
+  stat(path: string): Promise<Pick<Stats, 'size' | 'isDirectory'> | undefined>;
+  platform: NodeJS.Platform;
+}
+
+async function checkEvidenceFile(disk: FileSystem, target: string, workspace?: string): Promise<Finding> {
+  const windows = disk.platform === 'win32';
+  const given = localPath(target, windows);
+  if (given === undefined) return { says: 'file not checked (not a usable file URL)' };
+  // A path of a Windows PC is read as one on every PC.
+  const paths = windows || windowsRoot.test(given) ? win32 : posix;
+  const absolute = paths.isAbsolute(given);
+  const path = absolute ? given : workspace && paths.resolve(workspace, given);
+  if (!path) return { says: 'file not checked (relative path)' };
+
+  const found = (await disk.stat(path)) ?? (await disk.stat(path.replace(lineSuffix, '')));
+  if (found?.isDirectory()) return { ok: true, says: 'folder exists' };
+  if (found?.size === 0) return { ok: false, says: 'file is empty' };
+  if (found) return { ok: true, says: `file exists (${sizeText(found.size)})` };
+  if (!absolute) return { says: 'file not found in the workspace (may be elsewhere)' };
+  return (await disk.stat(paths.dirname(path)))?.isDirectory()
+    ? { ok: false, says: 'file missing' }
+    : { says: "file and its folder not found on this PC (maybe another PC's)" };
+}
+
+function localPath(target: string, windows: boolean): string | undefined {
+  if (/^file:\/\//i.test(target)) {
+    try {
+      return fileURLToPath(target, { windows });
+    } catch {
+      return undefined;
+    }
+  }
+  // The form in which a POSIX shell on Windows names a drive.
+  const [, drive, rest = ''] = (windows && /^\/([a-z])(?:\/(.*))?$/is.exec(target)) || [];
+  return drive ? `${drive.toUpperCase()}:\\${rest.replaceAll('/', '\\')}` : target;
+}
+
+function sizeText(bytes: number): string {
+  return bytes >= 1024 && bytes < mebibyte ? `${(bytes / 1024).toFixed(1)} KB` : byteSizeText(bytes);
+}
+
+interface EvidenceTarget {
+  kind: 'file' | 'link';
+  target: string;
+}
+
+/** `ok` is absent for what could not be looked at: that counts neither way. */
+interface Finding {
+  ok?: boolean;
+  says: string;
+}
+
+/** What the runtime can look at for itself among the cited evidence, each once. */
+function evidenceTargets(items: readonly Evidence[]): EvidenceTarget[] {
+  const byText = new Map(items.flatMap((item) => targetOf(item) ?? []).map((found) => [found.target, found]));
+  return [...byText.values()].slice(0, maxTargets);
+}
+
+function targetOf({ kind, ref = '', label }: Evidence): EvidenceTarget | undefined {
+  const candidates = [ref.trim(), label.trim()];
+  const link = candidates.find((text) => /^https?:\/\/\S+$/i.test(text));
+  if (link) return { kind: 'link', target: link };
+  const path = kind === 'file' || kind === 'screenshot' ? candidates.find((text) => /[/\\]/.test(text)) : undefined;
+  return path ? { kind: 'file', target: path } : undefined;
 }

@@ -11,12 +11,12 @@ export function pictureTime(at: number, zone: string): string {
   return `${day}/${month}, ${clockTime(at, zone)}`;
 }
 
-export function personName(services: Services): string {
+export function ownerName(services: Services): string {
   return knownMemberName(services, humanId) ?? 'the person';
 }
 
 export function pictureName(services: Services, memberId = humanId): string {
-  if (memberId === humanId) return `${personName(services)} (person)`;
+  if (memberId === humanId) return `${ownerName(services)} (person)`;
   const colleague = isPersonId(memberId) && services.people.nameOf(memberId);
   return colleague ? `${colleague} (person)` : (services.agents.get(memberId)?.name ?? 'someone');
 }

@@ -1,5 +1,7 @@
+import type { Changeable } from '../../../../common/methods/task-fields.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { dotted } from '../../../../common/text/wording.ts';
 import { isDayOnly } from '../../../../common/time/day-start.ts';
 import { dayAndTime, dayLabel } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
@@ -7,18 +9,28 @@ import { personZone } from '../../../storage/person-zone.ts';
 import { questOf } from '../structure/quest-rules.ts';
 import { quotedTitle } from '../texts.ts';
 
-/** What a change did to a task's title, time, quest, done condition and notes, in words; empty when nothing. */
+type Told = (services: Services, before: Task, after: Task) => string | false;
+
+/** What a task's room hears of a change. */
+const told: Record<Changeable | 'parentId', 'unsaid' | Told> = {
+  title: (_, before, after) => after.title !== before.title && `Title: ${quotedTitle(after, 80)}`,
+  at: (services, before, after) =>
+    (after.at !== before.at || after.minutes !== before.minutes) && timeWords(services, after),
+  // It is said with the time.
+  minutes: 'unsaid',
+  parentId: (services, before, after) => after.parentId !== before.parentId && questWords(services, after),
+  doneWhen(_, before, after) {
+    const doneWhen = after.doneWhen?.trim() ?? '';
+    if (doneWhen === (before.doneWhen?.trim() ?? '')) return false;
+    return doneWhen ? `Done when: ${cutText(doneWhen, 80)}` : 'Done-when cleared';
+  },
+  notes: (_, before, after) => after.notes !== before.notes && 'Notes updated',
+  priority: 'unsaid',
+};
+
+/** Empty when nothing of it is told. */
 export function differences(services: Services, before: Task, after: Task): string {
-  const doneWhen = after.doneWhen?.trim() ?? '';
-  const parts: string[] = [];
-  if (after.title !== before.title) parts.push(`Title: ${quotedTitle(after, 80)}`);
-  if (after.at !== before.at || after.minutes !== before.minutes) parts.push(timeWords(services, after));
-  if (after.parentId !== before.parentId) parts.push(questWords(services, after));
-  if (doneWhen !== (before.doneWhen?.trim() ?? '')) {
-    parts.push(doneWhen ? `Done when: ${cutText(doneWhen, 80)}` : 'Done-when cleared');
-  }
-  if (after.notes !== before.notes) parts.push('Notes updated');
-  return parts.join(' · ');
+  return dotted(Object.values(told).map((tell) => tell !== 'unsaid' && tell(services, before, after)));
 }
 
 function timeWords(services: Services, task: Task): string {

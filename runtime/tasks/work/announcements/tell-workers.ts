@@ -1,3 +1,4 @@
+import { wordings } from '../../../../common/methods/task-fields.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
@@ -54,7 +55,7 @@ function wakeWith(services: Services, agentId: string, task: Task, note: string)
 function newWords(services: Services, before: Task, after: Task): string {
   const [was, is] = [before, after].map(({ ledger }) => checklistOf(ledger).map(({ text }) => text));
   const hasNewSteps = JSON.stringify(was) !== JSON.stringify(is);
-  const isSame = before.title === after.title && before.doneWhen === after.doneWhen && before.notes === after.notes;
+  const isSame = wordings.every((name) => before[name] === after[name]);
   if (isSame && !hasNewSteps) return '';
   return [
     differences(services, before, after),

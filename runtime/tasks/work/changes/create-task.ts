@@ -1,21 +1,33 @@
 import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
-import { humanId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import { type Changeable, changeable } from '../../../../common/methods/task-fields.ts';
-import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { chatOrigin, normalizeOrigin, type Origin, origins } from '../../../../common/origin.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { AssigneeKind, Task, TaskView, WaitingOn } from '../../../../common/records/task.ts';
+import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
+import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
+import { assigneeOf, assignerOf, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
 import { newRecordId } from '../../../numbers/new-record-id.ts';
+import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
-import { hasOwnersSay } from '../../../visibility/partner.ts';
+import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
+import { hasOwnersSay, isPartnerHere } from '../../../visibility/partner.ts';
+import { answersNow, colleaguesNow, homeNow } from '../../../visibility/turn-now.ts';
 import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.ts';
-import { tellCreated } from '../announcements/tell-created.ts';
+import { afterWrite } from '../after-write.ts';
+import { tellChanged } from '../announcements/tell-changed.ts';
 import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
-import type { WorkTarget } from '../giving/work-target.ts';
+import { placeTask, tellNewOwner } from '../giving/owner-change.ts';
+import type { RepeatedWords } from '../giving/repeated-words.ts';
+import { parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from '../giving/work-target.ts';
 import { noteTyped } from '../own-texts.ts';
 import { applyDependencies, validateDependencies } from '../structure/dependencies.ts';
 import { questForNewTask } from '../structure/quest-rules.ts';
-import { type CreateOptions, type NewTask, newLedger, originOfNewTask, spaceOfNewTask } from './new-task.ts';
 
 export function createTask(services: Services, input: NewTask, options: CreateOptions): TaskView {
   const { tasks } = services;
@@ -100,4 +112,151 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
 function wordsOf(input: NewTask): Pick<NewTask, Changeable> {
   const words = Object.values(changeable).map((field) => [field, input[field]]);
   return Object.fromEntries(words) as Pick<NewTask, Changeable>;
+}
+
+type Content = Changeable | 'kind' | 'widget' | 'files' | 'dependsOn';
+type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';
+
+/** A wait as a caller gives it; its start is the service's to set. */
+export type NewWait = Omit<WaitingOn, 'since'>;
+
+export interface NewTask extends Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'behind'> {
+  title: string;
+  createdBy: string;
+  /** Which task's words it repeats, and whose those are. */
+  repeats?: Pick<TaskLedger, 'item' | 'again'> & RepeatedWords;
+  /** Gives the task its space and origin; only an anchor ties it to the chat. */
+  conversationId?: string;
+  private?: boolean;
+  waitingOn?: NewWait;
+  checklist?: StepInput[];
+  /** The creator's own id of the task: sent again, it gives the stored task and changes nothing. */
+  clientId?: string;
+}
+
+export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'askedFor'> {
+  /** Where several PCs may make the same one while apart. */
+  id?: string;
+  /** A full client id, with its prefix. */
+  clientId?: string;
+  /** The line the work comes from. */
+  anchor?: Pick<Message, 'id' | 'conversationId'>;
+  /** Its words, or some of them, may be somebody else's: they come from a line of theirs, or were pasted. */
+  isQuote?: boolean;
+  /** The runtime made the widget, so it need not be an ask. */
+  runtimeWidget?: boolean;
+}
+
+function newLedger(
+  services: Pick<Services, 'pcs'>,
+  input: NewTask,
+  options: CreateOptions,
+  kind: AssigneeKind,
+  now: number,
+): TaskLedger {
+  const { checklist, repeats } = input;
+  const { item, again } = repeats ?? {};
+  const { askedIn, askedFor } = options;
+  const team = (kind === 'team' && options.team?.trim()) || undefined;
+  const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
+  const behind = [...new Set([...(input.behind ?? []), ...(repeats?.behind ?? []), ...colleaguesNow()])];
+  if (behind.length > 0) ledger.behind = behind;
+  const giver = input.assignedBy ?? input.createdBy;
+  if (isPartnerHere(services, giver)) ledger.partner = giver;
+  const answers = [...new Set([...(repeats?.answers ?? []), ...answersNow()])];
+  if (answers.length > 0) ledger.answers = answers;
+  const toldAtHome = homeNow() ?? repeats?.toldAtHome;
+  if (toldAtHome) ledger.toldAtHome = toldAtHome;
+  if (repeats?.typed) ledger.typed = repeats.typed;
+  // An agent that gives a person's request to a colleague hears how it ends, as the person does.
+  const { assignedBy, assigneeId, createdBy } = input;
+  if (
+    assignedBy &&
+    kind !== 'human' &&
+    !isHumanId(createdBy) &&
+    ![assignedBy, assigneeId, systemId].includes(createdBy)
+  ) {
+    ledger.givers = [assignedBy, createdBy];
+  }
+  const plan = input.plan?.flatMap((text) => text.trim() || []) ?? [];
+  if (checklist?.length) storeSteps(ledger, checklist);
+  else if (plan.length > 0) ledger.plan = plan.slice(0, maxSteps);
+  return ledger;
+}
+
+function spaceOfNewTask(services: Services, input: NewTask, quest: Task | undefined): string | undefined {
+  const chat = input.conversationId ? services.chats.get(input.conversationId) : undefined;
+  return (
+    input.spaceId ??
+    chat?.spaceId ??
+    (quest && taskSpaceOf(services, quest)) ??
+    services.agents.get(input.createdBy)?.spaceId
+  );
+}
+
+function originOfNewTask(services: Services, input: NewTask, quest: Task | undefined): Origin {
+  const { conversationId, createdBy } = input;
+  return (
+    normalizeOrigin(input.origin) ??
+    (conversationId ? originOfChat(services, conversationId) : undefined) ??
+    quest?.origin ??
+    originOfTurns(services, createdBy) ??
+    (isHumanId(createdBy) ? origins.todoList : origins.system)
+  );
+}
+
+function originOfChat(services: Services, chatId: string): Origin {
+  return services.tasks.repo.get(chatId)?.origin ?? chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
+}
+
+function originOfTurns({ turns, tasks }: Services, agentId: string): Origin | undefined {
+  return turns
+    .activity()
+    .filter((turn) => turn.agentId === agentId)
+    .map(({ origin, taskId }) => origin ?? (taskId ? tasks.repo.get(taskId)?.origin : undefined))
+    .find(Boolean);
+}
+
+function tellCreated(services: Services, task: Task): void {
+  const by = task.createdBy;
+  // An ask shows in the room by its own line.
+  const isAsk = task.assigneeKind === 'human' && task.widget && !isHumanId(by) && by !== systemId;
+  if (task.parentId && !task.messageId && !isAsk) {
+    services.tasks.line(
+      task,
+      { text: `Part: ${cutText(task.title, 60)} · ${memberDisplayName(services, assigneeOf(task))}` },
+      by,
+    );
+  }
+  if (task.status === 'waiting' && !(waitsOnTasks(task) && task.dependsOn)) {
+    tellChanged(services, { ...task, status: 'open', waitingOn: undefined }, task, by);
+    if (task.assigneeKind === 'agent') return;
+  }
+  // Work behind other tasks reaches its owner when it is released, but it needs one before that.
+  if (!waitsOnTasks(task) || task.assigneeKind === 'team')
+    afterWrite(services, task, () => tellNewOwner(services, task, by));
+}
+
+export function createTaskFor(
+  services: Services,
+  input: NewTask,
+  to: string,
+  { route, ...options }: CreateOptions & { route?: TaskRoute },
+): TaskView {
+  const { kind, id } = parseWorkTarget(to, input.createdBy);
+  const task = services.tasks.create({ ...input, assigneeKind: kind, assigneeId: id }, options);
+  afterWrite(services, task, () => storeTaskRoute(services, task, route, input.createdBy));
+  return task;
+}
+
+export async function awaitPlacing(
+  services: Services,
+  taskId: string,
+  route?: TaskRoute,
+  giverId?: string,
+): Promise<TaskView | undefined> {
+  await placeTask(services, taskId);
+  const task = services.tasks.get(taskId);
+  if (task) storeTaskRoute(services, task, route, giverId ?? assignerOf(task));
+  return task;
 }

@@ -5,7 +5,7 @@ import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { addFact, maxFacts } from '../../../../common/tasks/facts.ts';
 import { planSteps, type StepInput, storeSteps, withTick } from '../../../../common/tasks/steps.ts';
 import { agentOwnerOf, isClosedStatus, waitsOnMember } from '../../../../common/tasks/task-state.ts';
-import type { NewWait } from './new-task.ts';
+import type { NewWait } from './create-task.ts';
 
 /** What a page sends, and what only the runtime itself says. Null removes a value. */
 export interface TaskPatch

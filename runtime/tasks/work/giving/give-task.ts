@@ -9,6 +9,7 @@ import {
   agentOwnerOf,
   assigneeOf,
   assignerOf,
+  giversOf,
   isClosedStatus,
   isPaused,
   waitsOnTasks,
@@ -16,6 +17,7 @@ import {
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
+import { isHumanMemberId, isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
@@ -192,4 +194,30 @@ function handoffLine(services: Services, task: Task, by: string, reasons: string
   const to = holderOf(task);
   const text = `${memberDisplayName(services, by)} → ${memberDisplayName(services, to)}${reasons ? ` · ${reasons}` : ''}`;
   services.tasks.line(task, { type: 'handoff', text, details: { from: by, to } }, by);
+}
+
+/**
+ * Work whose holder does not go on with it is with its giver again, who is told why. Nothing when there is nobody to whom it
+ * could go back, or when an agent had asked: that one hears the end as its answer.
+ */
+export function returnTask(
+  services: Services,
+  task: Task,
+  end: ReturnEnd,
+  by: string,
+  reason?: string,
+): TaskView | undefined {
+  const giver = giverOf(services, task, by);
+  return giver ? giveTask(services, task.id, parseWorkTarget(giver, by), by, { back: end, note: reason }) : undefined;
+}
+
+/** The last one who gave it and is still there. */
+function giverOf(services: Services, task: Task, by: string): string | undefined {
+  const { createdBy, widget } = task;
+  const hands = [...giversOf(task), createdBy];
+  const isHere = (id: string) => isHumanMemberId(services, id) || isLiveAgentId(services, id);
+  const giver = hands.find((id) => ![assigneeOf(task), by, systemId].includes(id) && isHere(id));
+  if (!giver || isHumanId(giver)) return giver;
+  // The owner's word ends it, and a timer belongs to a person.
+  return giver === createdBy || by === humanId || widget?.type === 'timer' ? undefined : giver;
 }

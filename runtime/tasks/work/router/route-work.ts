@@ -1,29 +1,57 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { isPersonId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
-import type { Task } from '../../../../common/records/task.ts';
-import { secondMs } from '../../../../common/time/durations.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { assignerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { hourMs, secondMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
 import { boundAsWork, boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
-import { homeWork } from '../../../models/home/home-chats.ts';
+import { homeWork, type WorkTest } from '../../../models/home/home-chats.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
-import { memberDisplayName } from '../../../visibility/member-names.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
+import { knownMemberName, memberDisplayName } from '../../../visibility/member-names.ts';
+import { type OpenWork, similarOpenWork } from '../../similar/similar-open-work.ts';
+import { readCompanyPicture } from '../../watch/company-picture-file.ts';
 import { mayGive } from '../giving/give-rights.ts';
-import type { WorkTarget } from '../giving/work-target.ts';
+import { giveTask } from '../giving/give-task.ts';
+import { parseWorkTarget, type WorkTarget } from '../giving/work-target.ts';
 import type { RouterReasons } from './routed-why.ts';
-import { maxContextChars, routerContext } from './router-context.ts';
-import { type RouterTarget, routerTargets } from './router-targets.ts';
+import { nameWithRole, type RouterTarget, routerTargets, targetDescriber } from './router-targets.ts';
 
 const decisionTimeoutMs = 30 * secondMs;
 const silenceCauses: Record<string, string> = { timeout: 'timeout', none: 'no model answered' };
+const maxContextChars = 32_000;
+
+const maxPictureChars = 4000;
+const minPictureChars = 200;
+const pictureHeadingChars = 40;
+const pictureFreshMs = 48 * hourMs;
+
+/** Gives an ownerless task an owner. Whoever places or closes it while the router thinks wins. */
+export async function placeTeamTask(services: Services, taskId: string): Promise<TaskView | undefined> {
+  const task = ownerless(services, taskId);
+  if (!task) return undefined;
+  const giverId = assignerOf(task);
+  const pick = await routeWork(services, task, giverId, task.ledger.team);
+  if (!ownerless(services, taskId)) return undefined;
+  try {
+    return giveTask(services, taskId, pick, giverId);
+  } catch (error) {
+    services.log.warn('placing a task failed – its giver keeps it', { taskId, error: errorText(error) });
+    const keeper = isHumanId(giverId) || isLiveAgentId(services, giverId) ? giverId : humanId;
+    return giveTask(services, taskId, parseWorkTarget(keeper, giverId), giverId);
+  }
+}
 
 /** Who gets work that nobody has. Without a model that can say, a fixed rule does: there is always an answer. */
-export async function routeWork(services: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
+async function routeWork(services: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
   const agents = ownAgents(services);
   const spaceId = taskSpaceOf(services, task);
   const [lead, personal] = [routerFallbackAgent(agents, spaceId), routerFallbackAgent(agents)].map((agent) =>
@@ -117,4 +145,68 @@ function ask(
     timeoutMs: decisionTimeoutMs,
     explain: true,
   });
+}
+
+/** What the model reads before it picks: the work, similar work, the targets and the company picture. */
+function routerContext(
+  services: Services,
+  task: Task,
+  giverId: string,
+  targets: RouterTarget[],
+  personalManagerId: string | undefined,
+  isLeftOut: WorkTest,
+): string {
+  const describe = targetDescriber(services, personalManagerId, isLeftOut);
+  const lines = [
+    ...workLines(services, task, giverId),
+    ...(guarded(services.log, 'router: similar work unreadable', () =>
+      similarLines(services, task, targets, isLeftOut),
+    ) ?? []),
+    '',
+    '## Targets',
+    ...targets.flatMap((target) => [`### ${target.label}`, ...describe(target), '']),
+  ];
+  const text = lines.join('\n').trimEnd();
+  return cutText(text + pictureSection(services, maxContextChars - text.length - pictureHeadingChars), maxContextChars);
+}
+
+function workLines(services: Services, { title, notes, files }: Task, giverId: string): string[] {
+  const lines = ['## The work', `From: ${fromLine(services, giverId)}`, `Title: ${title.trim()}`];
+  if (notes.trim()) lines.push(`Notes: ${cutText(notes.trim(), 1500)}`);
+  if (files) lines.push(`Files: ${files.map(({ name }) => name).join(', ')}`);
+  return lines;
+}
+
+function fromLine(services: Services, giverId: string): string {
+  if (giverId === systemId) return 'Tamsel (work that had no owner)';
+  if (giverId === humanId) {
+    return [knownMemberName(services, humanId), 'the person – the owner of this company'].filter(Boolean).join(', ');
+  }
+  if (isPersonId(giverId)) return `${memberDisplayName(services, giverId)} (a colleague)`;
+  const agent = services.agents.get(giverId);
+  return agent ? `${nameWithRole(agent)} (an agent)` : memberDisplayName(services, giverId);
+}
+
+function similarLines(services: Services, task: Task, targets: RouterTarget[], isLeftOut: WorkTest): string[] {
+  const holder = ({ assigneeKind, assigneeId = '' }: OpenWork) => {
+    const label = targets.find(({ id }) => id === assigneeId)?.label;
+    if (assigneeKind === 'agent') return label ?? services.agents.get(assigneeId)?.name ?? 'an agent';
+    return isPersonId(assigneeId) ? (label ?? 'a colleague') : 'the person';
+  };
+  const similar = similarOpenWork(services, `${task.title}\n${task.notes}`, 5, ({ id }) => id === task.id);
+  const lines = similar
+    .filter((work) => !isLeftOut(work))
+    .map((work) => `- "${cutText(work.title, 100)}" – ${holder(work)}`);
+  return lines.length > 0 ? ['', '## Similar open work (who holds it)', ...lines] : [];
+}
+
+function pictureSection({ paths, clock }: Services, room: number): string {
+  const picture = readCompanyPicture(paths.data);
+  if (!picture || clock.now() - picture.at > pictureFreshMs || room <= minPictureChars) return '';
+  return `\n\n## The company now\n${cutText(picture.text, Math.min(maxPictureChars, room))}`;
+}
+
+function ownerless({ tasks }: Services, taskId: string): Task | undefined {
+  const task = tasks.repo.get(taskId);
+  return task?.assigneeKind === 'team' && !isClosedStatus(task.status) ? task : undefined;
 }

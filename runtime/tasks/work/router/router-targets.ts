@@ -8,7 +8,7 @@ import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { WorkTest } from '../../../models/home/home-chats.ts';
 import type { Services } from '../../../services.ts';
 import { workingAgents } from '../../../turns/agent-activity.ts';
-import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-loads.ts';
+import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-queries.ts';
 import { mayGive } from '../giving/give-rights.ts';
 
 export interface RouterTarget {

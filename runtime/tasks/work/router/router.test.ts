@@ -6,8 +6,8 @@ import { testWork } from '../../../../tests/support/test-work.ts';
 import { anAccount } from '../../../models/accounts/account.test-support.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
 import type { DecisionService } from '../../../models/decisions/decision-service.ts';
-import type { NewTask } from '../changes/new-task.ts';
-import { placeTeamTask } from './place-team-task.ts';
+import type { NewTask } from '../changes/create-task.ts';
+import { placeTeamTask } from './route-work.ts';
 
 /** `place` makes ownerless work and runs the router on it; nothing else does. */
 async function routing(available = true) {

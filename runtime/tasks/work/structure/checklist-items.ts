@@ -8,7 +8,7 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
-import { createTaskFor } from '../giving/create-task-for.ts';
+import { createTaskFor } from '../changes/create-task.ts';
 import { giveByWords } from '../giving/give-task.ts';
 import { repeatedWords } from '../giving/repeated-words.ts';
 import { holderOf, parseWorkTarget } from '../giving/work-target.ts';

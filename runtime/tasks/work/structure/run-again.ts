@@ -1,10 +1,11 @@
 import { humanId } from '../../../../common/ids.ts';
+import { changeable } from '../../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import type { NewTask } from '../changes/new-task.ts';
+import type { NewTask } from '../changes/create-task.ts';
 import { repeatedWords } from '../giving/repeated-words.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 import { openQuestOf, questOf } from './quest-rules.ts';
@@ -15,14 +16,14 @@ export async function runAgain(services: Services, taskId: string, by: string, t
   if (!isClosedStatus(old.status))
     refuseOn(taskId, 'conflict', 'Only a finished task runs again; this one is still open.');
   const items = checklistOf(old.ledger);
-  const { notes, kind, doneWhen, priority, files } = old;
   const input = {
+    ...Object.fromEntries(Object.values(changeable).map((name) => [name, old[name]])),
+    // Its time has passed.
+    at: undefined,
+    minutes: undefined,
     title: title?.trim() || old.title,
-    notes,
-    kind,
-    doneWhen,
-    priority,
-    files,
+    kind: old.kind,
+    files: old.files,
     createdBy: by,
     repeats: { again: old.id, ...repeatedWords(services, old, by) },
     ...privacyOf(services, old),

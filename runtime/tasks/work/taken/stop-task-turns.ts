@@ -28,7 +28,7 @@ export function stopTaskTurns(services: Services, task: Task, by: string): void 
 
 /** The task waits for others again: work on it goes on once they have ended. */
 export function stopWaitingTurns(services: Services, task: Task, by: string): void {
-  const stop = () => interruptTurns(services, task.id, by, 'What this task comes after is not done after all.');
+  const stop = () => interruptTurns(services, task.id, by, 'taskWaits');
   services.db.afterCommit(() => guarded(services.log, 'stopping the task turn failed', stop, { taskId: task.id }));
 }
 
@@ -52,20 +52,27 @@ export class TakenTurnGrace {
   constructor(private readonly services: Services) {}
 
   /** A later turn on the same task is left alone. */
-  arm(turn: Turn): void {
+  arm(turn: Turn, by: string): void {
     const timer = unrefTimers.set(() => {
       this.#timers.delete(timer);
-      guarded(this.services.log, 'checking the turn on a taken task failed', () => this.#check(turn), logFields(turn));
+      guarded(
+        this.services.log,
+        'checking the turn on a taken task failed',
+        () => this.#check(turn, by),
+        logFields(turn),
+      );
     }, graceMs);
     this.#timers.add(timer);
   }
 
-  /** `why`: the agent is to go on with it later, and must not take this for the person's stop. */
-  cut(turn: Turn, failure: string, why?: string): void {
-    const { log, turns } = this.services;
+  /** When the task only waits, the agent is to go on with it later, and must not take this for the person's stop. */
+  cut(turn: Turn, failure: string, by: string, kind: 'turn' | 'taskWaits' = 'turn'): void {
+    const { clock, log, turns } = this.services;
+    const stop = { by, at: clock.now(), kind };
     const { agentId, runId, conversationId } = turn;
     this.#cutRuns.add(runId);
-    const end = () => (why ? turns.cancelRun(runId, why) : turns.interrupt(agentId, conversationId));
+    const end = () =>
+      kind === 'taskWaits' ? turns.cancelRun(runId, stop) : turns.interrupt(agentId, stop, conversationId);
     void guardedAsync(log, failure, end, logFields(turn));
   }
 
@@ -79,20 +86,20 @@ export class TakenTurnGrace {
     this.#timers.clear();
   }
 
-  #check(told: Turn): void {
+  #check(told: Turn, by: string): void {
     const turn = turnsOn(this.services, told.taskId).find(
       ({ agentId, runId }) => agentId === told.agentId && runId === told.runId,
     );
     if (!turn) return;
     this.services.log.warn('the turn on a taken task did not end in time – interrupting it', logFields(turn));
-    this.cut(turn, 'interrupting the turn on a taken task failed');
+    this.cut(turn, 'interrupting the turn on a taken task failed', by);
   }
 }
 
-function interruptTurns(services: Services, taskId: string, by: string, why?: string): void {
+function interruptTurns(services: Services, taskId: string, by: string, kind?: 'taskWaits'): void {
   guarded(services.log, "stopping the task's splits failed", () => services.splits.stop({ taskId }, by), { taskId });
   for (const turn of turnsOn(services, taskId).filter(({ agentId }) => agentId !== by)) {
-    services.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed', why);
+    services.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed', by, kind);
     endClaimedWakes(services, turn);
   }
 }
@@ -111,7 +118,7 @@ function tellTurns(services: Services, task: Task, by: string): void {
     const note = noLongerMineNote(services, stored ?? task, left);
     const tell = async () => (await services.turns.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
     void guardedAsync(services.log, 'telling the task turn failed', tell, logFields(turn));
-    services.tasks.takenTurnGrace.arm(turn);
+    services.tasks.takenTurnGrace.arm(turn, by);
     endClaimedWakes(services, turn);
   }
 }

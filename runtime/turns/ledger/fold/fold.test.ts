@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { historyItems } from '../history/history-items.ts';
 import { marasThread } from '../ledger.test-support.ts';
-import { condenseProblem } from './condense-problem.ts';
 import { contextSizeSection } from './context-size-section.ts';
+import { condenseProblem } from './fold-context.ts';
 
 const invoice = `Invoice inv_ab12cd34 over 1.250 euros lies in C:\\Books\\May. ${'The customer ordered wooden chairs. '.repeat(40)}`;
 

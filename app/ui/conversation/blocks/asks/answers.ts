@@ -10,7 +10,7 @@ import type { Task } from '../../../../../common/records/task.ts';
 import { askTitle } from '../../../../../common/tasks/asks/ask-title.ts';
 import { todoAtBlock } from '../../../../../common/tasks/asks/todo-at-block.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
-import { todoRepeats } from '../../../../../common/tasks/todo-repeats.ts';
+import { comesAgain } from '../../../../../common/tasks/todo-repeat.ts';
 import { together } from '../../../controls/listen.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
 import { findLine } from '../../../data/lines/lines-store.ts';
@@ -42,7 +42,7 @@ export function useAnsweredSummary(target: AnswerTarget, stored: boolean): strin
     const check = () => void checkBlock(target).catch(() => {});
     if (isOpen) check();
     const isNews = ({ messageId, status, widget }: Task) =>
-      messageId === target.messageId && isClosedStatus(status) === isOpen && !todoRepeats(widget);
+      messageId === target.messageId && isClosedStatus(status) === isOpen && !comesAgain(widget);
     return together(
       rpc.onOpen(check),
       rpc.on('message.created', ({ replyTo }) => isOpen && replyTo === target.messageId && check()),

@@ -1,5 +1,6 @@
 import { parseDurationMs } from '../../../../../common/blocks/values/duration.ts';
-import { dayMs, hourMs, minuteMs, weekMs } from '../../../../../common/time/durations.ts';
+import { todoRepeats } from '../../../../../common/tasks/todo-repeat.ts';
+import { dayMs, hourMs, lengthText, minuteMs, weekMs } from '../../../../../common/time/durations.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Icon } from '../../../controls/icon.tsx';
 import { usePopover } from '../../../controls/layers/use-popover.ts';
@@ -8,10 +9,8 @@ import { Menu } from '../../../controls/menus/menu.tsx';
 import { fullTime, relativeTime, runTimeLabel, shortTime } from '../../../controls/time-texts.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { snoozePresets } from '../../../data/tasks/snooze.ts';
-import { durationWords, useCountdownNow } from '../../schedules/countdown.ts';
+import { useCountdownNow } from '../../schedules/countdown.ts';
 import type { WidgetProps } from './widget.ts';
-
-const repeatWords = { daily: 'Daily', weekdays: 'Weekdays', weekly: 'Weekly' };
 
 export function TimerWidget({ block: { label, at, duration, repeat }, submit, snooze, busy }: WidgetProps<'timer'>) {
   const { button, popover } = usePopover();
@@ -20,7 +19,9 @@ export function TimerWidget({ block: { label, at, duration, repeat }, submit, sn
   const now = useCountdownNow(time);
   // Words such as "tomorrow 9:00" meant the day they were written on, so they stand as they are.
   const when = Number.isNaN(time) ? at : timerTimeText(time, now);
-  const facts = [when, length && durationWords(length), repeat && repeatWords[repeat]].filter(Boolean);
+  const facts = [when, length && lengthText(length, { inDays: true }), repeat && todoRepeats[repeat]?.name].filter(
+    Boolean,
+  );
   const choices = snoozePresets(now, settingsValue.value?.day.workStart).map(({ label }, place) => ({
     label,
     icon: 'clock' as const,
@@ -53,5 +54,5 @@ function timerTimeText(time: number, now: number): string {
   if (Math.abs(left) >= weekMs) return shortTime(time, now);
   if (left <= 0) return `${shortTime(time, now)} · ${relativeTime(time, now)}`;
   const unit = left <= minuteMs ? 1000 : left < dayMs ? minuteMs : hourMs;
-  return `${runTimeLabel(time, now)} · in ${durationWords(Math.round(left / unit) * unit)}`;
+  return `${runTimeLabel(time, now)} · in ${lengthText(Math.round(left / unit) * unit, { inDays: true })}`;
 }

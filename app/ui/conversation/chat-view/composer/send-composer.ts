@@ -1,5 +1,5 @@
 import { draftLineId } from '../../../../../common/chats/draft-line.ts';
-import type { MessageLevel } from '../../../../../common/records/message.ts';
+import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { marksOfSent } from '../../../data/dictation/move-marks.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';

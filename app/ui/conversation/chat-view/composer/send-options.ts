@@ -1,4 +1,5 @@
-import type { MessageLevel } from '../../../../../common/records/message.ts';
+import { chosenLevels, lineLevels } from '../../../../../common/chats/line-levels.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { agentMembers } from '../../../data/chats/chat-members.ts';
@@ -14,23 +15,17 @@ export function sendOptions(chat: Chat, { possible, scheduling, submit }: Submit
   const { level } = draftOf(chatId);
   const hasAgents = agentMembers(chat).length > 0;
   const verb = scheduling ? 'Schedule' : 'Send';
-  const atLevel = (as: MessageLevel) => ({
-    checked: level === as,
-    onSelect: () => (possible ? submit(as) : updateDraft(chatId, { level: level === as ? 'normal' : as })),
-  });
   return sectionOf([
-    {
-      label: `${verb} as important`,
-      description: hasAgents ? 'Reaches agents at work right away' : undefined,
-      icon: 'megaphone',
-      ...atLevel('important'),
-    },
-    {
-      label: `${verb} silently`,
-      description: hasAgents ? 'No notification; wakes only @mentions' : 'No notification',
-      icon: 'bell-slash',
-      ...atLevel('silent'),
-    },
+    ...chosenLevels.map((as) => {
+      const { how, effect, effectOnAgents, icon } = lineLevels[as].chosen;
+      return {
+        label: `${verb} ${how}`,
+        description: presentTexts([effect, hasAgents && effectOnAgents]).join('; ') || undefined,
+        icon,
+        checked: level === as,
+        onSelect: () => (possible ? submit(as) : updateDraft(chatId, { level: level === as ? 'normal' : as })),
+      };
+    }),
     canCall('messages.schedule') && {
       label: 'Schedule…',
       description: 'Later, or on repeat',

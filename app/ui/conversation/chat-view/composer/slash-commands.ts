@@ -1,3 +1,4 @@
+import { chosenLevels, lineLevels } from '../../../../../common/chats/line-levels.ts';
 import { agentMembers } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { feedbackAvailable } from '../../../feedback/feedback-receiver.ts';
@@ -6,8 +7,7 @@ import { isAllowed } from '../../../foundation/link/session.ts';
 const slashCommands = [
   { name: 'task', hint: 'Create a task', needs: 'tasks.addLine' },
   { name: 'model', hint: 'Choose model', needs: 'chats.update' },
-  { name: 'important', hint: 'Mark as important', needs: 'messages.send' },
-  { name: 'silent', hint: 'Send without notifying', needs: 'messages.send' },
+  ...chosenLevels.map((name) => ({ name, hint: lineLevels[name].chosen.hint, needs: 'messages.send' }) as const),
   { name: 'todo', hint: 'Add to your tasks', needs: 'tasks.addLine' },
   { name: 'feedback', hint: 'Report a bug or idea', needs: 'feedback.status' },
 ] as const;

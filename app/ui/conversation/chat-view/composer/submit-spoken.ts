@@ -1,5 +1,5 @@
+import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { newId } from '../../../../../common/ids.ts';
-import type { MessageLevel } from '../../../../../common/records/message.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'preact/hooks';
-import type { MessageLevel } from '../../../../../common/records/message.ts';
+import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';

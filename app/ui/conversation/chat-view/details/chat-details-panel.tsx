@@ -1,23 +1,27 @@
-import { useLayoutEffect, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
+import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { Sheet } from '../../../controls/layers/dialog.tsx';
-import { ListHeading } from '../../../controls/layout/list-row.tsx';
+import { ListHeading, ListRow } from '../../../controls/layout/list-row.tsx';
 import { lazyView } from '../../../controls/lazy.tsx';
 import { MoreButton } from '../../../controls/more-button.tsx';
 import { Spinner } from '../../../controls/spinner.tsx';
+import { shortTime } from '../../../controls/time-texts.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
+import { mayCall } from '../../../data/may-change.ts';
+import { authorName } from '../../../data/organisation.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { chatPanel } from '../../../foundation/page-signals.ts';
+import { openNotes } from '../../../pane/tabs/open-pane.ts';
 import { MessageHit } from '../../message-search/message-hit.tsx';
 import { useMessageSearch } from '../../message-search/use-message-search.ts';
-import { ChatNotesSection } from './chat-notes-section.tsx';
 import { closeDetails, panelTitle } from './chat-panel.ts';
 import { ChatSchedulesSection } from './chat-schedules-section.tsx';
 import { ChatMembersSection } from './members/chat-members-section.tsx';
 import { TelegramSection } from './telegram/telegram-section.tsx';
 import './chat-details.css';
-import { mayCall } from '../../../data/may-change.ts';
 
 const LazyTaskFacts = lazyView(async () => (await import('../../../tasks/thread/task-facts-panel.tsx')).TaskFactsPanel);
 
@@ -86,6 +90,27 @@ function ChatMessageSearch({ conversationId, query }: { conversationId: string; 
         <MessageHit key={hit.message.id} hit={hit} query={query} />
       ))}
       {showMore && <MoreButton onClick={showMore} />}
+    </section>
+  );
+}
+
+function ChatNotesSection({ conversationId }: { conversationId: string }) {
+  const { data: notes, reload } = useLoad(() => rpc.call('notes.meta', { conversationId }), [conversationId]);
+  useEffect(
+    () => rpc.on('notes.updated', (updated) => updated.conversationId === conversationId && reload()),
+    [conversationId],
+  );
+  const facts = notes?.version
+    ? [notes.updatedBy && authorName(notes.updatedBy), notes.updatedAt && shortTime(notes.updatedAt)]
+    : [];
+  return (
+    <section>
+      <ListRow
+        icon="file-text"
+        label="Notes"
+        hint={facts.filter(Boolean).join(' · ')}
+        onClick={() => openNotes(conversationId)}
+      />
     </section>
   );
 }

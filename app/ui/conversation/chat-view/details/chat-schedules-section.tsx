@@ -1,5 +1,6 @@
 import { humanId } from '../../../../../common/ids.ts';
 import type { ShownSchedule } from '../../../../../common/records/schedule.ts';
+import { isRepeatSpec } from '../../../../../common/schedules/schedule-spec.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
 import { classes } from '../../../controls/classes.ts';
@@ -15,9 +16,8 @@ import { coarsePointer, compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { chatPanel } from '../../../foundation/page-signals.ts';
 import { deleteSchedule, setScheduleActive } from '../../../tasks/schedule-actions.ts';
-import { isEditableMessageSchedule } from '../../schedules/form-from-schedule.ts';
-import { levelLabels, scheduleLevel } from '../../schedules/schedule-edit-params.ts';
-import { isRepeatSpec } from '../../schedules/schedule-form.ts';
+import { scheduleLevelLabel } from '../../schedules/schedule-edit-params.ts';
+import { isEditableMessageSchedule } from '../../schedules/schedule-form.ts';
 import { bySchedule } from '../../schedules/schedule-lists.ts';
 import { scheduleRuleText } from '../../schedules/schedule-phrase.ts';
 import { ScheduleTiming } from '../../schedules/schedule-timing.tsx';
@@ -52,9 +52,7 @@ export function ChatSchedulesSection({ conversationId }: { conversationId: strin
 function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
   const { title, kind, spec, ownerId, active } = schedule;
   const { icon, label } = scheduleKinds[kind] ?? scheduleKinds.message;
-  const meta = presentTexts([levelLabels[scheduleLevel(schedule)], ownerId !== humanId && authorName(ownerId)]).join(
-    ' · ',
-  );
+  const meta = presentTexts([scheduleLevelLabel(schedule), ownerId !== humanId && authorName(ownerId)]).join(' · ');
   return (
     <DetailsRow
       name={title}

@@ -3,7 +3,6 @@ import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isSettled } from '../../../data/lines/line.ts';
 import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { messageJump } from '../../../foundation/page-signals.ts';
 import { SteadyDrafts } from './steady-drafts.ts';
 import { useMessageJump } from './use-message-jump.ts';
 import { useReceipts } from './use-receipts.ts';
@@ -17,7 +16,6 @@ import {
   isFarBack,
   linesOf,
   loadNewerLines,
-  showLinesAround,
   showNewestLines,
   shownLines,
   startShown,
@@ -27,6 +25,7 @@ import { awaitsBlocks } from './message-row/body/message-parts.ts';
 import { ScrollKeeper } from './scroll-keeper.ts';
 import { Timeline } from './timeline.tsx';
 import { isUnreadLine, unreadDivider } from './unread-divider.ts';
+import { useNews } from './use-news.ts';
 import { useOlderLines } from './use-older-lines.ts';
 
 /** Lines that take no room, such as folded status lines, never let the view scroll: it fills itself, this often. */
@@ -57,7 +56,6 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const exit = useRef<HTMLSpanElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
   const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0, drawn: false }).current;
-  const opened = useRef<{ start?: number; lastSeq: number; sought: boolean }>({ lastSeq: 0, sought: false }).current;
   const newBelow = useSignal<string | undefined>(undefined);
   const moveRowFocus = keyCode.get()?.moveRowFocus;
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
@@ -70,25 +68,14 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const awaitsCards = () => awaitsBlocks(known) || (asked && !Requests && rpc.isOpen && !requestCode.failed);
   const awaitsPage = loading && awaitsFirstPage(conversationId);
   const farBack = isFarBack(conversationId);
-  if (opened.start !== start) {
-    Object.assign(opened, { start, lastSeq: chatsById.get(conversationId)?.lastSeq ?? 0, sought: false });
-    keeper.atNews = start !== undefined;
-    if (keeper.stuck) progress.seenSeq = start ?? 0;
-  }
   const sendingId = newest.findLast(isSending)?.id ?? progress.sendingId;
-  if (sendingId !== progress.sendingId) {
-    keeper.stuck = opened.sought = true;
-    keeper.atNews = false;
-  }
   progress.sendingId = sendingId;
-  if (messageJump.value?.conversationId === conversationId) opened.sought = true;
-  const newsIsEarlier = start !== undefined && (known[0]?.seq ?? 0) > start + 1 && !startShown(conversationId);
-  const seeksNews =
-    newsIsEarlier && !awaitsPage && !farBack && (keeper.stuck || keeper.atNews) && !opened.sought && rpc.isOpen;
-  const isPartial = awaitsPage || seeksNews || (!progress.drawn && awaitsCards());
+  const news = useNews(conversationId, keeper, { start, loading, sendingId, rerender });
+  if (news.isNewlyOpened && keeper.stuck) progress.seenSeq = start ?? 0;
+  const isPartial = awaitsPage || news.isSought || (!progress.drawn && awaitsCards());
   progress.drawn ||= !isPartial && known.length > 0;
   const lines = isPartial ? known.filter(isSending) : known;
-  const unread = newsIsEarlier ? undefined : unreadDivider(lines, start);
+  const unread = news.isEarlier ? undefined : unreadDivider(lines, start);
   if (unread && keeper.atNews)
     shown.reach(
       lines,
@@ -144,25 +131,9 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
 
   useLayoutEffect(() => (scroller.current ? keeper.attach(scroller.current) : undefined), [keeper]);
   useLayoutEffect(() => {
-    // Who watches a chat follows what comes from now on.
-    if (!loading && !farBack && newestSeq(newest) > opened.lastSeq) keeper.atNews = false;
     keeper.restorePosition();
     countNewBelow();
   });
-  useEffect(() => {
-    if (!seeksNews || loading) return undefined;
-    let wanted = true;
-    showLinesAround(conversationId, { beforeSeq: start + 1 }, () => wanted)
-      .then(
-        () => (keeper.atNews = wanted),
-        () => {},
-      )
-      .finally(() => {
-        opened.sought = true;
-        rerender();
-      });
-    return () => void (wanted = false);
-  }, [seeksNews, loading]);
   // Lines that came in beyond the last row leave nothing to scroll to.
   useEffect(() => {
     if (shown.hidesNewest && keeper.nearEnd) moveOn();

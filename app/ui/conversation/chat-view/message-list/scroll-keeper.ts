@@ -1,10 +1,12 @@
-import { listen, together } from '../../../controls/listen.ts';
-import { ScrollingHand } from './scrolling-hand.ts';
+import { closestTo, editableFields, listen, together } from '../../../controls/listen.ts';
 
 const nearBottomPx = 48;
 const nearTopPx = 240;
 const markRoomPx = 12;
 const settleMs = 1000;
+
+/** So long after a turn of the wheel or a key, a scroller may still move for it. */
+const movesOnMs = 1000;
 
 /** Keeps a scroller at its bottom, or, once the person has moved up, keeps what they read where it is. */
 export class ScrollKeeper {
@@ -154,5 +156,40 @@ export class ScrollKeeper {
 
   #size(): string {
     return `${this.#scroller?.clientWidth}×${this.#scroller?.clientHeight}`;
+  }
+}
+
+/** Tells a person's scrolling from all else that moves a scroller. */
+class ScrollingHand {
+  #lastAt = Number.NEGATIVE_INFINITY;
+  /** The scrollbar is held, or a selection drawn. A press on the scrollbar hears of its end with the next move. */
+  #holds = false;
+
+  get moves(): boolean {
+    return this.#holds || performance.now() - this.#lastAt < movesOnMs;
+  }
+
+  follow(scroller: HTMLElement): () => void {
+    const note = () => {
+      this.#lastAt = performance.now();
+    };
+    const letGo = ({ buttons }: PointerEvent) => {
+      if (buttons > 0 || !this.#holds) return;
+      this.#holds = false;
+      note();
+    };
+    const press = () => {
+      this.#holds = true;
+    };
+    return together(
+      listen(scroller, 'wheel', note, { passive: true }),
+      listen(scroller, 'touchmove', note, { passive: true }),
+      // Letters that go into a field move nothing.
+      listen(document, 'keydown', (event) => (event.key.length > 1 || !closestTo(event, editableFields)) && note()),
+      listen(scroller, 'pointerdown', press),
+      listen(document, 'pointermove', letGo),
+      listen(document, 'pointerup', letGo),
+      listen(document, 'pointercancel', letGo),
+    );
   }
 }

@@ -1,6 +1,6 @@
+import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { hasMember } from '../../../../../common/chats/members.ts';
 import { humanId } from '../../../../../common/ids.ts';
-import type { MessageLevel } from '../../../../../common/records/message.ts';
 import type { Schedule } from '../../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../../common/schedules/schedule-spec.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
@@ -10,10 +10,9 @@ import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
 import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { chatGroup } from '../../chat-list/chat-groups.ts';
-import { copyFormOfSchedule, formFromSchedule } from '../form-from-schedule.ts';
 import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
-import { nowScheduleForm } from '../schedule-form.ts';
+import { copyFormOfSchedule, formFromSchedule, nowScheduleForm } from '../schedule-form.ts';
 
 /** With neither it is a new message. */
 export interface ScheduleTarget {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
+import { lineLevels, messageLevels } from '../../../../../common/chats/line-levels.ts';
 import { maxBodyLength } from '../../../../../common/chats/line-limits.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
@@ -19,19 +20,14 @@ import { authorName } from '../../../data/organisation.ts';
 import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { holdOpen } from '../hold-open.ts';
 import { ScheduleBar } from '../schedule-bar.tsx';
-import { nowScheduleForm, scheduleFormKey } from '../schedule-form.ts';
-import { scheduleFromForm } from '../schedule-from-form.ts';
+import { nowScheduleForm, scheduleFormKey, scheduleFromForm } from '../schedule-form.ts';
 import { scheduleRuleText } from '../schedule-phrase.ts';
 import { useSchedulePreview } from '../use-schedule-preview.ts';
 import type { ScheduleDraft, ScheduleTarget } from './schedule-target.ts';
 import { firstScheduleDraft, saveScheduleDraft, scheduleChatOptions } from './schedule-target.ts';
 import './scheduled-message-dialog.css';
 
-const sendLevels = [
-  { value: 'normal', label: 'Normal' },
-  { value: 'important', label: 'Important' },
-  { value: 'silent', label: 'Silent' },
-] as const;
+const sendLevels = messageLevels.map((value) => ({ value, label: lineLevels[value].label }));
 
 export function ScheduledMessageDialog({ target, onClose }: { target: ScheduleTarget | undefined; onClose(): void }) {
   const { edit, copyOf } = target ?? {};

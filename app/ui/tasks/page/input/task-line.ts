@@ -4,6 +4,7 @@ import { asNumber, asObjects, asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
 import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
+import { anyRepeat, todoRepeats } from '../../../../../common/tasks/todo-repeat.ts';
 import { asksForRepeat } from '../../../../../common/time/phrases/is-repeated.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
 import { joinDictation } from '../../../data/dictation/insert-dictation.ts';
@@ -88,7 +89,7 @@ export function hasHelp(): boolean {
   return settingsValue.value?.day.aiHelps !== false && activeAgentList.value.length > 0;
 }
 
-export const comesOnceText = 'This to-do comes once. Its menu can repeat it daily, on weekdays or weekly.';
+export const comesOnceText = `This to-do comes once. Its menu can repeat it ${anyRepeat((preset) => todoRepeats[preset].how)}.`;
 
 /** The line asks for something that comes again, and is kept by somebody whose to-dos come once. */
 export function comesOnce({ text, mine, choice }: TaskLine): boolean {

@@ -24,7 +24,7 @@ import { questOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
 import { isAskTodo } from '../../task-rules.ts';
-import { doneText, onlyMeTip, taskTimeText } from '../../task-texts.ts';
+import { doneText, marksOfTask, onlyMeTip, taskTimeText } from '../../task-texts.ts';
 import { TodoWidget } from '../../todo/todo-widget.tsx';
 import { widgetIcon } from '../../widget-icon.ts';
 import { AskCard } from '../cards/ask-card.tsx';
@@ -91,11 +91,12 @@ function TodoRow({ task, answered }: RowProps) {
       <button type="button" class="grow" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
         <span class="title">
           <NewsDot task={task} />
-          {open && task.priority > 0 && (
-            <b class="toned tone-error" role="img" aria-label="Important" title="Important">
-              !{' '}
-            </b>
-          )}
+          {open &&
+            marksOfTask(task).map(({ mark, text }) => (
+              <b key={text} class="toned tone-error" role="img" aria-label={text} title={text}>
+                {mark}{' '}
+              </b>
+            ))}
           {title}
         </span>
         <small class="meta">

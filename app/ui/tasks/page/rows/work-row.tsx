@@ -7,23 +7,27 @@ import { classes } from '../../../controls/classes.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { memo } from '../../../controls/memo.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import { threadNews } from '../../../conversation/chat-list/thread-news.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
+import { takesPart } from '../../../data/taking-part.ts';
+import type { TaskRecord } from '../../../data/tasks/task-records.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
 import { MoreButton } from '../../actions/more-button.tsx';
 import { taskMenu } from '../../actions/task-menu.ts';
-import { nextNote } from '../../board/next-note.ts';
+import { nextReminder } from '../../board/next-reminder.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import { isRunning } from '../../board/task-board.ts';
-import { partsOf } from '../../board/task-parts.ts';
+import { partsOf, recordsOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
 import { checklistProgress, taskProgress } from '../../task-progress.ts';
-import { taskOwner, teamOwner } from '../../task-rules.ts';
-import { ageText, noteText, stuckText, taskWho } from '../../task-texts.ts';
+import { isAskTodo, isPersonTask, taskOwner, teamOwner } from '../../task-rules.ts';
+import { ageText, doneText, needsYouText, reminderText, stuckText, taskWho } from '../../task-texts.ts';
+import { holdUpText } from '../../work-state.ts';
 import { isSelected, NewsDot } from './row-marks.tsx';
-import { focusPart, pendingAsk, workStatusText } from './work-status.ts';
 import './task-row.css';
 
 export const WorkRow = memo(({ id }: { id: string }) => <Work id={id} withAge />);
@@ -37,7 +41,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
   const focus = focusPart(task, parts);
   const status = workStatusText(task, focus, now, zone);
   const ask = isOpenTask(task) ? pendingAsk(focus) : undefined;
-  const note = nextNote([task, ...parts]);
+  const note = nextReminder([task, ...parts]);
   const stuck = stuckText(focus, now);
   const result = task.status === 'done' ? resultText(task) : '';
   const figures = presentTexts([
@@ -80,7 +84,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
         {note && (
           <small class="line">
             <Icon name="bell" size={12} />
-            <span class="ellipsis">{noteText(note, now, zone)}</span>
+            <span class="ellipsis">{reminderText(note, now, zone)}</span>
           </small>
         )}
       </div>
@@ -93,4 +97,32 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
 function resultText({ result }: Task): string {
   const summary = withoutHandles(result?.summary.trim() ?? '');
   return /^done\.?$/i.test(summary) ? '' : cutText(summary, 300);
+}
+
+/** The part of the work that its row speaks of. */
+function focusPart(task: TaskRecord, parts: readonly TaskRecord[]): TaskRecord {
+  const runPart = isRunning(task) ? undefined : parts.find(isRunning);
+  if (runPart || !isPersonTask(task)) return runPart ?? task;
+  const working = parts.filter((part) => isOpenTask(part) && !isPersonTask(part));
+  return working.find(({ status }) => status === 'open') ?? working[0] ?? task;
+}
+
+function pendingAsk(task: TaskRecord): TaskRecord | undefined {
+  return [...partsOf(task.id), ...recordsOf(task.waitingOn?.ids ?? [])].find(isAskTodo);
+}
+
+function workStatusText(task: TaskRecord, focus: TaskRecord, now: number, zone: string): string {
+  const [owner, title] = [taskWho(taskOwner(focus)), cutText(focus.title, 60)];
+  const suffix = focus === task ? '' : ` · ${title}`;
+  const holdUp = holdUpText(focus, now, zone);
+  const before = recordsOf(focus.dependsOn ?? []).find(isOpenTask);
+  if (task.status === 'done') return doneText(task, now, zone);
+  if (!takesPart(task)) return pcText('goes on without this PC');
+  if (pendingAsk(focus)) return needsYouText + suffix;
+  if (isRunning(focus)) return `${owner} is on ${focus === task ? 'it' : title}`;
+  if (holdUp) return holdUp.replace(/^Waiting on/, 'waits on') + suffix;
+  if (before) return `after ${before.title}${suffix}`;
+  if (focus.assigneeKind === 'team') return 'Tamsel picks its owner';
+  if (threadNews(task.id)) return `new message for you${suffix}`;
+  return focus === task ? 'open' : `${owner} has ${title}`;
 }

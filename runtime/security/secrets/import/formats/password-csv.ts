@@ -3,15 +3,38 @@ import { throwBadRequest } from '../../../../../common/errors.ts';
 import { secretKinds } from '../../../../../common/records/secret.ts';
 import { cutText, firstChars } from '../../../../../common/text/cut-text.ts';
 import { normalizeRoute } from '../../vault/filing.ts';
-import { type Column, columnPosition, headerNames, isBookkeeping } from './csv-columns.ts';
-import { readCsvRows } from './csv-rows.ts';
 import { importedAddress } from './fit-item.ts';
 import { passwordExportFormat } from './format-names.ts';
-import type { ImportItem, ReadEntry } from './import-item.ts';
-import { checkEntryCount, cleanCell, skippedEntry } from './import-item.ts';
+import { checkEntryCount, cleanCell, type ImportItem, type ReadEntry, skippedEntry } from './import-item.ts';
 
 /** KeePassXC exports what the person deleted along with the rest. */
 const recycleBin = /^[^/]*\/(?:Recycle Bin|Papierkorb|Corbeille|Papelera(?: de reciclaje)?|Cestino)(?:\/|$)/i;
+
+const delimiters = [',', ';', '\t'];
+
+/** The header names of each column, the best first. */
+const importColumnAliases = {
+  name: 'name|title|account|item name|entry',
+  url: 'url|login_uri|uri|website|web site|login url|origin|origin_url|urls|hostname|site',
+  username: 'username|login_username|user name|login|login name|user|email|e-mail|username1',
+  password: 'password|login_password|pass|passwort|kennwort',
+  totp: 'totp|login_totp|otpauth|otp|otpsecret|otp secret|otpurl|one-time password|2fa|mfa',
+  notes: 'note|notes|extra|comment|comments|notiz|notizen',
+  folder: 'folder|group|grouping|category|vault|collection',
+  type: 'type|item type',
+  kind: 'kind',
+  description: 'description',
+  tags: 'tags',
+  route: 'route',
+  number: 'number',
+  expiry: 'expiry',
+  cvc: 'cvc',
+  holder: 'holder',
+};
+
+/** A manager's own bookkeeping: nothing that the person wrote is lost with it. */
+const bookkeeping =
+  /^(?:icon|last modified|created|fav|favorite|reprompt|archived|guid|httprealm|formactionorigin|time(?:created|lastused|passwordchanged)|(?:create|modify)time)$/;
 
 /** One row, which knows the cells that nobody has taken from it. */
 class CsvRow {
@@ -107,4 +130,64 @@ function extrasOf(row: CsvRow) {
     ?.split(';')
     .flatMap((tag) => tag.trim() || []);
   return { description: row.take('description'), tags, route, shortened: route !== given };
+}
+
+/** `isCutOff`: the last row ends inside quotes, so it may have swallowed the rows after it. */
+function readCsvRows(file: string): { rows: string[][]; isCutOff: boolean } {
+  const text = file.replace(/^\uFEFF/, '');
+  const delimiter = delimiterOf(text);
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let field = '';
+  let isBlank = true;
+  let isQuoted = false;
+  const endField = () => {
+    row.push(field);
+    [field, isBlank] = ['', true];
+  };
+  const endRow = () => {
+    const counts = row.length > 0 || !isBlank;
+    endField();
+    if (counts) rows.push(row);
+    row = [];
+  };
+  const add = (char: string) => {
+    field += char;
+    isBlank &&= !char.trim();
+  };
+  for (let at = 0; at < text.length; at++) {
+    const char = text.charAt(at);
+    if (isQuoted) {
+      if (char !== '"') add(char);
+      else if (text[at + 1] === '"') add(text.charAt(++at));
+      else isQuoted = false;
+    } else if (char === '"' && isBlank) [field, isQuoted] = ['', true];
+    else if (char === delimiter) endField();
+    else if (char === '\n' || char === '\r') endRow();
+    else add(char);
+  }
+  endRow();
+  return { rows, isCutOff: isQuoted };
+}
+
+function delimiterOf(text: string): string | undefined {
+  const [firstLine = ''] = text.replace(/"[^"]*"/g, '').split(/[\r\n]/, 1);
+  const count = (delimiter: string) => firstLine.split(delimiter).length;
+  return delimiters.toSorted((a, b) => count(b) - count(a))[0];
+}
+
+type Column = keyof typeof importColumnAliases;
+
+function isBookkeeping(headerName: string): boolean {
+  return bookkeeping.test(headerName);
+}
+
+function headerNames(cells: readonly string[]): string[] {
+  return cells.map((cell) => cell.trim().toLowerCase().replace(/^"|"$/g, ''));
+}
+
+/** -1 when the header lacks the column. */
+function columnPosition(header: readonly string[], column: Column): number {
+  const name = importColumnAliases[column].split('|').find((alias) => header.includes(alias));
+  return name === undefined ? -1 : header.indexOf(name);
 }

@@ -1,15 +1,15 @@
 import { Fragment } from 'preact';
-import { useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
 import type { ChatSettings } from '../../../../../../common/records/conversation.ts';
+import { Button } from '../../../../controls/button.tsx';
 import { Chip } from '../../../../controls/chip.tsx';
 import { classes } from '../../../../controls/classes.ts';
 import { EmptyState } from '../../../../controls/empty-state.tsx';
 import { SearchField } from '../../../../controls/fields/search-field.tsx';
 import { useLoad } from '../../../../controls/hooks/use-load.ts';
 import { Icon } from '../../../../controls/icon.tsx';
-import type { PopoverProps } from '../../../../controls/layers/popover.tsx';
-import { Popover, returnFocus } from '../../../../controls/layers/popover.tsx';
+import { Popover, type PopoverProps, returnFocus } from '../../../../controls/layers/popover.tsx';
 import { ListHeading } from '../../../../controls/layout/list-row.tsx';
 import { closestTo } from '../../../../controls/listen.ts';
 import { moveMenuFocus } from '../../../../controls/menus/menu.tsx';
@@ -25,8 +25,10 @@ import { askWhoseModel } from '../../../../settings/models/accounts/own-server.t
 import { updateChat } from '../../../chat-menu/change-chat.ts';
 import { chatModelOf } from './chat-model.ts';
 import { listedModels, modelDetail, offeredEfforts, setChatModel, withAgent } from './model-choice.ts';
-import { TemperatureRow } from './temperature-row.tsx';
 import './model-menu.css';
+
+const temperatureMeaning =
+  'Thinking comes first, so a temperature goes only where it costs none: to the API and local models that take one. Claude and Codex keep their own setting – older Claude models take one only without thinking, the newer ones none, Codex not at all; there the agent varies its drafts.';
 
 interface ModelMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose' | 'returnFocusTo'> {
   chat: Chat;
@@ -160,4 +162,44 @@ function useAutoHint(conversationId: string, agentId: string, inForce: boolean):
   );
   const modelId = data?.modelId ?? (inForce ? last : undefined);
   return modelId && `${modelName(modelId)}${inForce ? ' now' : ''}`;
+}
+
+interface TemperatureRowProps {
+  value: number | undefined;
+  /** False when it could not be saved. */
+  onSave(value: number | undefined): Promise<boolean>;
+}
+
+function TemperatureRow({ value, onSave }: TemperatureRowProps) {
+  const [shown, setShown] = useState(value);
+  useEffect(() => setShown(value), [value]);
+
+  async function save(next: number | undefined): Promise<void> {
+    setShown(next);
+    if (!(await onSave(next))) setShown(value);
+  }
+
+  return (
+    <div class="temperature-row line" title={temperatureMeaning}>
+      <small>Temperature</small>
+      <input
+        type="range"
+        class="grow"
+        aria-label="Temperature"
+        aria-valuetext={shown === undefined ? 'Auto' : undefined}
+        min={0}
+        max={1}
+        step={0.1}
+        value={shown ?? 0.5}
+        onInput={(event) => setShown(event.currentTarget.valueAsNumber)}
+        onChange={(event) => save(event.currentTarget.valueAsNumber)}
+        // A press on the resting thumb changes nothing, and still means that value.
+        onClick={(event) => shown === undefined && save(event.currentTarget.valueAsNumber)}
+      />
+      <output>{shown?.toFixed(1) ?? 'Auto'}</output>
+      <Button variant="ghost" disabled={shown === undefined} onClick={() => save(undefined)}>
+        Auto
+      </Button>
+    </div>
+  );
 }

@@ -1,12 +1,19 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../../../common/errors.ts';
+import { durationText, secondMs } from '../../../../../../common/time/durations.ts';
 import { Button, IconButton } from '../../../../controls/button.tsx';
+import { classes } from '../../../../controls/classes.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
 import { confirmDialog } from '../../../../controls/layers/ask.ts';
 import { runOrNotify, toastError } from '../../../../controls/notices/toasts.ts';
 import { CameraPreview } from '../../../../voice/devices/camera-preview.tsx';
-import { attachRecording } from '../../../../voice/recordings/attach-recording.ts';
+import { DeviceSelect } from '../../../../voice/devices/device-select.tsx';
+import { useLiveWords } from '../../../../voice/prompter/live-words.ts';
+import { LiveWordsLine } from '../../../../voice/prompter/live-words-line.tsx';
+import { Pace } from '../../../../voice/prompter/pace.tsx';
+import { attachProgress, attachRecording } from '../../../../voice/recordings/attach-recording.ts';
+import { RecordDot } from '../../../../voice/recordings/record-dot.tsx';
 import type { Recording, Take } from '../../../../voice/recordings/recording.ts';
 import { photoName } from '../../../../voice/recordings/recording-names.ts';
 import { useRecorder } from '../../../../voice/recordings/use-recorder.ts';
@@ -14,7 +21,6 @@ import { videoFrameJpeg } from '../../../../voice/recordings/video-frame.ts';
 import { MicrophoneControls } from '../../../../voice/sound/microphone-controls.tsx';
 import { composerKey } from '../../../../voice/voice-state.ts';
 import { attachFiles } from '../attach-files.ts';
-import { RecordBarStatus } from './record-bar-status.tsx';
 import { type RecordRequest, recordRequests } from './record-request.ts';
 import { recordElsewhere, recordsLive } from './start-recording.ts';
 import './record-bar.css';
@@ -176,4 +182,54 @@ async function begin(recording: Recording, { file, kept }: RecordRequest): Promi
   if (!kept) return recording.prepare();
   recording.offer(kept);
   await recording.resume();
+}
+
+interface StatusProps {
+  chatId: string;
+  recorder: Recording;
+  isFile: boolean;
+  isAttaching: boolean;
+  /** Why the take was not attached. */
+  problem?: string;
+}
+
+/** What the recording bar is at. */
+function RecordBarStatus({ chatId, recorder, isFile, isAttaching, problem }: StatusProps) {
+  const { state, stream, take, error, started, elapsed, devices } = recorder.view.value;
+  const words = useLiveWords(stream, state === 'recording' && started, chatId);
+  if (state === 'recording' && !take) {
+    return (
+      <span class="grow line recording" role="status">
+        <span>
+          <RecordDot started={started} />
+          {started ? durationText(elapsed * secondMs) : 'Starting…'}
+          <Pace wpm={words.wpm} />
+        </span>
+        <LiveWordsLine words={words} started={started} />
+      </span>
+    );
+  }
+  if (state === 'ready' && recorder.kind === 'video') {
+    return (
+      <span class="grow line">
+        <DeviceSelect kind="video" choice={devices} onChoose={recorder.chooseDevice} />
+      </span>
+    );
+  }
+  const failure = isAttaching ? undefined : (problem ?? error);
+  return (
+    <span class={classes('grow', failure && 'problem')} role="status">
+      {failure ?? restingText()}
+    </span>
+  );
+
+  function restingText(): string {
+    if (isAttaching) return `Attaching… ${Math.round((attachProgress.get(chatId) ?? 0) * 100)} %`;
+    if (take)
+      return ['Unsent recording', take.seconds > 0 && durationText(take.seconds * secondMs)]
+        .filter(Boolean)
+        .join(' · ');
+    if (isFile) return 'Attaching…';
+    return recorder.kind === 'audio' ? 'Starting microphone…' : 'Starting camera…';
+  }
 }

@@ -3,7 +3,7 @@ import { presentTexts } from '../../../../../../common/text/present-texts.ts';
 import { useNow } from '../../../../controls/use-now.ts';
 import { draftOf } from '../../../../data/drafts/drafts.ts';
 import { ScheduleBar } from '../../../schedules/schedule-bar.tsx';
-import { scheduleFromForm } from '../../../schedules/schedule-from-form.ts';
+import { scheduleFromForm } from '../../../schedules/schedule-form.ts';
 import { useSchedulePreview } from '../../../schedules/use-schedule-preview.ts';
 import type { ScheduleMode } from './schedule-mode.ts';
 import { leaveScheduleMode, scheduleModes } from './schedule-mode.ts';

@@ -1,10 +1,9 @@
 import type { Schedule } from '../../../../../../common/records/schedule.ts';
 import { resolveZone } from '../../../../../../common/time/zone.ts';
 import { lendDraft } from '../../../../data/drafts/drafts.ts';
-import { formFromSchedule } from '../../../schedules/form-from-schedule.ts';
 import { holdOpen } from '../../../schedules/hold-open.ts';
 import { scheduleLevel, scheduleText } from '../../../schedules/schedule-edit-params.ts';
-import { nowScheduleForm, scheduleFormKey } from '../../../schedules/schedule-form.ts';
+import { formFromSchedule, nowScheduleForm, scheduleFormKey } from '../../../schedules/schedule-form.ts';
 import { scheduleModes } from './schedule-mode.ts';
 
 export function openScheduleMode(chatId: string): void {

@@ -1,11 +1,10 @@
-import type { MessageLevel } from '../../../../../../common/records/message.ts';
+import type { MessageLevel } from '../../../../../../common/chats/line-levels.ts';
 import { showToast, toastError } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../../data/drafts/drafts.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { scheduleEditParams } from '../../../schedules/schedule-edit-params.ts';
-import { scheduleFormKey } from '../../../schedules/schedule-form.ts';
-import { scheduleFromForm } from '../../../schedules/schedule-from-form.ts';
+import { scheduleFormKey, scheduleFromForm } from '../../../schedules/schedule-form.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule-mode.ts';
 
 /** Makes the draft a scheduled message, or saves the one being edited. After a failure draft and form stay. */

@@ -1,27 +1,46 @@
 import { useState } from 'preact/hooks';
 import { isDirectChat } from '../../../../../../common/chats/direct-pair.ts';
-import { isExternalAgentId } from '../../../../../../common/chats/external-ids.ts';
+import { externalName, isExternalAgentId } from '../../../../../../common/chats/external-ids.ts';
+import { crossings } from '../../../../../../common/devices/crossings.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
+import { chatSpace } from '../../../../../../common/records/side-tabs.ts';
 import { countOf } from '../../../../../../common/text/cut-text.ts';
+import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
+import { EmptyState } from '../../../../controls/empty-state.tsx';
 import { Field } from '../../../../controls/fields/field.tsx';
+import { SearchField } from '../../../../controls/fields/search-field.tsx';
+import { Icon } from '../../../../controls/icon.tsx';
+import { Popover, returnFocus } from '../../../../controls/layers/popover.tsx';
+import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { ListHeading, ListRow } from '../../../../controls/layout/list-row.tsx';
+import { moveMenuFocus } from '../../../../controls/menus/menu.tsx';
+import { sectionOf } from '../../../../controls/menus/menu-sections.ts';
 import { Select } from '../../../../controls/select/select.tsx';
-import { activeMembers } from '../../../../data/chats/chat-members.ts';
+import { Tag } from '../../../../controls/tag.tsx';
+import { activeMembers, agentMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
-import { mayCall } from '../../../../data/may-change.ts';
+import { workplaceOf } from '../../../../data/company-pcs.ts';
+import { mayCall, offer, type RecordMenu } from '../../../../data/may-change.ts';
+import { allAgentsById, authorName, chatRunAgents, peopleById } from '../../../../data/organisation.ts';
 import { newChatRequest } from '../../../../foundation/page-signals.ts';
 import { canStartChats } from '../../../../frame/overlays/overlays.ts';
+import { openAgentBrowser } from '../../../../pane/tabs/open-pane.ts';
 import { updateChat } from '../../../chat-menu/change-chat.ts';
-import { AddMemberPicker } from './add-member-picker.tsx';
-import { canChangeMembers } from './change-members.ts';
+import { MemberName } from '../../../member-name.tsx';
+import { joinCandidates } from '../../../new-chat/chat-candidates.ts';
+import { profileTarget } from '../../../profile-target.ts';
+import { DetailsRow } from '../details-row.tsx';
+import { canChangeMembers, removeMemberItem, updateChatMembers } from './change-members.ts';
 import { ExternalAgentForm } from './external-agent-form.tsx';
-import { AgentMemberRow, ExternalMemberRow, PersonMemberRow } from './member-rows.tsx';
+import './add-member-picker.css';
 
 const historyChoices = [
   { value: 'join', label: 'From when they join' },
   { value: 'full', label: 'The whole chat' },
 ] as const;
+
+const leadMeaning = 'Answers messages without @mention';
 
 export function ChatMembersSection({ chat }: { chat: Chat }) {
   const [connecting, setConnecting] = useState(false);
@@ -78,5 +97,146 @@ function HistorySetting({ chat }: { chat: Chat }) {
         />
       )}
     </Field>
+  );
+}
+
+interface MemberRowProps {
+  chat: Chat;
+  member: Member;
+  canEdit: boolean;
+}
+
+function AgentMemberRow({ chat, member: { memberId, role }, canEdit }: MemberRowProps) {
+  const agent = allAgentsById.value.get(memberId);
+  const name = authorName(memberId);
+  const profile = profileTarget(memberId);
+  const makeLead = () => updateChatMembers(chat, { lead: memberId }, 'Could not change the lead');
+  const openBrowser = () => openAgentBrowser(memberId, chatSpace(chat.id));
+  const menu: RecordMenu[number] = sectionOf([
+    profile !== undefined && offer(chat, 'reads', { label: profile.title, onSelect: profile.open }),
+    offer(workplaceOf(agent ?? {}), 'browser.list', { label: 'Browser', onSelect: openBrowser }),
+    canEdit &&
+      role !== 'lead' &&
+      offer(chat, 'chats.members', { label: 'Make lead', description: leadMeaning, onSelect: makeLead }),
+    canEdit &&
+      agentMembers(chat).length > 1 &&
+      removeMemberItem(chat, memberId, { name, body: 'Earlier messages stay in the chat.' }),
+  ]);
+  const working = chatRunAgents(chat.id).includes(memberId);
+  return (
+    <DetailsRow
+      name={name}
+      menu={menu}
+      lead={<AgentAvatar agentId={memberId} size={32} working={working} onClick={profile?.open} />}
+    >
+      <div class="line">
+        <MemberName name={name} onOpen={profile?.open} />
+        {role === 'lead' && (
+          <Tag tone="info" title={leadMeaning}>
+            Lead
+          </Tag>
+        )}
+      </div>
+      <small class="ellipsis">{agent?.role || agent?.team}</small>
+    </DetailsRow>
+  );
+}
+
+function ExternalMemberRow({ chat, member: { memberId }, canEdit }: MemberRowProps) {
+  const name = externalName(memberId);
+  const remove = removeMemberItem(chat, memberId, {
+    name,
+    description: 'Its token stops working',
+    body: 'Its token stops working at once. Earlier messages stay in the chat.',
+    failure: 'Could not remove the external agent',
+  });
+  return (
+    <DetailsRow name={name} menu={sectionOf([canEdit && remove])} lead={<Icon name="plug" />}>
+      <MemberName name={name} />
+      <small>External agent</small>
+    </DetailsRow>
+  );
+}
+
+function PersonMemberRow({ chat, member: { memberId }, canEdit }: MemberRowProps) {
+  const person = peopleById.value.get(memberId);
+  const name = person?.name ?? 'Former colleague';
+  const open = profileTarget(memberId)?.open;
+  const remove = removeMemberItem(chat, memberId, {
+    name,
+    description: 'They no longer see this chat',
+    body: 'They no longer see this chat. Earlier messages stay.',
+  });
+  return (
+    <DetailsRow
+      name={name}
+      menu={sectionOf([canEdit && remove])}
+      lead={<AgentAvatar agentId={memberId} size={32} onClick={open} />}
+    >
+      <MemberName name={name} onOpen={open} />
+      <small class="ellipsis">{person?.title || (person?.owner ? 'Owner' : 'Person')}</small>
+    </DetailsRow>
+  );
+}
+
+function AddMemberPicker({ chat }: { chat: Chat }) {
+  const { button, popover } = usePopover('dialog');
+
+  function add(memberId: string): void {
+    popover.onClose();
+    returnFocus(popover);
+    void updateChatMembers(chat, { add: [memberId] }, 'Could not add the member');
+  }
+
+  return (
+    <>
+      <ListRow icon="user-plus" label="Add member" {...button} />
+      <Popover {...popover} class="add-member-picker" label="Add member" width={300} onKeyDown={moveMenuFocus}>
+        <Candidates chat={chat} onPick={add} />
+      </Popover>
+    </>
+  );
+}
+
+function Candidates({ chat, onPick }: { chat: Chat; onPick(memberId: string): void }) {
+  const [query, setQuery] = useState('');
+  const label = 'Search agents and people';
+  const candidates = joinCandidates(chat, query).sort((a, b) => Number(a.isAgent) - Number(b.isAgent));
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const agent = candidates.find(({ isAgent }) => isAgent);
+    if (event.key !== 'Enter' || !agent) return;
+    event.preventDefault();
+    onPick(agent.id);
+  }
+
+  return (
+    <>
+      <SearchField
+        takesFocus
+        label={label}
+        placeholder={label}
+        query={query}
+        onQuery={setQuery}
+        onKeyDown={onKeyDown}
+      />
+      <ul aria-label="Agents and people">
+        {candidates.map(({ id, name, line }) => (
+          <li key={id}>
+            <ListRow
+              class="menu-item"
+              lead={<AgentAvatar agentId={id} size={26} />}
+              label={name}
+              hint={line}
+              onClick={() => onPick(id)}
+            />
+          </li>
+        ))}
+      </ul>
+      {candidates.some(({ isAgent }) => !isAgent) && <small>People also get {crossings.notes.theirs}</small>}
+      {candidates.length === 0 && (
+        <EmptyState>{query.trim() ? 'No matches' : 'No one else can join this chat'}</EmptyState>
+      )}
+    </>
   );
 }

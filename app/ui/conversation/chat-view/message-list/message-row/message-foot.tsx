@@ -1,4 +1,5 @@
 import { bridgeName, unsentNotes } from '../../../../../../common/bridges/bridge-kinds.ts';
+import { lineLevels, messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
@@ -54,7 +55,13 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
       {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
       {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
       {meta.unsent && <span title="The details of the chat say why">{unsentNotes[meta.unsent]}</span>}
-      {own && waitsForTurn(message) && <span title="It is read at the next step">waiting</span>}
+      {own && waitsForTurn(message) && (
+        <span
+          title={`It is read ${lineLevels[messageLevel(message)].reaches === 'idle' ? 'after this work' : 'at the next step'}`}
+        >
+          waiting
+        </span>
+      )}
       {own ? <Receipt message={message} held={held} /> : tools}
     </footer>
   );
@@ -86,10 +93,14 @@ function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
   );
 }
 
-function marksOf({ priority, silent, authorKind, meta: { via, ultra, call, bridge } }: Line): [IconName, string][] {
+function marksOf(line: Line): [IconName, string][] {
+  const { authorKind, meta } = line;
+  const { via, ultra, call, bridge } = meta;
+  const level = messageLevel(line);
   const marks: [IconName, string][] = [];
-  if (silent && !call) marks.push(['bell-slash', 'Silent']);
-  else if (!silent && priority === 'important') marks.push(['warning-circle', 'Important']);
+  // What is said in a call is silent anyway.
+  if (level !== 'normal' && !(line.silent && call))
+    marks.push([lineLevels[level].chosen.mark, lineLevels[level].label]);
   if (ultra) marks.push(['lightning', 'Ultra suggested']);
   if (via === 'script') marks.push(['terminal-window', 'Sent by a script']);
   if (via === 'schedule') marks.push(['clock', 'Scheduled']);

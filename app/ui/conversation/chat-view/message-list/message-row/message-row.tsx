@@ -1,26 +1,27 @@
-import { messageLevel } from '../../../../../../common/chats/line-rules.ts';
+import { signal } from '@preact/signals';
+import { useState } from 'preact/hooks';
+import { messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import { humanId } from '../../../../../../common/ids.ts';
+import type { Attachment } from '../../../../../../common/records/message.ts';
 import { classes } from '../../../../controls/classes.ts';
+import { Icon } from '../../../../controls/icon.tsx';
 import { lazyView } from '../../../../controls/lazy.tsx';
 import { memo } from '../../../../controls/memo.ts';
 import { hiddenKeys } from '../../../../data/lines/hidden-keys.ts';
-import type { Line } from '../../../../data/lines/line.ts';
-import { isOwnLine, isSending } from '../../../../data/lines/line.ts';
+import { isOwnLine, isSending, type Line } from '../../../../data/lines/line.ts';
 import { linePreview } from '../../../../data/lines/line-preview.ts';
+import { outgoing } from '../../../../data/lines/take-back.ts';
 import { editDraftKey, readWidgetDraft } from '../../../../data/storage/widget-drafts.ts';
 import { LazyTaskChip } from '../../../../tasks/chip/lazy-task-chip.ts';
 import { LazyMessageAttachments, LazySecretChips } from '../../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
 import { MessageBody } from './body/message-body.tsx';
 import { MessageAuthor } from './message-author.tsx';
-import type { RowFacts } from './message-foot.tsx';
-import { MessageFoot } from './message-foot.tsx';
-import { PendingLine } from './pending-line.tsx';
+import { MessageFoot, type RowFacts } from './message-foot.tsx';
 import { MessageTools } from './tools/message-tools.tsx';
 import { useMessageMenu } from './tools/use-message-menu.ts';
+import './attachment-names.css';
 import './message-row.css';
-import { signal } from '@preact/signals';
-import { useState } from 'preact/hooks';
 
 const LazyEditor = lazyView(
   async () => (await import('./tools/message-editor.tsx')).MessageEditor,
@@ -95,5 +96,50 @@ function WrittenLine(facts: RowFacts) {
       {(state === 'failed' || state === 'stopped') && <LazyFailureLine message={message} />}
       <MessageFoot {...facts} tools={!editing && <MessageTools message={message} onMenu={menu.open} />} />
     </article>
+  );
+}
+
+/** A line that is still in the outbox. It has the shape of the row that takes its place. */
+function PendingLine({ message }: { message: Line }) {
+  const { id, conversationId, body, replyTo, attachments, meta } = message;
+  const transcribing = meta.pending === 'transcribing';
+  return (
+    <article
+      class={classes('message human', meta.pending ?? 'sending')}
+      data-message-id={id}
+      tabIndex={-1}
+      aria-busy="true"
+    >
+      <div class="message-content">
+        {replyTo && <ReplyQuote conversationId={conversationId} messageId={replyTo} />}
+        {body && <p class="pending-text">{hiddenKeys(message).masked}</p>}
+        <AttachmentNames attachments={attachments} />
+        {transcribing && <small>Transcribing…</small>}
+      </div>
+      <MessageFoot
+        message={message}
+        tools={
+          meta.pending === 'waiting' && (
+            <button type="button" class="touch-target" onClick={() => outgoing.takeBack?.(id)}>
+              Take back
+            </button>
+          )
+        }
+      />
+    </article>
+  );
+}
+
+function AttachmentNames({ attachments }: { attachments: readonly Attachment[] }) {
+  if (attachments.length === 0) return null;
+  return (
+    <ul class="attachment-names">
+      {attachments.map(({ fileId, name }) => (
+        <li key={fileId}>
+          <Icon name="paperclip" size={14} />
+          <span class="ellipsis">{name}</span>
+        </li>
+      ))}
+    </ul>
   );
 }

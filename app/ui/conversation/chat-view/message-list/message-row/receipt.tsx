@@ -1,6 +1,5 @@
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import { humanId } from '../../../../../../common/ids.ts';
-import { waitText } from '../../../../../../common/org/line-waits.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
@@ -10,6 +9,7 @@ import { companyIsAway } from '../../../../data/company-pcs.ts';
 import { isSending, type Line } from '../../../../data/lines/line.ts';
 import { systemInfo } from '../../../../data/load/store-state.ts';
 import { activeAgentsById } from '../../../../data/organisation.ts';
+import { waitWords } from '../../../../data/wait-words.ts';
 
 type ReceiptState = 'transcribing' | 'sending' | 'waiting' | 'sent' | 'delivered' | 'seen';
 
@@ -26,7 +26,8 @@ export function Receipt({ message, held }: { message: Line; held?: LineReceipt }
   const chat = chatsById.get(message.conversationId);
   const state = receiptState(message, chat ? activeMembers(chat) : [], livesOnThisPc, held?.members);
   const isHere = state === 'sent' && chat?.ofCompany && !held?.on.length && companyIsAway.value;
-  const { name, title } = isHere ? { name: 'clock' as const, title: waitText('companyAway') } : marks[state];
+  const waits = isHere ? waitWords.get()?.waitText('companyAway') : undefined;
+  const { name, title } = waits ? { name: 'clock' as const, title: waits } : marks[state];
   return (
     <Icon class={state} size={14} name={name} title={held?.on.length ? `${title} · on ${held.on.join(', ')}` : title} />
   );

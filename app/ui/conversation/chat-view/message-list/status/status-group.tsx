@@ -5,7 +5,7 @@ import type { Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
 import { openTask } from '../../../../tasks/open-task.ts';
 import { asksForOtherModel } from './asks-for-other-model.ts';
-import { cutOffText, statusTaskId } from './status-texts.ts';
+import { cutOffStepText, statusTaskId } from './status-texts.ts';
 import { StatusWords } from './status-words.tsx';
 import './status-group.css';
 import { Fragment } from 'preact';
@@ -46,7 +46,7 @@ const StatusRow = memo(function StatusRow({ line }: { line: Line }) {
 
 function PlainRow({ line }: { line: Line }) {
   const taskId = statusTaskId(line);
-  const text = (byAgentInItsRoom(line) ? `${authorName(line.authorId)} · ` : '') + cutOffText(line);
+  const text = (byAgentInItsRoom(line) ? `${authorName(line.authorId)} · ` : '') + cutOffStepText(line);
   return (
     <StatusWords line={line} text={text} title="Open the task" onClick={taskId ? () => openTask(taskId) : undefined} />
   );

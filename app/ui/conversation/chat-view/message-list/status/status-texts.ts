@@ -23,7 +23,7 @@ export function statusTaskId({ meta: { status }, taskId }: Line): string | undef
 }
 
 /** A step that was cut off is named by what it was doing, instead of by its arguments' JSON. */
-export function cutOffText(line: Line): string {
+export function cutOffStepText(line: Line): string {
   const text = statusText(line);
   const match =
     line.meta.status?.details?.unknownEffect === true && /^(Cut off by [^:]+): (\S+)(?: – (.*))?$/s.exec(text);

@@ -1,0 +1,67 @@
+import type { ChatNotifications } from './records/conversation.ts';
+
+interface NoticeRule {
+  /**
+   * Whether it goes beyond the open app: always, for somebody waits for the person; where their settings have it, which begin
+   * with it on or off; or never.
+   */
+  push: 'always' | 'on' | 'off' | 'never';
+  /** The quietest setting of a chat that still lets it through. */
+  passes: 'off' | 'mentions' | 'usual';
+  /** In the open app. The lines of a chat are in its list anyway. */
+  toast: 'always' | 'from loud chats' | 'never';
+  /** A toast that leads somewhere stays until it is closed. */
+  stays: boolean;
+  /** It tells of a chat's line: whoever reads that at once needs no other device to ring. */
+  isLine: boolean;
+  /** The end of its task takes it off phones, as reading does for all that is about a chat alone. */
+  goesWithTask: boolean;
+}
+
+/** What a notice may be. A new kind is one row here; what the settings call it stands in `notifications-section.tsx`. */
+export const noticeKinds = {
+  info: { push: 'never', passes: 'usual', toast: 'never', stays: false, isLine: false, goesWithTask: false },
+  todo: { push: 'always', passes: 'off', toast: 'always', stays: true, isLine: false, goesWithTask: true },
+  blocker: { push: 'always', passes: 'mentions', toast: 'always', stays: true, isLine: false, goesWithTask: false },
+  important: { push: 'always', passes: 'mentions', toast: 'always', stays: false, isLine: true, goesWithTask: false },
+  reply: { push: 'on', passes: 'usual', toast: 'from loud chats', stays: false, isLine: true, goesWithTask: false },
+  done: { push: 'off', passes: 'usual', toast: 'always', stays: false, isLine: false, goesWithTask: false },
+} as const satisfies Record<string, NoticeRule>;
+
+export type NoticeKind = keyof typeof noticeKinds;
+
+type KindsWith<Push extends NoticeRule['push']> = {
+  [Kind in NoticeKind]: (typeof noticeKinds)[Kind]['push'] extends Push ? Kind : never;
+}[NoticeKind];
+export type PushKind = KindsWith<'always' | 'on' | 'off'>;
+/** These are in the person's hands. */
+export type OptionalPushKind = KindsWith<'on' | 'off'>;
+
+/** A chat's `notifications` setting; absent for a notice of no chat. */
+type ChatLevel = ChatNotifications | undefined;
+
+/** Somebody waits for the person: these are pushed whatever the settings and the hour. */
+export function isUrgentNotice(kind: NoticeKind): boolean {
+  return noticeKinds[kind].push === 'always';
+}
+
+export function notificationAllowed(level: ChatLevel, kind: NoticeKind): boolean {
+  const { passes } = noticeKinds[kind];
+  return passes === 'off' || (level !== 'off' && (level !== 'mentions' || passes === 'mentions'));
+}
+
+export function toastAllowed(level: ChatLevel, kind: NoticeKind): boolean {
+  const { toast } = noticeKinds[kind];
+  return notificationAllowed(level, kind) && (toast === 'always' || (toast === 'from loud chats' && level === 'all'));
+}
+
+/** Whether a notice goes beyond the open app. A chat set to "all" adds to what the person has chosen. */
+export function pushAllowed(
+  level: ChatLevel,
+  kind: NoticeKind,
+  { enabled, pushFor, isQuiet }: { enabled: boolean; pushFor: readonly NoticeKind[]; isQuiet: boolean },
+): boolean {
+  const { push } = noticeKinds[kind];
+  if (push === 'never' || !notificationAllowed(level, kind)) return false;
+  return push === 'always' || (!isQuiet && enabled && (level === 'all' || pushFor.includes(kind)));
+}
