@@ -12,8 +12,8 @@ export function watchBridges(services: Services, telegram: TelegramBridge): Conn
     follow: (changed) => services.bus.on('bridge.upserted', changed),
     tryAgain: (id) => telegram.tryAgain(id),
     list: () =>
-      telegram.store.list().map((bridge) => ({
-        kind: telegram.kind,
+      telegram.stored().map((bridge) => ({
+        kind: bridge.kind,
         id: bridge.id,
         name: nameOf(bridge),
         state: stateOf(bridge, telegram.states.needsPerson(bridge.id)),

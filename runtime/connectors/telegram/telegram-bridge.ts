@@ -95,6 +95,11 @@ export class TelegramBridge {
     await Promise.all([this.streams.stop(), this.resumed]);
   }
 
+  /** Those of this messenger. */
+  stored(): Bridge[] {
+    return this.store.list().filter(({ kind }) => kind === this.kind);
+  }
+
   list(conversationId?: string): BridgeView[] {
     return this.store.list(conversationId).map(bridgeView);
   }
@@ -175,7 +180,7 @@ export class TelegramBridge {
   /** A bot's token was deleted, or is another one. */
   #takeSecret(secretId: string): void {
     const { secrets, log } = this.services;
-    for (const { id } of this.store.list().filter((bridge) => bridge.secretId === secretId)) {
+    for (const { id } of this.stored().filter((bridge) => bridge.secretId === secretId)) {
       if (secrets.find(secretId)) {
         void guardedAsync(log, 'a new bot token was not taken up', () => this.tryAgain(id), { bridgeId: id });
       } else {
@@ -223,13 +228,12 @@ export class TelegramBridge {
 
 /** Stored bridges go on reading where they stopped, so what was written meanwhile still arrives. */
 async function resumeBridges(telegram: TelegramBridge): Promise<void> {
-  const { services, api, store, states, signal, kind } = telegram;
+  const { services, api, states, signal } = telegram;
   const found: { id: string; botId: string; token: string; offset: number }[] = [];
-  const stored = () => store.list().filter((bridge) => bridge.kind === kind);
-  for (const secretId of new Set(stored().map((bridge) => bridge.secretId))) {
+  for (const secretId of new Set(telegram.stored().map((bridge) => bridge.secretId))) {
     const token = await plainToken(services.secrets, { secretId }, api.host).catch(() => undefined);
     if (signal.aborted) return;
-    for (const bridge of stored().filter((each) => each.secretId === secretId)) {
+    for (const bridge of telegram.stored().filter((each) => each.secretId === secretId)) {
       const { id } = bridge;
       states.announce(bridge);
       if (token) found.push({ id, botId: botIdOf(token), token, offset: readFrom(bridge) ?? -1 });
