@@ -207,6 +207,7 @@ test.each<[{ address: string; server?: string }, string[] | string, string?]>([
   [{ address: 'x', server: 'http://localhost/dav/' }, ['http://localhost/dav/']],
   [{ address: 'x', server: 'http://cloud.example.com' }, 'Give the server address as https://'],
   [{ address: 'dana@me.com' }, ['https://caldav.icloud.com/']],
+  [{ address: 'dana@yahoo.de' }, ['https://caldav.calendar.yahoo.com/']],
   [{ address: 'dana@gmail.com' }, 'Google calendars connect through Google sign-in'],
   [{ address: 'dana@hotmail.co.uk' }, 'Outlook calendars connect through Microsoft sign-in'],
   [{ address: 'dana' }, 'Give the e-mail address of the account'],

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import { secretHandle, secretHandleIds, secretHandlePattern } from '../../../common/secrets/secret-handles.ts';
@@ -166,7 +166,7 @@ async function mailTarget(connector: MailConnector, sources: TargetSources): Pro
     },
     full: sources.mailFull(connector),
     notInSent: sources.lettersNotInSent(connector),
-  } satisfies MailTarget);
+  } satisfies EachField<MailTarget>);
   sources.newest.set(connector, target);
   return target;
 }

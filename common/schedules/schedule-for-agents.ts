@@ -1,14 +1,24 @@
-// The friendlier form in which agents' tools take a schedule. Each step gives its result or, as text, its problem.
+// A schedule as agents write it in their tools, and as they read it. Each step that takes it in gives its result or, as
+// text, its problem.
 import { is } from '../fields/is.ts';
-import { isGiven, isPlainObject, type JsonObject } from '../json.ts';
-import { minuteMs } from '../time/durations.ts';
-import { clockMinutes, laterBy } from '../time/local-time.ts';
+import { isGiven, isPlainObject } from '../json.ts';
+import { countOf } from '../text/cut-text.ts';
+import { dayMs, hourMs, hoursAndMinutes, minuteMs } from '../time/durations.ts';
+import { weekdayNames } from '../time/format-time.ts';
+import { clockMinutes, laterBy, localParts } from '../time/local-time.ts';
 import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
 import { isValidZone } from '../time/zone.ts';
 import { endOfDay, nextFire } from './next-fire.ts';
-import { monthDays } from './repeat-words.ts';
+import { cronWords, monthDays } from './repeat-words.ts';
 import { maxClockTimes, readScheduleSpec, type UncheckedSpec } from './schedule-fields.ts';
-import { catchUpModes, type repeatRules, type ScheduleSpec } from './schedule-spec.ts';
+import {
+  catchUpModes,
+  isOnceSpec,
+  type repeatRules,
+  type ScheduleSpec,
+  type SpecWords,
+  specText,
+} from './schedule-spec.ts';
 
 const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 
@@ -37,6 +47,9 @@ export const repeatField = is
   })
   .about('One of every, times or cron; days, window, start, until, count narrow it.');
 
+/** What `repeatField` offers, as it arrives. */
+type Repeat = { [Name in keyof ReturnType<(typeof repeatField)['read']>]?: unknown };
+
 const giveWhen = 'Give when: {"at": "<time>"} or {"repeat": {"every" | "times" | "cron": …}}.';
 const interval = /^(\d+(?:\.\d+)?)\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
 
@@ -54,7 +67,7 @@ function onceSpec(when: unknown, now: number, tz: string): ScheduleSpec | string
   return at < now - minuteMs ? 'That time is in the past.' : { at, tz, catchUp: 'once' };
 }
 
-function repeatSpec(repeat: JsonObject, now: number, tz: string): ScheduleSpec | string {
+function repeatSpec(repeat: Repeat, now: number, tz: string): ScheduleSpec | string {
   const rule = readRule(repeat, now, tz);
   if (typeof rule === 'string') return rule;
   const limits = readLimits(repeat, now, tz);
@@ -63,7 +76,7 @@ function repeatSpec(repeat: JsonObject, now: number, tz: string): ScheduleSpec |
   return typeof spec === 'string' || nextFire(spec, now) !== undefined ? spec : 'That schedule never fires.';
 }
 
-function readRule({ every, times, cron, start }: JsonObject, now: number, tz: string): UncheckedSpec | string {
+function readRule({ every, times, cron, start }: Repeat, now: number, tz: string): UncheckedSpec | string {
   const rules = [every, times, cron].filter(isGiven).length;
   if (rules > 1) return 'Use only one of "every", "times" and "cron".';
   if (rules === 0) return 'A repeat needs "every", "times" or "cron".';
@@ -82,7 +95,7 @@ function readRule({ every, times, cron, start }: JsonObject, now: number, tz: st
   return { times: [...new Set(clockTimes)].sort(), at };
 }
 
-function readLimits(repeat: JsonObject, now: number, tz: string): UncheckedSpec | string {
+function readLimits(repeat: Repeat, now: number, tz: string): UncheckedSpec | string {
   const days = readDays(repeat.days);
   if (isGiven(repeat.days) && !days) return '"days" must be weekday names like "mon".';
   const until = readUntil(repeat.until, now, tz);
@@ -126,4 +139,44 @@ function readWindow(window: unknown): unknown {
 function readUntil(value: unknown, now: number, zone: string): number | undefined {
   const phrase = typeof value === 'string' ? soleTimePhrase(value.trim(), now, zone) : undefined;
   return phrase?.allDay ? endOfDay(phrase.at, zone) : parseWhen(value, now, zone);
+}
+
+const wholeUnits = [
+  ['w', 7 * dayMs],
+  ['d', dayMs],
+  ['h', hourMs],
+] as const;
+
+/** What agents read of each field. */
+const words: SpecWords<undefined> = {
+  cron: (cron) => cronWords(cron) ?? `cron "${cron}"`,
+  times: (times) => `daily at ${times.join(', ')}`,
+  everyMs: everyText,
+  days: (days) => ` on ${days.map((day) => weekdayNames[day]).join(', ')}`,
+  window: ({ from, to }) => ` · between ${from}–${to}`,
+  except: ({ length }) => length > 0 && ` · skips ${countOf(length, 'date')}`,
+  maxRuns: (count) => ` · ${count} runs in total`,
+  until: (until, { tz }) => ` · until ${isoInZone(until, tz)}`,
+  catchUp: (mode) => mode !== 'once' && ` · if missed: ${mode}`,
+  // Whoever lists a schedule names its next time.
+  at: 'unsaid',
+  tz: 'unsaid',
+};
+
+/** "daily at 09:00 on Mon, Fri · 5 runs in total". */
+export function describeSchedule(spec: ScheduleSpec): string {
+  return isOnceSpec(spec) ? `once ${isoInZone(spec.at, spec.tz)}` : specText(spec, words, undefined);
+}
+
+/** "2026-11-20T09:00+01:00". */
+export function isoInZone(at: number, zone: string | undefined): string {
+  const { date, minutes } = localParts(at, zone);
+  const wall = `${date}T${hoursAndMinutes(minutes)}`;
+  const offset = Date.parse(`${wall}Z`) / minuteMs - Math.floor(at / minuteMs);
+  return offset === 0 ? `${wall}Z` : `${wall}${offset < 0 ? '-' : '+'}${hoursAndMinutes(Math.abs(offset))}`;
+}
+
+function everyText(ms: number): string {
+  const [unit, length] = wholeUnits.find(([, unitMs]) => ms % unitMs === 0) ?? ['m', minuteMs];
+  return `every ${Math.round(ms / length)}${unit}`;
 }
