@@ -1,13 +1,10 @@
 import { dropUndefined, intToBool, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
-import type { CalendarKind } from '../connectors/calendar-kinds.ts';
+import type { CalendarKind, MeetingKind } from '../connectors/calendar-kinds.ts';
 
 /** The days around today that are read of a connected calendar. */
 export const daysRead = { back: 7, ahead: 61 };
 
 type SourceStatus = 'ok' | 'error' | 'reconnect';
-
-/** The links that a calendar makes for online meetings. */
-export type MeetingKind = 'meet' | 'teams';
 
 /** A connected calendar. It never leaves the runtime: pages and agents get a `CalendarSourceView`. */
 export interface CalendarSource {

@@ -1,4 +1,4 @@
-import { type CalendarKind, calendarKinds } from '../../common/connectors/calendar-kinds.ts';
+import { type CalendarKind, calendarKindFacts } from '../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { HttpFailure } from '../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
@@ -8,13 +8,12 @@ export const connectHint =
 export const noFreeBusyText =
   "No connected calendar here tells other people's free/busy (Outlook / Microsoft 365 does).";
 
-/** A later version may have stored a kind that this one does not know. */
 export function kindLabel(kind: CalendarKind): string {
-  return calendarKinds[kind]?.name ?? 'The calendar';
+  return calendarKindFacts(kind).name;
 }
 
 export function signInExpired(kind: CalendarKind): ReconnectNeeded {
-  return new ReconnectNeeded(`${calendarKinds[kind]?.account ?? 'The calendar'} sign-in expired. Connect again.`);
+  return new ReconnectNeeded(`${calendarKindFacts(kind).account} sign-in expired. Connect again.`);
 }
 
 /** Why reading or writing a connected calendar failed, for the person and for agents. */

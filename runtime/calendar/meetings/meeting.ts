@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { MeetingKind } from '../../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { entryLimits, type TimeSpan } from '../../../common/records/calendar-entry.ts';
-import type { MeetingKind } from '../../../common/records/calendar-source.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import { emailAddressOf } from '../who/calendar-who.ts';

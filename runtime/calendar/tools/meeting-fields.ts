@@ -1,9 +1,10 @@
+import type { MeetingKind } from '../../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
-import type { CalendarSourceView, MeetingKind } from '../../../common/records/calendar-source.ts';
+import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';

@@ -1,6 +1,6 @@
 import './calendar-source-row.css';
 import { useState } from 'preact/hooks';
-import { calendarKinds, isSignInKind } from '../../../../common/connectors/calendar-kinds.ts';
+import { calendarKindFacts, isSignInKind } from '../../../../common/connectors/calendar-kinds.ts';
 import type { CalendarSourceView } from '../../../../common/records/calendar-source.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
@@ -24,7 +24,7 @@ import { connectCalendar, connectMethods } from './connect-calendar.ts';
 
 export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
   const { id, ownerId, kind, label, visible, status, calendars } = source;
-  const { by, afterRemoval } = calendarKinds[kind];
+  const { by, afterRemoval } = calendarKindFacts(kind);
   const [isChanging, setChanging] = useState(false);
   const [busy, run] = useBusyAction();
   const sync = syncStatus(source, useNow(minuteMs));
