@@ -1,3 +1,4 @@
+import type { unsentNotes } from '../bridges/bridge-kinds.ts';
 import { dropUndefined, type Row } from '../columns.ts';
 import type { DictationMarks, MarkRange } from '../dictation/marks.ts';
 import { humanId, isPersonId } from '../ids.ts';
@@ -114,7 +115,7 @@ export interface MessageMeta {
   call?: LineCall;
   bridge?: LineBridge;
   /** On a line of a chat that goes on in Telegram, which has not taken it yet, or never will. */
-  unsent?: 'waits' | 'refused';
+  unsent?: keyof typeof unsentNotes;
   /**
    * On the person's answer to an ask, also one that they typed into the chat. `byApp`: a mini-app wrote it. `byAgent`:
    * that agent gave it in their name.
