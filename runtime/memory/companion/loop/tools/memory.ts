@@ -1,3 +1,4 @@
+import type { EachField } from '../../../../../common/columns.ts';
 import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { noteKinds } from '../../../../../common/records/knowledge.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
@@ -8,6 +9,7 @@ import { folderOf } from '../../../../storage/memory-paths.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
+import type { MemoryWrite } from '../../../knowledge/note-store.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
 import { noteFacts, wordsOfNote } from '../../../words/note-facts.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
@@ -80,7 +82,12 @@ export const loopMemoryWrite: CompanionTool = {
       }),
       validTo: 'unless past',
       by: subconsciousId,
-    });
+      // It sets none of these, and an empty list takes off its tags.
+      description: undefined,
+      confidence: undefined,
+      validFrom: undefined,
+      without: undefined,
+    } satisfies EachField<Omit<MemoryWrite, 'folder'>>);
     const { outcome, path: place, replaced } = written;
     const before =
       replaced &&
