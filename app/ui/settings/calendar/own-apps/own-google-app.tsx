@@ -4,6 +4,7 @@ import { TextField } from '../../../controls/fields/text-field.tsx';
 import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import { SecretField } from '../../../secrets/secret-input.tsx';
 import { OwnAppRow } from './own-app-row.tsx';
 
@@ -72,6 +73,7 @@ function GoogleAppForm({ onClose }: { onClose(): void }) {
 }
 
 async function saveSecret(value: string, id: string | undefined): Promise<string> {
+  if (id && (await changeSecretValue(id, value))) return id;
   const label = 'Google Calendar client secret';
   const tags = ['used with oauth2.googleapis.com'];
   return (await rpc.call('secrets.save', { id, label, kind: 'api_key', value, tags })).id;

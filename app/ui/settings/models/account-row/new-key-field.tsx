@@ -5,8 +5,8 @@ import { Button } from '../../../controls/button.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { newKeyWanted } from '../../../data/models.ts';
-import { rpc } from '../../../foundation/link/rpc.ts';
-import { changeAccount } from '../accounts/account-actions.ts';
+import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
+import { replaceAccount } from '../accounts/account-actions.ts';
 import type { AccountControls } from './account-controls.ts';
 
 /** For an account whose key is refused or gone. */
@@ -50,14 +50,7 @@ export function NewKeyField({ account, disabled, run }: AccountControls) {
 
 /** The new value takes the old one's place in the secrets, from where the account has it. One that is gone has no place. */
 async function replaceKey(account: Account, apiKey: string): Promise<void> {
-  const { id, provider, label, baseUrl, priority, secretId = '' } = account;
-  const stored = (await rpc.call('secrets.list')).find((secret) => secret.id === (secretIdOf(secretId) ?? secretId));
-  if (stored) {
-    const { kind, label: name } = stored;
-    await rpc.call('secrets.save', { id: stored.id, label: name, kind, value: apiKey, hint: apiKey.slice(-4) });
-    return;
-  }
-  const added = await rpc.call('accounts.add', { provider, label, baseUrl, apiKey });
-  if (added.id !== id) await rpc.call('accounts.remove', { id });
-  await changeAccount(added, { priority });
+  const { provider, label, baseUrl, secretId = '' } = account;
+  if (await changeSecretValue(secretIdOf(secretId) ?? secretId, apiKey, apiKey.slice(-4))) return;
+  await replaceAccount(account, { provider, label, baseUrl, apiKey });
 }

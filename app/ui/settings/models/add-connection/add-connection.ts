@@ -1,9 +1,10 @@
 import { errorText } from '../../../../../common/errors.ts';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import type { Account } from '../../../../../common/records/account.ts';
-import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
 import type { Tone } from '../../../controls/tone.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { replaceAccount } from '../accounts/account-actions.ts';
 import { askWhoseServer } from '../accounts/own-server.ts';
 import { answers } from '../accounts/plans.ts';
 import { watchAccount } from '../accounts/watch-account.ts';
@@ -25,13 +26,10 @@ export async function testEndpoint(endpoint: Sent<'accounts.test'>): Promise<For
   }
 }
 
-/** An account that is entered again goes only when its successor is there. */
 export async function addConnection(connection: Sent<'accounts.add'>, replaces?: Account): Promise<void> {
-  const added = await rpc.call('accounts.add', connection);
-  const { id } = added;
-  if (replaces && replaces.id !== id) await runOrNotify(() => rpc.call('accounts.remove', { id: replaces.id }));
+  const added = await (replaces ? replaceAccount(replaces, connection) : rpc.call('accounts.add', connection));
   void askWhoseServer(added);
-  void announceWhenChecked(id);
+  void announceWhenChecked(added.id);
 }
 
 async function announceWhenChecked(id: string): Promise<void> {
