@@ -4,7 +4,7 @@ import { maxLabelLength, typedLabel } from '../../../../../common/models/account
 import { providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { askText, confirmDialog } from '../../../controls/layers/ask.ts';
-import { showToast } from '../../../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { accountList } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
@@ -36,9 +36,13 @@ export async function replaceAccount(old: Account, connection: Sent<'accounts.ad
     thisPcOnly: undefined,
     planVoice: undefined,
   } satisfies Record<Exclude<keyof Sent<'accounts.update'>, 'id'>, unknown>;
-  const account = await changeAccount(added, dropUndefined(kept));
-  await rpc.call('accounts.remove', { id: old.id });
-  return account;
+  const takeItsPlace = async () => {
+    const account = await changeAccount(added, dropUndefined(kept));
+    await rpc.call('accounts.remove', { id: old.id });
+    return account;
+  };
+  // The new one stands in any case.
+  return (await runOrNotify(takeItsPlace)) ?? added;
 }
 
 export async function swapPlaces(account: Account, neighbour: Account, direction: -1 | 1): Promise<void> {
