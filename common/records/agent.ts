@@ -12,6 +12,7 @@ export interface Avatar {
 
 export interface AgentVoice {
   name?: string;
+  /** `voiceSpeeds` says which voices heed it. */
   speed?: number;
 }
 

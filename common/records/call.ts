@@ -92,6 +92,8 @@ export interface CallStoppedWork {
   agentId: string;
   /** When, as in the summary; versions before 0.3.47 leave it out. */
   at?: number;
+  /** It was stopped then, too, on PCs that had lost each other. */
+  also?: number[];
   conversationId?: string;
   taskId?: string;
   /** It was at work; else it had only been given something to do. */

@@ -132,9 +132,11 @@ test('told lately: what other agents said aloud to a person in the last half hou
   }
   say(group, 'Quietly', { authorId: ben, silent: true });
   services.chats.archive(archived);
-  expect(toldLatelySection(services, new TurnReader(services, mara, undefined)).split('\n').slice(2)).toEqual([
-    `- 10:31 Ben in ${group} "Launch": "The site is down"`,
-  ]);
+  expect(
+    toldLatelySection(services, new TurnReader(services, mara, undefined))
+      .split('\n')
+      .slice(2),
+  ).toEqual([`- 10:31 Ben in ${group} "Launch": "The site is down"`]);
 
   for (let count = 1; count <= 9; count++) say(group, `${count}`, { authorId: ben });
   expect(
@@ -221,7 +223,9 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     expect.stringContaining('15:00'),
   ]);
   remind(6);
-  expect(myCalendarSection(services, new TurnReader(services, mara, undefined), zone).split('\n').slice(5)).toEqual([
-    '- (+2 more – tasks.remind list)',
-  ]);
+  expect(
+    myCalendarSection(services, new TurnReader(services, mara, undefined), zone)
+      .split('\n')
+      .slice(5),
+  ).toEqual(['- (+2 more – tasks.remind list)']);
 });

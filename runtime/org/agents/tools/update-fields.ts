@@ -2,8 +2,17 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
 import { homeMax } from '../../../../common/records/agent.ts';
+import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
+import { voiceSpeeds } from '../../../models/voices/voice-offers.ts';
 import { textChanges } from '../../../tools/text-changes.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+
+const heedingSpeed = voiceEngineIds
+  .flatMap((id) => {
+    const limits = voiceSpeeds[id];
+    return limits === 'none' ? [] : `${voiceEngineLabels[id]} (clamped there to ${limits.join(' to ')})`;
+  })
+  .join(', ');
 
 export const agentUpdateFields = {
   agentId: is.text().maybe().about('Default me.'),
@@ -57,7 +66,7 @@ export const agentUpdateFields = {
     .record({ name: is.text(40).maybe(), speed: is.number(0.25, 4).maybe() })
     .maybe()
     .about(
-      '{} restores defaults. Names depend on the voice engine; speed is used by OpenAI Realtime (clamped there to 0.25 to 1.5) and ignored by the others.',
+      `{} restores defaults. Names depend on the voice engine; speed is used by ${heedingSpeed} and ignored by the others.`,
     ),
   home: is
     .text(homeMax)
