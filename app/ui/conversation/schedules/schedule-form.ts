@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { isGiven } from '../../../../common/json.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import { monthDays } from '../../../../common/schedules/repeat-words.ts';
-import { fitsForm, keptByForm } from '../../../../common/schedules/schedule-fields.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { isRepeatSpec, lastInstant } from '../../../../common/schedules/schedule-spec.ts';
 import { hourMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
@@ -77,8 +77,8 @@ type FormResult = { spec: ScheduleSpec; error?: undefined; soft?: undefined } | 
 
 export function scheduleFromForm(form: ScheduleForm, now: number): FormResult {
   const result = form.kind === 'once' ? onceOf(form, now) : repeatOf(form, now);
-  const unseen = { catchUp: 'once', ...keptByForm(form.opened) } as const;
-  return result.spec ? { spec: dropUndefined({ ...result.spec, tz: form.tz, ...unseen }) } : result;
+  const { tz, opened } = form;
+  return result.spec ? { spec: dropUndefined({ ...result.spec, tz, catchUp: opened.catchUp ?? 'once' }) } : result;
 }
 
 function onceOf({ date, time, tz }: ScheduleForm, now: number): FormResult {
@@ -130,11 +130,16 @@ const rules: Record<ScheduleForm['repeat'], (form: ScheduleForm, now: number) =>
   },
 };
 
-/** For a change or a copy. Nothing for a schedule that the form cannot show. */
+/** For a change or a copy. Nothing for a schedule that the form cannot show: it is kept as it is, or gets a new rule. */
 export function formFromSchedule(spec: ScheduleSpec, now: number, zone: string): ScheduleForm | undefined {
-  const { at, cron, everyMs, times, days, until, tz = zone } = spec;
-  // It has weekdays for clock times alone: an edited interval would lose them.
-  if (!fitsForm(spec) || (days && !times) || (everyMs ?? 0) % minuteMs !== 0) return undefined;
+  const { at, cron, everyMs, times, days, until, tz = zone, catchUp: _kept, ...others } = spec;
+  // The form has no place for these, nor for an interval's weekdays and seconds: an edit would lose them.
+  const lost = {
+    window: isGiven(others.window),
+    except: Boolean(others.except?.length),
+    maxRuns: isGiven(others.maxRuns),
+  } satisfies Record<keyof typeof others, boolean>;
+  if (Object.values(lost).includes(true) || (days && !times) || (everyMs ?? 0) % minuteMs !== 0) return undefined;
   const blank = { ...nowScheduleForm(now, tz), opened: spec };
   if (!isRepeatSpec(spec)) return at === undefined ? undefined : { ...blank, ...dateAndTime(at, tz) };
   const start = at !== undefined && at > now ? localDateTimeText(at, tz) : '';

@@ -7,38 +7,20 @@ import {
   otherPcsPermission,
 } from '../../../../common/security/effective-security.ts';
 import {
+  askedBefore,
   type GateCapability,
   type PermissionCategory,
   permissionCategories,
   permissionLabels,
   type SecurityMode,
   type SecuritySettings,
-  trustSwitches,
 } from '../../../../common/security/security-settings.ts';
-import { type SecurityTopic, trustAgreements } from '../../../../common/security/security-topics.ts';
+import { type SecurityTopic, trustAgreements, trustSwitches } from '../../../../common/security/security-topics.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
-
-const requestPhrases: Record<GateCapability, string> = {
-  read: 'each file elsewhere',
-  write: 'each change elsewhere',
-  commands: 'each command',
-  web: 'each search, page or download',
-  computer: 'each app I operate',
-  phone: 'each use of it',
-  message: 'each message',
-  publish: 'each post',
-  accounts: 'each sign-in, new account or use of a stored password',
-  setup: "each change to the settings, other agents' instructions, shared skills, modes, prompts or the theme",
-  team: 'each hire, change or archive of an agent',
-  money:
-    'each payment it can see (stored card data, a pay or order button it recognises in its browser; any other payment I ask them about myself)',
-  otherPcs: 'each one runs here',
-  feedback: "each report to Tamsel's maker",
-};
 
 /** What agents are told of those that have no text of their own. "unsaid" is said aloud, too. */
 const besideTopics: Record<
@@ -96,7 +78,7 @@ function trustLines(agreement: Agreement): string[] {
 }
 
 function asksBefore(topic: GateCapability, name: string): string {
-  return `${topicLabel(topic, name)}: the app asks ${name} before ${requestPhrases[topic]}`;
+  return `${topicLabel(topic, name)}: the app asks ${name} before ${askedBefore[topic]}`;
 }
 
 /** The labels of the settings page speak to the person; a few read differently for an agent. */
