@@ -165,7 +165,7 @@ test('an agent reads what a field is by its type and autocomplete; its words are
     '<label>Name <input type="password" value="closed-1"></label>',
     '<label>Name <input autocomplete="one-time-code" value="closed-2"></label>',
     '<label>Recovery phrase <input value="closed-3"></label>',
-    '<label>Given <input name="customerSecurityCode2" value="closed-4"></label>',
+    '<label>Given <input name="newSmsTan2" value="closed-4"></label>',
     `<label>Notizen <textarea>${phrase}</textarea></label>`,
     '<form><label>Card number <input value="4242424242424242"></label> <label>Valid until <input value="05/2032"></label></form>',
   ];
