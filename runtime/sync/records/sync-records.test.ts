@@ -210,3 +210,17 @@ test('numbers that move while records get their first stamps leave none without 
   await pc.records.stampRecords();
   expect(pc.records.units.missing('agents', ['1.3.1', '1.3.2', '1.3.3'])).toEqual([]);
 });
+
+test('no PC is made to count so far by what another one claims to have heard of it that no stamps are left', async () => {
+  const { pcs, meetAll } = company();
+  const [a] = pcs;
+  await meetAll();
+  const { starts } = a.records.stamps.courses;
+  insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann' });
+  a.records.settle();
+  a.start();
+  a.records.countOn({}, [], { starts, counted: 9e14 });
+  expect(a.numbers.counter()).toBeLessThan(1000);
+  a.records.countOn({}, [], { starts, counted: 900 });
+  expect(a.numbers.counter()).toBeGreaterThan(1_000_000);
+});

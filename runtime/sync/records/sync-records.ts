@@ -19,6 +19,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { Marks } from './change-marks.ts';
 import { claimFilter } from './claims.ts';
+import type { HeardCourse } from './courses.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
 import { Holes } from './holes.ts';
@@ -132,6 +133,7 @@ export class SyncRecords {
     const { db } = this.services;
     // What was marked before there was another device is no edit: it is how this company began.
     if (!this.#hasUnits() && wholeRestoreAt(db) === undefined) db.run('DELETE FROM sync_marks');
+    if (this.self()) this.stamps.courses.begin(this.services.numbers.counter());
     guarded(this.services.log, 'the restored company is not the latest', () => followWholeRestore(this));
     this.#isAttached = true;
     const asking = guarded(this.services.log, notAsked, () => askForLostRecords(this));
@@ -224,23 +226,25 @@ export class SyncRecords {
    * The last versions that a PC has made, as far as they stand here: that one tells by them whether it was set back. It may have
    * changed the very last record once more since then. Older apps read `last` alone.
    */
-  lastOf({ user, device }: SyncPeer): { last?: Version; lately: Version[] } {
-    const lately = this.units.latestOf(`${user}.${device}`, fewVersions).map(({ kind, key, v }) => ({ kind, key, v }));
-    return { last: lately[0], lately };
+  lastOf(peer: SyncPeer): { last?: Version; lately: Version[]; heard?: HeardCourse; starts: HeardCourse['starts'] } {
+    const latest = this.units.latestOf(`${peer.user}.${peer.device}`, fewVersions);
+    const lately = latest.map(({ kind, key, v }) => ({ kind, key, v }));
+    const { courses } = this.stamps;
+    return { last: lately[0], lately, heard: courses.heardOf(peer), starts: courses.starts };
   }
 
   /** What another device holds of this one's versions, and the last of them. It makes none of them again. */
-  countOn(held: VersionVector, lately: readonly Version[] = []): void {
+  countOn(held: VersionVector, lately: readonly Version[] = [], heard?: HeardCourse): void {
     const { db, numbers } = this.services;
     const device = numbers.self()?.device;
+    const isWithinReach = (counted: number, user?: number) => counted <= numbers.counter(user) + mostForgotten;
     const vector = filterSources(
       held,
-      (source) =>
-        deviceNumberOf(source) !== device ||
-        Number(held[source]) <= numbers.counter(userNumberOf(source)) + mostForgotten,
+      (source) => deviceNumberOf(source) !== device || isWithinReach(Number(held[source]), userNumberOf(source)),
     );
+    const course = heard && isWithinReach(heard.counted) ? heard : undefined;
     db.tx(() => {
-      for (const { kind, key } of this.stamps.missed(vector, lately)) {
+      for (const { kind, key } of this.stamps.missed(vector, lately, course)) {
         const unit = this.units.get(kind, key);
         if (unit) this.stamp(unit);
       }
@@ -249,11 +253,17 @@ export class SyncRecords {
     });
   }
 
+  /** Another PC tells its starts. */
+  follow(peer: SyncPeer, starts: unknown): void {
+    this.stamps.courses.follow(peer, starts);
+  }
+
   /**
    * A version of another device, which goes on to the others, even when it says nothing new here. Again in the same step:
    * whichever device claims it next, this one then says that it holds it.
    */
   adopt(version: SyncUnit, from: SyncPeer): SyncUnit {
+    if (this.stamps.isMadeTwice(version.v)) return this.stamp(version);
     this.units.put(version.kind, version.key, version);
     this.services.db.afterCommit(() => this.onVersion(version, from));
     return version;
@@ -261,10 +271,12 @@ export class SyncRecords {
 
   /** Versions of records that were never here. */
   adoptNew(versions: readonly SyncUnit[], from: SyncPeer): void {
-    this.units.add(versions);
+    const [twice, once] = [true, false].map((is) => versions.filter(({ v }) => this.stamps.isMadeTwice(v) === is));
+    this.units.add(once ?? []);
     this.services.db.afterCommit(() => {
-      for (const version of versions) this.onVersion(version, from);
+      for (const version of once ?? []) this.onVersion(version, from);
     });
+    for (const version of twice ?? []) this.stamp(version);
   }
 
   hash(kind: SyncKind, state: JsonObject): string {
