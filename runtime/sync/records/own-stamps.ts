@@ -22,6 +22,8 @@ export class OwnStamps {
   ) {
     this.#restored = new Restored(services.db);
     this.courses = new Courses(services.db);
+    // Before anything of this start takes a number.
+    if (services.numbers.self()) this.courses.begin(services.numbers.counter());
   }
 
   /** Others may still have versions that this device made and no longer knows. */

@@ -133,7 +133,6 @@ export class SyncRecords {
     const { db } = this.services;
     // What was marked before there was another device is no edit: it is how this company began.
     if (!this.#hasUnits() && wholeRestoreAt(db) === undefined) db.run('DELETE FROM sync_marks');
-    if (this.self()) this.stamps.courses.begin(this.services.numbers.counter());
     guarded(this.services.log, 'the restored company is not the latest', () => followWholeRestore(this));
     this.#isAttached = true;
     const asking = guarded(this.services.log, notAsked, () => askForLostRecords(this));
