@@ -6,7 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { bothKeepCompany, ofKnownSources } from '../records/claims.ts';
-import { readHeardCourse } from '../records/courses.ts';
+import { readHeardStarts } from '../records/pc-starts.ts';
 import { readVersions } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -34,7 +34,7 @@ export class SeenGossip {
     const isTrusted = this.#isTrusted(from);
     const isAlike = bothKeepCompany(this.parts.services, sync.records.self(), from);
     if (isTrusted && isAlike) {
-      sync.records.countOn(vector, readVersions(lately), readHeardCourse(heard));
+      sync.records.countOn(vector, readVersions(lately), readHeardStarts(heard));
       sync.records.follow(from, starts);
     } else if (isTrusted) sync.records.countOn(vector);
     const held = isTrusted ? vector : ofKnownSources(db, vector);

@@ -73,7 +73,7 @@ export async function applyUnits(
   refuseMoved();
   records.refuseOtherNumbers(from);
   const stamps = given.map(({ v }) => v);
-  records.stamps.courses.counted(from, stamps, claim ?? {});
+  records.stamps.pcStarts.counted(from, stamps, claim ?? {});
   const isRead = (unit: unknown) => isWhole(unit) && records.kind(unit.k) !== undefined;
   passOver(
     records,

@@ -215,7 +215,7 @@ test('no PC is made to count so far by what another one claims to have heard of 
   const { pcs, meetAll } = company();
   const [a] = pcs;
   await meetAll();
-  const { starts } = a.records.stamps.courses;
+  const { starts } = a.records.stamps.pcStarts;
   insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann' });
   a.records.settle();
   a.start();

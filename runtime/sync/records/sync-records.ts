@@ -19,7 +19,6 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { Marks } from './change-marks.ts';
 import { claimFilter } from './claims.ts';
-import type { HeardCourse } from './courses.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
 import { Holes } from './holes.ts';
@@ -27,6 +26,7 @@ import { askForLostRecords } from './lost-records.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
+import type { HeardStarts } from './pc-starts.ts';
 import { deviceNumberOf, filterSources, userNumberOf, type Version } from './read-wire.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { followWholeRestore, wholeRestoreAt } from './whole-restore.ts';
@@ -225,15 +225,15 @@ export class SyncRecords {
    * The last versions that a PC has made, as far as they stand here: that one tells by them whether it was set back. It may have
    * changed the very last record once more since then. Older apps read `last` alone.
    */
-  lastOf(peer: SyncPeer): { last?: Version; lately: Version[]; heard?: HeardCourse; starts: HeardCourse['starts'] } {
+  lastOf(peer: SyncPeer): { last?: Version; lately: Version[]; heard?: HeardStarts; starts: HeardStarts['starts'] } {
     const latest = this.units.latestOf(`${peer.user}.${peer.device}`, fewVersions);
     const lately = latest.map(({ kind, key, v }) => ({ kind, key, v }));
-    const { courses } = this.stamps;
-    return { last: lately[0], lately, heard: courses.heardOf(peer), starts: courses.starts };
+    const { pcStarts } = this.stamps;
+    return { last: lately[0], lately, heard: pcStarts.heardOf(peer), starts: pcStarts.starts };
   }
 
   /** What another device holds of this one's versions, and the last of them. It makes none of them again. */
-  countOn(held: VersionVector, lately: readonly Version[] = [], heard?: HeardCourse): void {
+  countOn(held: VersionVector, lately: readonly Version[] = [], heard?: HeardStarts): void {
     const { db, numbers } = this.services;
     const device = numbers.self()?.device;
     const isWithinReach = (counted: number, user?: number) => counted <= numbers.counter(user) + mostForgotten;
@@ -241,9 +241,9 @@ export class SyncRecords {
       held,
       (source) => deviceNumberOf(source) !== device || isWithinReach(Number(held[source]), userNumberOf(source)),
     );
-    const course = heard && isWithinReach(heard.counted) ? heard : undefined;
+    const known = heard && isWithinReach(heard.counted) ? heard : undefined;
     db.tx(() => {
-      for (const { kind, key } of this.stamps.missed(vector, lately, course)) {
+      for (const { kind, key } of this.stamps.missed(vector, lately, known)) {
         const unit = this.units.get(kind, key);
         if (unit) this.stamp(unit);
       }
@@ -254,7 +254,7 @@ export class SyncRecords {
 
   /** Another PC tells its starts. */
   follow(peer: SyncPeer, starts: unknown): void {
-    this.stamps.courses.follow(peer, starts);
+    this.stamps.pcStarts.follow(peer, starts);
   }
 
   /**

@@ -14,31 +14,31 @@ interface Start {
 }
 
 /** What another PC has heard of this one's starts, and the last stamp that it got from it. */
-export interface HeardCourse {
+export interface HeardStarts {
   starts: readonly Start[];
   counted: number;
 }
 
-interface OwnCourse {
+interface OwnStarts {
   starts: readonly Start[];
   /** Stamps above the first number and up to the second stand for two versions each. */
   twice: readonly (readonly [after: number, last: number])[];
 }
 
-const place = ['sync', 'course'] as const;
+const place = ['sync', 'starts'] as const;
 const mostKept = 20;
 
 /**
  * Each PC knows its own latest starts, and the others remember them. Data that was set back, by whatever means, lacks a start
  * or begins the next one below a stamp that others have: nothing else tells of it once the versions of that time are replaced.
  */
-export class Courses {
+export class PcStarts {
   readonly #kv: KvStore;
-  #own: OwnCourse;
+  #own: OwnStarts;
 
   constructor(db: Database) {
     this.#kv = new KvStore(db);
-    this.#own = this.#kv.get<OwnCourse>(...place) ?? { starts: [], twice: [] };
+    this.#own = this.#kv.get<OwnStarts>(...place) ?? { starts: [], twice: [] };
   }
 
   get starts(): readonly Start[] {
@@ -54,7 +54,7 @@ export class Courses {
   }
 
   /** Up to which stamp this PC and what the other one has heard of it are the same. Nothing when they never parted. */
-  partedAt(heard: HeardCourse): number | undefined {
+  partedAt(heard: HeardStarts): number | undefined {
     return partedAt(this.#own.starts, heard);
   }
 
@@ -69,13 +69,13 @@ export class Courses {
     return this.#own.twice.some(([after, last]) => counter > after && counter <= last);
   }
 
-  #keep(course: OwnCourse): void {
-    this.#own = { ...course, starts: course.starts.slice(-mostKept) };
+  #keep(own: OwnStarts): void {
+    this.#own = { ...own, starts: own.starts.slice(-mostKept) };
     this.#kv.set(...place, this.#own, 0);
   }
 
-  heardOf({ device }: SyncPeer): HeardCourse | undefined {
-    return this.#kv.get<HeardCourse>(keptByDevice.course, `${device}`);
+  heardOf({ device }: SyncPeer): HeardStarts | undefined {
+    return this.#kv.get<HeardStarts>(keptByDevice.starts, `${device}`);
   }
 
   /** That PC tells its starts. As long as it does not know that it was set back, what tells it stays. */
@@ -83,7 +83,7 @@ export class Courses {
     const [starts, heard] = [readStarts(told), this.heardOf(peer)];
     if (starts.length === 0 || (heard && partedAt(starts, heard) !== undefined)) return;
     const isKnown = heard?.starts.some(({ id }) => starts.some((start) => start.id === id));
-    this.#kv.set(keptByDevice.course, `${peer.device}`, { starts, counted: isKnown ? heard?.counted : 0 }, 0);
+    this.#kv.set(keptByDevice.starts, `${peer.device}`, { starts, counted: isKnown ? heard?.counted : 0 }, 0);
   }
 
   /** It has made, and sent here, these versions and whatever it claims. */
@@ -94,7 +94,7 @@ export class Courses {
     let counted = Math.max(heard.counted, claim[source] ?? 0);
     for (const stamp of stamps)
       if (stampSource(stamp) === source) counted = Math.max(counted, parseStamp(stamp)?.counter ?? 0);
-    if (counted > heard.counted) this.#kv.set(keptByDevice.course, `${peer.device}`, { ...heard, counted }, 0);
+    if (counted > heard.counted) this.#kv.set(keptByDevice.starts, `${peer.device}`, { ...heard, counted }, 0);
   }
 }
 
@@ -102,13 +102,13 @@ function newStart(from: number): Start {
   return { id: randomBytes(6).toString('hex'), from };
 }
 
-function partedAt(starts: readonly Start[], heard: HeardCourse): number | undefined {
+function partedAt(starts: readonly Start[], heard: HeardStarts): number | undefined {
   const common = starts.findLastIndex(({ id }) => heard.starts.some((start) => start.id === id));
   const next = common < 0 ? undefined : starts[common + 1];
   return next && heard.counted > next.from ? next.from : undefined;
 }
 
-export function readHeardCourse(value: unknown): HeardCourse | undefined {
+export function readHeardStarts(value: unknown): HeardStarts | undefined {
   const { starts, counted } = asObject(value);
   return isCount(counted) ? { starts: readStarts(starts), counted } : undefined;
 }
