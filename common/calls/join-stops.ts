@@ -31,7 +31,7 @@ function joinStops(kept: CallRecord, other: CallRecord): CallStop | undefined {
       .filter((item) =>
         versions.every(({ heardOf, [list]: held }) => !heardOf.has(item.at) || held.some((one) => isSame(one, item))),
       );
-  const work = firstOfEach(standing('work'), ({ agentId }) => agentId);
+  const work = onePerAgent(standing('work'));
   const given = firstOfEach(standing('given'), ({ at }) => at);
 
   const stops = [kept.stop, other.stop].filter((stop) => stop !== undefined);
@@ -40,8 +40,9 @@ function joinStops(kept: CallRecord, other: CallRecord): CallStop | undefined {
   if (!stop || work.length + given.length === 0) return stops.find(({ left }) => left);
   // The stop during which it was taken on may be over.
   const notBegun = given.map(({ text: _, ...one }) => ({ ...one, ran: false, parts: [], doing: '' }));
+  const { given: _, ...rest } = stop;
   return {
-    ...stop,
+    ...rest,
     at: Math.max(...open.map(({ at }) => at)),
     explained: stop === kept.stop ? stop.explained : 0,
     work: work.length > 0 ? work : notBegun,
@@ -53,7 +54,17 @@ function onHold({ stop, summary }: CallRecord): OnHold {
   const heardOf = new Set([...(summary?.stops ?? []), ...(summary?.given ?? [])]);
   if (!stop || stop.left) return { work: [], given: [], heardOf };
   const dated = <Item extends { at?: number }>(item: Item) => ({ ...item, at: item.at ?? stop.at });
-  return { work: stop.work.map(dated), given: (stop.given ?? []).map(dated), heardOf };
+  const eachTime = ({ also = [], ...one }: Dated<CallStoppedWork>) => [one, ...also.map((at) => ({ ...one, at }))];
+  return { work: stop.work.map(dated).flatMap(eachTime), given: (stop.given ?? []).map(dated), heardOf };
+}
+
+/** Its work may have been stopped in both, and be let go on in one alone. */
+function onePerAgent(work: readonly Dated<CallStoppedWork>[]): Dated<CallStoppedWork>[] {
+  return firstOfEach(work, ({ agentId }) => agentId).map((first) => {
+    const times = work.flatMap(({ agentId, at }) => (agentId === first.agentId && at !== first.at ? at : []));
+    const also = [...new Set(times)].sort((one, another) => one - another);
+    return { ...first, ...(also.length > 0 && { also }) };
+  });
 }
 
 function isSame(a: Pick<CallStoppedWork, 'agentId' | 'at'>, b: typeof a): boolean {

@@ -1,7 +1,8 @@
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { maxLabelLength } from '../models/accounts/account-labels.ts';
-import { accountProviders, endpointProviders, installableClis, keyVariables } from '../models/providers.ts';
+import { installableClis } from '../models/coding-agents.ts';
+import { accountProviders, endpointProviders, keyVariables } from '../models/providers.ts';
 import type {
   Account,
   AccountTestResult,

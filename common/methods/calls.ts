@@ -3,7 +3,7 @@ import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
 import type { CallRole, ListedCall, LiveCallState, RingAlert, VoiceTransport } from '../records/call.ts';
-import type { VoiceEngineId, VoiceOffer } from '../records/voice-offer.ts';
+import { type VoiceEngineId, type VoiceOffer, voiceEngineIds } from '../records/voice-offer.ts';
 import { method, type Ok, skip } from './method.ts';
 
 /** Who is called: the chat's agents, chosen members, or the whole company. */
@@ -85,7 +85,7 @@ export interface LookFrame {
 const callId = is.text(64);
 const agentId = is.text(128);
 const sessionId = is.text(64);
-const engine = is.oneOf<VoiceEngineId>(['codex-live', 'gpt-live', 'gpt-realtime', 'gemini-live', 'talker']);
+const engine = is.oneOf(voiceEngineIds);
 const hourMs = 3_600_000;
 /** Picked members may share no chat yet, and the whole company has one of its own. */
 const anyChat = is.text(128, { allowEmpty: true });

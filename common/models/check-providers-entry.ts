@@ -1,11 +1,11 @@
 import { isPlainObject, type JsonObject } from '../json.ts';
+import { cliProviders } from './coding-agents.ts';
 import { connectionIdPattern, connectionKeyPattern, connectionProtocols } from './connection-entry.ts';
 import { isModelName, modelUses } from './model-uses.ts';
-import { acpProviders } from './providers.ts';
 import { resolveConnection } from './resolve-connection.ts';
 
 /** These mean something else where a routing value names a connection. */
-const reservedIds: readonly string[] = ['auto', 'off', 'local', 'claude', 'codex', ...acpProviders];
+const reservedIds: readonly string[] = ['auto', 'off', 'local', ...cliProviders];
 const textFields = ['name', 'url', 'key'];
 const fields = [...textFields, 'protocol', 'models'];
 

@@ -1,9 +1,25 @@
 import { isNearbyHost, tryParseUrl } from '../web-hosts.ts';
+import { type CliProvider, cliProviders, codingAgents, isCliProvider } from './coding-agents.ts';
 
-/** Every provider of a model account with its display name, which is also an account's default label. */
-export const providerNames = {
-  codex: 'Codex',
-  claude: 'Claude Code',
+const localProviders = ['ollama', 'lmstudio', 'llamacpp', 'vllm'] as const;
+const mediaProviders = ['elevenlabs', 'fal'] as const;
+const compatibleProviders = [
+  'openrouter',
+  'google',
+  'xai',
+  'deepseek',
+  'groq',
+  ...localProviders,
+  'compatible',
+] as const;
+export const endpointProviders = ['openai', 'anthropic', ...compatibleProviders] as const;
+
+type ServiceProvider = (typeof endpointProviders)[number] | (typeof mediaProviders)[number] | 'decision-api';
+
+/** Whatever a model account can reach: a coding agent's plan, a service or a server. */
+export type AccountProvider = CliProvider | ServiceProvider;
+
+const serviceNames: Record<ServiceProvider, string> = {
   openai: 'OpenAI API',
   anthropic: 'Anthropic API',
   openrouter: 'OpenRouter',
@@ -16,55 +32,19 @@ export const providerNames = {
   llamacpp: 'llama.cpp',
   vllm: 'vLLM',
   compatible: 'Custom server',
-  'gemini-cli': 'Gemini CLI',
-  antigravity: 'Google Antigravity',
-  copilot: 'Copilot CLI',
-  'kimi-cli': 'Kimi Code',
-  'grok-cli': 'Grok Build',
   elevenlabs: 'ElevenLabs',
   fal: 'fal.ai',
   'decision-api': 'Decision API',
-} as const satisfies Record<AccountProvider, string>;
+};
 
-/** Each has its engine, or is one of those that run no turns. */
-export type AccountProvider =
-  (typeof engineFamilies)[EngineKind][number] | (typeof mediaProviders)[number] | 'decision-api';
+const providerNames = new Map<string, string>([
+  ...cliProviders.map((id) => [id, codingAgents[id].name] as const),
+  ...Object.entries(serviceNames),
+]);
 
-export const accountProviders = Object.keys(providerNames) as AccountProvider[];
+export const accountProviders = [...providerNames.keys()] as AccountProvider[];
 
-const localProviders = ['ollama', 'lmstudio', 'llamacpp', 'vllm'] as const;
-const mediaProviders = ['elevenlabs', 'fal'] as const;
-export const acpProviders = ['gemini-cli', 'antigravity', 'copilot', 'kimi-cli', 'grok-cli'] as const;
-export const cliProviders = ['codex', 'claude', ...acpProviders] as const;
-export const installableClis = ['claude', 'codex', 'gemini-cli', 'antigravity', 'grok-cli', 'kimi-cli'] as const;
-const compatibleProviders = [
-  'openrouter',
-  'google',
-  'xai',
-  'deepseek',
-  'groq',
-  ...localProviders,
-  'compatible',
-] as const;
-export const endpointProviders = ['openai', 'anthropic', ...compatibleProviders] as const;
-
-export type CliProvider = (typeof cliProviders)[number];
-export type InstallableCli = (typeof installableClis)[number];
-
-const engineFamilies = {
-  codex: ['codex'],
-  claude: ['claude'],
-  openai: ['openai'],
-  anthropic: ['anthropic'],
-  compatible: compatibleProviders,
-  acp: acpProviders,
-} as const;
-
-export type EngineKind = keyof typeof engineFamilies;
-
-const familyOfProvider = new Map<string, EngineKind>(
-  Object.entries(engineFamilies).flatMap(([kind, providers]) => providers.map((id) => [id, kind as EngineKind])),
-);
+export type EngineKind = 'codex' | 'claude' | 'openai' | 'anthropic' | 'compatible' | 'acp';
 
 /** The environment variables that hold provider keys. Coding CLIs are started without them. */
 export const providerKeyVariables = {
@@ -88,17 +68,19 @@ export const keyVariables = Object.keys(providerKeyVariables) as KeyVariable[];
 export const loopbackHosts: readonly string[] = ['localhost', '127.0.0.1', '[::1]', '::1'];
 
 export function isAccountProvider(id: string): id is AccountProvider {
-  return Object.hasOwn(providerNames, id);
+  return providerNames.has(id);
 }
 
-/** The id stands in for a provider that this version does not know. */
+/** Also an account's default label. The id stands in for a provider that this version does not know. */
 export function providerName(id: string): string {
-  return isAccountProvider(id) ? providerNames[id] : id;
+  return providerNames.get(id) ?? id;
 }
 
 /** Nothing for the media keys and the decision API: no engine runs turns on them. */
 export function engineKindOf(provider: string): EngineKind | undefined {
-  return familyOfProvider.get(provider);
+  if (isCliProvider(provider)) return codingAgents[provider].engine;
+  if (provider === 'openai' || provider === 'anthropic') return provider;
+  return compatibleProviders.some((id) => id === provider) ? 'compatible' : undefined;
 }
 
 export function isLocalProvider(provider: string): boolean {
@@ -107,10 +89,6 @@ export function isLocalProvider(provider: string): boolean {
 
 export function isMediaProvider(provider: string): boolean {
   return mediaProviders.some((id) => id === provider);
-}
-
-export function isCliProvider(provider: string): provider is CliProvider {
-  return cliProviders.some((id) => id === provider);
 }
 
 /** The two whose usage windows are read and watched. */
@@ -139,22 +117,7 @@ export interface ServerPlace {
   ownServer?: boolean;
 }
 
-export function isAcpEngine(provider: string): boolean {
-  return engineKindOf(provider) === 'acp';
-}
-
 export function providerOfKeyVariable(name: string): AccountProvider | undefined {
   const variable = keyVariables.find((known) => known === name);
   return variable && providerKeyVariables[variable];
 }
-
-/** The name of each coding CLI's program. */
-export const cliPrograms: Record<CliProvider, string> = {
-  codex: 'codex',
-  claude: 'claude',
-  'gemini-cli': 'gemini',
-  antigravity: 'agy',
-  copilot: 'copilot',
-  'kimi-cli': 'kimi',
-  'grok-cli': 'grok',
-};

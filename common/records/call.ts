@@ -92,6 +92,8 @@ export interface CallStoppedWork {
   agentId: string;
   /** When, as in the summary; versions before 0.3.47 leave it out. */
   at?: number;
+  /** It was stopped then, too, on PCs that had lost each other. */
+  also?: number[];
   conversationId?: string;
   taskId?: string;
   /** It was at work; else it had only been given something to do. */
@@ -223,6 +225,7 @@ export interface CallMember {
 
 export type RingAlert = 'sound' | 'display';
 
+/** Whoever is listening says nothing, until a person, an agent or the switchboard brings them in. */
 export type CallRole = 'in' | 'listening' | 'knocking' | 'out';
 
 export interface LiveCallAgent {

@@ -1,4 +1,5 @@
-import type { AccountProvider, CliProvider } from '../models/providers.ts';
+import type { CliProvider } from '../models/coding-agents.ts';
+import type { AccountProvider } from '../models/providers.ts';
 
 export interface DetectedCli {
   provider: CliProvider;

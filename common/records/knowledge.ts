@@ -17,6 +17,7 @@ export type KnowledgeKind = (typeof knowledgeKinds)[number];
 
 export const defaultConfidence = 0.7;
 
+/** One JSON value in older versions of a note, so that a new field needs no column. */
 export interface KnowledgeSource {
   kind: (typeof sourceKinds)[number];
   ref?: string;

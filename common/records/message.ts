@@ -87,7 +87,10 @@ interface LineBridge {
 
 export interface MessageMeta {
   status?: StatusLine;
-  /** A script's line stands under the person's name, scheduled ones too, but orders nothing in it. */
+  /**
+   * A script's line stands under the person's name, scheduled ones too, but orders nothing in it. "phone" is the bubble of the
+   * phone's app: a line that was written on a phone's page doesn't say so.
+   */
   via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;
   marks?: DictationMarks;

@@ -1,6 +1,15 @@
 import type { Account } from './account.ts';
 
-export type VoiceEngineId = 'codex-live' | 'gpt-live' | 'gpt-realtime' | 'gemini-live' | 'talker';
+/** The voices that agents may speak with, by the names that people read. */
+export const voiceEngineLabels = {
+  'codex-live': 'ChatGPT Live',
+  'gpt-live': 'GPT-Live',
+  'gpt-realtime': 'GPT Realtime',
+  'gemini-live': 'Gemini Live',
+  talker: 'Free voice',
+} as const;
+export type VoiceEngineId = keyof typeof voiceEngineLabels;
+export const voiceEngineIds = Object.keys(voiceEngineLabels) as VoiceEngineId[];
 
 /** A voice that can speak in a call, as the person sees it. */
 export interface VoiceOffer {

@@ -1,3 +1,5 @@
+import { type VoiceEngineId, voiceEngineIds } from '../records/voice-offer.ts';
+
 export const themes = ['light', 'dark', 'system'] as const;
 export type Theme = (typeof themes)[number];
 
@@ -7,8 +9,8 @@ export type AiLanguage = (typeof aiLanguages)[number];
 export const costModes = ['economy', 'balanced', 'best'] as const;
 export type CostMode = (typeof costModes)[number];
 
-export const voiceEngineChoices = ['auto', 'codex-live', 'gpt-live', 'gpt-realtime', 'gemini-live', 'talker'] as const;
-export type VoiceEngineChoice = (typeof voiceEngineChoices)[number];
+export type VoiceEngineChoice = 'auto' | VoiceEngineId;
+export const voiceEngineChoices: readonly VoiceEngineChoice[] = ['auto', ...voiceEngineIds];
 
 export const ringModes = ['sound', 'display', 'never'] as const;
 export type RingMode = (typeof ringModes)[number];

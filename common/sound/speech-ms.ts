@@ -1,6 +1,9 @@
 const frameMs = 32;
 const highPassHz = 100;
 
+/** About how long a voice takes for a character, where nothing tells how far it is. */
+export const msPerSpokenChar = 65;
+
 /** A recording with less of it holds no voice. */
 export const leastVoiceMs = 160;
 

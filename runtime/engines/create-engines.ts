@@ -5,8 +5,8 @@ import { AnthropicEngine } from './api/anthropic/anthropic-engine.ts';
 import type { ApiEngineOptions } from './api/api-engine.ts';
 import { CompatibleEngine } from './api/compatible/compatible-engine.ts';
 import { OpenAiEngine } from './api/openai/openai-engine.ts';
-import { createClaudeEngine } from './claude/create-claude-engine.ts';
-import { createCodexEngine } from './codex/create-codex-engine.ts';
+import { createClaudeEngine } from './claude/claude-engine.ts';
+import { createCodexEngine } from './codex/codex-engine.ts';
 import { EngineRegistry } from './engine-registry.ts';
 import { FakeEngine } from './fake/fake-engine.ts';
 

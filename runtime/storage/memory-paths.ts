@@ -62,7 +62,10 @@ export function refusePlace(text: string): never {
   throwBadRequest(`Not a place in the memory folder: ${text}`);
 }
 
-/** In such a folder lies what agents at home were told: other models see nothing of it (`runtime/models/home/home-notes.ts`). */
+/**
+ * In such a folder lies what agents at home were told: other models see nothing of it (`runtime/models/home/home-notes.ts`).
+ * What the person moves out of it is for all.
+ */
 export const homeFolder = 'at-home';
 
 /** Of a note, a folder or a note's id. Some file systems take no notice of case. */

@@ -19,7 +19,10 @@ export interface ToolCaller {
   /** Of a part's turn. */
   split?: SplitFacts;
   origin?: Origin;
-  /** The calling PC's name, on a call that came from a linked PC. */
+  /**
+   * On a call that came from another PC or company: its name. The agent is nobody here, so nothing can wake it later: a tool that
+   * promises to refuses such a call (`refusedNow`).
+   */
   fromPc?: string;
   /** On such a call: what this PC's person has to allow beside the step's own needs. */
   alsoNeeds?: readonly Need[];

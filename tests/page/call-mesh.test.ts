@@ -66,15 +66,16 @@ test("a colleague hears a window's live voice with its person, from when there i
   const page = await openVoicePage();
   await page.mouse.click(1, 1);
   const heard = await page.evaluate(async () => {
-    const output = new AudioContext();
+    const outlet = new voiceGround.VoiceOutlet();
+    const output = outlet.context;
     const voice = new OscillatorNode(output, { frequency: 1500 });
-    voice.connect(voiceGround.soundForOthers(output));
+    voice.connect(outlet.forOthers);
     voice.start();
     const sound = await voiceGround.WindowSound.open();
     const alone = sound?.track();
     const track = await new Promise<MediaStreamTrack>((resolve) => {
       if (sound) sound.changed = resolve;
-      voiceGround.voiceSound.value = voiceGround.soundForOthers(output).stream;
+      voiceGround.voiceSound.value = outlet.forOthers.stream;
     });
     const ear = new AnalyserNode(output, { fftSize: 4096 });
     output.createMediaStreamSource(new MediaStream([track])).connect(ear);

@@ -27,7 +27,7 @@ export const hearBoth = `
   const { connect } = AudioNode.prototype;
   const speakers = new Map();
   AudioNode.prototype.connect = function (to, ...rest) {
-    if (to instanceof AudioDestinationNode && this instanceof AudioBufferSourceNode) {
+    if (to instanceof AudioDestinationNode) {
       const { context } = this;
       if (!speakers.has(context)) {
         const analyser = new AnalyserNode(context, { fftSize: 512 });

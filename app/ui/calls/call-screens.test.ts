@@ -6,7 +6,7 @@ import type { Person } from '../../../common/records/person.ts';
 import type { Chat } from '../data/chats/chat-store.ts';
 import { agentList, peopleList } from '../data/organisation.ts';
 import { readAudioRoutes, soundButtonText } from './audio/audio-routes.ts';
-import { floorRows } from './in-call/floor-rows.ts';
+import { floorRows } from './in-call/floor-panel.tsx';
 import { nameOfCall } from './labels/name-of-call.ts';
 import { companyMemberRows } from './sheet/member-rows.ts';
 import { callLabel } from './sheet/sheet-texts.ts';

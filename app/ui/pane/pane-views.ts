@@ -4,7 +4,10 @@ import type { FunctionComponent } from 'preact';
 import { lazyView } from '../controls/lazy.tsx';
 import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
 
-/** A view fills a flex column and scrolls by itself. It is made afresh for each tab, and goes when another is shown. */
+/**
+ * A view fills a flex column and scrolls by itself. It is made afresh for each tab, and goes when another is shown, which another
+ * window may do. Agents write the layout, too: a view that opens does nothing by itself that needs the person's say.
+ */
 type PaneView<Kind extends PanelKind> = FunctionComponent<{ tab: PanelTab<Kind> }>;
 
 export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {

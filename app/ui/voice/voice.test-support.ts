@@ -5,7 +5,7 @@ import { speechMs } from '../../../common/sound/speech-ms.ts';
 import { PieceCutter } from './pieces/cutter.ts';
 import { openMicrophone } from './sound/open-microphone.ts';
 import { openRecordingInput } from './sound/recording-input.ts';
-import { soundForOthers, voiceSound } from './talk/live/voice-sound.ts';
+import { VoiceOutlet, voiceSound } from './speech-out/voice-outlet.ts';
 import { CallMesh } from './talk/mesh/call-mesh.ts';
 import { WindowSound } from './talk/mesh/window-sound.ts';
 import { loadTurnModels } from './turn/turn-models.ts';
@@ -24,7 +24,7 @@ const voiceGround = {
   VoiceOverCapture,
   CallMesh,
   WindowSound,
-  soundForOthers,
+  VoiceOutlet,
   voiceSound,
 };
 export type VoiceGround = typeof voiceGround;

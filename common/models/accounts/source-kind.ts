@@ -1,6 +1,7 @@
 import type { Account } from '../../records/account.ts';
 import type { CatalogModel } from '../../records/catalog-model.ts';
-import { isCliProvider, isLocalProvider } from '../providers.ts';
+import { isCliProvider } from '../coding-agents.ts';
+import { isLocalProvider } from '../providers.ts';
 import { billingClass } from './billing-class.ts';
 
 export type SourceKind = 'plan' | 'local' | 'endpoint' | 'API key';

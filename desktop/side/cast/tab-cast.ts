@@ -11,7 +11,10 @@ const captureMs = 5000;
 const arrivingMs = 1000;
 const picture = { format: 'jpeg', quality: 45, optimizeForSpeed: true };
 
-/** Pictures of one tab, for somebody on another device, for as long as they differ. */
+/**
+ * Pictures of one tab, for somebody on another device, for as long as they differ. A screencast would make the tab stutter for
+ * the person.
+ */
 export class TabCast {
   readonly #stops: (() => void)[];
   #hangs = false;

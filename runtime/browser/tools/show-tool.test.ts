@@ -32,3 +32,11 @@ test('an agent puts its browser in front of people, and takes it away from all o
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(false);
   expect([panes(), await show({ back: true })]).toEqual([[], 'My browser was in no side pane.']);
 });
+
+test('an agent of another company is promised no wake there', async () => {
+  const { services } = await testCompany();
+  const bakery = { kind: 'company', id: 'bakery', name: 'Bakery' } as const;
+  const request = { name: 'browser.show', args: {}, agentId: '1.1.1' };
+  const { content } = await services.tools.callAsGuest(request, bakery, new AbortController().signal);
+  expect(content).toMatchObject([{ text: expect.stringMatching(/can take my browser over\.$/) }]);
+});

@@ -21,8 +21,6 @@ import { alsoShared, type PaneWish, paneOf } from './pane-wish.ts';
 import { needsOfShowing, requireShown, shownToOthers } from './show-to-others.ts';
 
 const person = is.text(90);
-const live =
-  'There they watch me live and can take my browser over; when they hand it back I am woken in the chat of my last browser step.';
 const elsewhere = 'Where a side pane is closed it stays closed, with a mark: I tell them to open it.';
 
 export const showTool = defineTool({
@@ -91,10 +89,15 @@ export const showTool = defineTool({
     context.services.paneShares.noteShown(entry);
     context.services.browsers.leaveForPerson(browserId);
     return textResult(
-      `My browser is now a tab in ${place.area}, for everyone there. ${closedPaneNote(context) || elsewhere} ${live}`,
+      `My browser is now a tab in ${place.area}, for everyone there. ${closedPaneNote(context) || elsewhere} ${liveText(context)}`,
     );
   },
 });
+
+function liveText({ fromPc }: ToolContext): string {
+  const wake = fromPc ? '' : '; when they hand it back I am woken in the chat of my last browser step';
+  return `There they watch me live and can take my browser over${wake}.`;
+}
 
 /** People see the agent's own browser, with all that it opened for its owner. */
 function shownBrowser({ services, agent, runId }: ToolContext): BrowserId {
@@ -135,7 +138,7 @@ async function showToPerson(context: ToolContext, entry: StoredTab, wish: PaneWi
   services.browsers.leaveForPerson(browserId);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
   const closed = services.pcs.isThisPc(put.pc.id) && closedPaneNote(context);
-  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${closed || elsewhere} ${live}${alsoShared(others, nameOf)}`;
+  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${closed || elsewhere} ${liveText(context)}${alsoShared(others, nameOf)}`;
   return { ...textResult(text), structured: { person: to, pc: put.pc.id } };
 }
 

@@ -1,15 +1,20 @@
 import type { WebSocket } from 'ws';
+import { attempt } from '../../../common/attempt.ts';
 import { audioPortFormat } from '../../../common/calls/call-constants.ts';
 import { errorText, OstrelError, throwNotFound } from '../../../common/errors.ts';
+import type { RealtimeEvent } from '../../../common/methods/calls.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
+import { voiceEngineLabels } from '../../../common/records/voice-offer.ts';
+import { coughMs } from '../../../common/sound/hush-times.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { engineLabels, voiceTransports } from '../../models/voices/voice-offers.ts';
+import { voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
+import { SpeechEdges } from '../providers/speech-edges.ts';
+import { audioPortKey } from '../voices/voice-hub.ts';
 import { type AttachFrame, type PortSource, parseControlFrame } from './control-frame.ts';
 import { liveLeg } from './live-leg.ts';
-import type { PortEvent, PortLeg, PortProgram } from './port-leg.ts';
+import { audioPortSeat, leaveCall, type OpenLeg, type PortEvent, type PortLeg, type PortProgram } from './port-leg.ts';
 import { everyFrame, SoundQueue, silentFrame } from './port-sound.ts';
-import { relayedLeg } from './relayed-leg.ts';
 
 const mostUnsentBytes = 1_000_000;
 const goodbyeMs = secondMs;
@@ -146,6 +151,58 @@ export class AudioPortLink {
 function noVoiceText(candidates: readonly VoiceCandidate[]): string {
   const plan = candidates.find(({ offer }) => offer.id === 'codex-live');
   if (plan?.account && plan.offer.why)
-    return `No live voice is free for the Audio Port: ${engineLabels['codex-live']} – ${plan.offer.why}. End one of those calls and try again.`;
+    return `No live voice is free for the Audio Port: ${voiceEngineLabels['codex-live']} – ${plan.offer.why}. End one of those calls and try again.`;
   return 'The Audio Port needs a live voice: turn on "Live voice with my ChatGPT plan" on your ChatGPT account, or allow realtime voice with an API key. The free voice has no port leg yet.';
+}
+
+const pauseMs = 200;
+
+/** To a voice whose sound flows over this runtime. */
+const relayedLeg: OpenLeg = async (services, { chatId, callId: given, signal }, program) => {
+  const { sessions } = services.calls;
+  const options = { ...(given !== undefined && { callId: given }), source: 'person' as const };
+  const { sessionId, callId } = await sessions.open(chatId, audioPortSeat('person'), signal, options);
+  follow(services, sessionId, program, signal).catch(() => program.closed('The realtime session ended.'));
+  let cough: NodeJS.Timeout | undefined;
+  const cut = () => attempt(() => sessions.interrupt(sessionId, audioPortKey));
+  const began = () => {
+    cough = setTimeout(cut, coughMs).unref();
+  };
+  const edges = new SpeechEdges(began, () => clearTimeout(cough), pauseMs);
+  return {
+    callId,
+    send(pcm) {
+      edges.push(pcm);
+      // It may have ended a moment ago, which is told of in its own time.
+      attempt(() => sessions.send(sessionId, audioPortKey, Buffer.from(pcm).toString('base64')));
+    },
+    close() {
+      edges.close();
+      clearTimeout(cough);
+      attempt(() => sessions.close(sessionId, audioPortKey));
+      leaveCall(services, callId);
+    },
+  };
+};
+
+async function follow(services: Services, sessionId: string, program: PortProgram, signal: AbortSignal): Promise<void> {
+  const { sessions } = services.calls;
+  for (let after = 0; !signal.aborted; ) {
+    const { events, next, closed } = await sessions.pull(sessionId, audioPortKey, after, signal);
+    for (const event of events) give(event, program);
+    if (closed !== undefined) {
+      program.closed(closed);
+      return;
+    }
+    after = next;
+  }
+}
+
+function give(event: RealtimeEvent, program: PortProgram): void {
+  if (event.type === 'audio') program.sound(Buffer.from(event.data, 'base64'));
+  else if (event.type === 'error') program.tell({ t: 'error', message: event.message });
+  else {
+    if (event.type === 'interrupted') program.cut();
+    program.tell({ t: 'speaking', who: event.type === 'speaking' ? 'voice' : null });
+  }
 }

@@ -7,7 +7,6 @@ import type { CallParticipant, CallRecord, CallShare, CallSummary } from '../../
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
-import { type CallAction, requireCallAction } from './call-action.ts';
 import { requireCallChat } from './call-chat.ts';
 import { type CallRow, CallRows } from './call-rows.ts';
 import { followCallLines } from './follow-call-lines.ts';
@@ -351,4 +350,20 @@ export class CallService {
     const others = [...call.legs.keys()].filter((key) => key !== call.holder);
     for (const key of [...others, call.holder]) if (key !== undefined) this.#leave(call, key, true);
   }
+}
+
+type CallAction = 'answer' | 'move' | 'join';
+
+/** Only the person answers a ring, and only the holder's own person moves a call; everybody else joins beside it. */
+function requireCallAction(
+  { id, holderOut, personId }: CallRecord,
+  state: CallRow['state'],
+  seat: CallSeat,
+  move: boolean,
+): CallAction {
+  const details = { callId: id };
+  if (state === 'running') return move && seat.personId && !holderOut && personId === seat.personId ? 'move' : 'join';
+  if (state !== 'ringing') throw new OstrelError('conflict', 'The call already ended.', { details });
+  if (!seat.personId) throw new OstrelError('forbidden', 'Only the person answers a ring.', { details });
+  return 'answer';
 }

@@ -2,12 +2,12 @@ import { callKey, isCallParticipant } from '../../../common/calls/call-participa
 import { withoutHolder, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isOfTwoPeople } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
-import { CallLeg } from './call-leg.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
 import { participantOf } from './participant.ts';
@@ -240,5 +240,45 @@ export class OpenCalls {
   ): void {
     for (const listener of [...listeners])
       guarded(this.services.log, failure, () => listener(chatId, id, ...rest), { callId: id });
+  }
+}
+
+const seatHeldMs = 10 * secondMs;
+
+/** A device of this PC in a call. When its last connection closes, its seat is held a while: links drop and return. */
+class CallLeg {
+  shows?: 'screen' | 'camera';
+  readonly #connections = new Set<AbortSignal>();
+  readonly #closed = new AbortController();
+  #timer: unknown;
+
+  constructor(
+    readonly seat: CallSeat,
+    private readonly timers: Timers,
+    private readonly lost: () => void,
+  ) {}
+
+  /** The device speaks through this connection too. */
+  attend(connection: AbortSignal): void {
+    if (this.#connections.has(connection)) return;
+    if (!connection.aborted) {
+      this.#connections.add(connection);
+      const gone = () => {
+        this.#connections.delete(connection);
+        this.#wait();
+      };
+      connection.addEventListener('abort', gone, { once: true, signal: this.#closed.signal });
+    }
+    this.#wait();
+  }
+
+  close(): void {
+    this.#closed.abort();
+    this.timers.clear(this.#timer);
+  }
+
+  #wait(): void {
+    this.timers.clear(this.#timer);
+    this.#timer = this.#connections.size === 0 ? this.timers.set(this.lost, seatHeldMs) : undefined;
   }
 }

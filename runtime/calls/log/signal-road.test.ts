@@ -3,7 +3,7 @@ import type { CallRecord } from '../../../common/records/call.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { SignalRoad } from './signal-road.ts';
+import { SignalRoad } from './call-peers.ts';
 
 test('a flood of signals keeps nobody else’s away, whoever passes them on', async () => {
   const { pcs, bus, devices } = await testServices();

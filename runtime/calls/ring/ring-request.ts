@@ -1,18 +1,20 @@
+import { callStateAt } from '../../../common/calls/call-state.ts';
+import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { isOwnersOwn } from '../../../common/records/message.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
+import { wordsOfChat } from '../../turns/input/words-of.ts';
+import { colleaguesIn, lastingWords, storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { isNightNow } from './ring-alert.ts';
 import { type RingPlan, ringPlan } from './ring-plan.ts';
 import { ringTargets } from './ring-targets.ts';
-import { rangInVain } from './rung-in-vain.ts';
-import { keepWaiting, takeWaiting } from './waiting-rings.ts';
 
 /** So long after, such as when the app was closed meanwhile, the person would be rung about old news. */
 const waitsMs = 5 * minuteMs;
@@ -122,4 +124,52 @@ function tellUnrung({ wakes }: Services, { agentId, conversationId, whose, why }
     coalesceKey: chatCoalesceKey(conversationId),
     note: `My queued call about "${why.replaceAll('"', "'")}" did not ring: ${note}`,
   });
+}
+
+const waitingKey = ['calls', 'waitingRings'] as const;
+
+interface WaitingRing {
+  wanted: RingWanted;
+  since: number;
+}
+
+type Needs = Pick<Services, 'kv' | 'clock'>;
+
+/** The agent was promised a ring once the one of now is over, so a restart must not forget it. */
+function keepWaiting({ kv, clock }: Needs, wanted: RingWanted): void {
+  const waiting = kv.get<WaitingRing[]>(...waitingKey) ?? [];
+  kv.set(...waitingKey, [...waiting, { wanted, since: clock.now() }], clock.now());
+}
+
+/** All that wait; they wait no longer. */
+function takeWaiting(services: Services): WaitingRing[] {
+  const { kv } = services;
+  const waiting = kv.get<WaitingRing[]>(...waitingKey) ?? [];
+  if (waiting.length > 0) kv.delete(...waitingKey);
+  return waiting.map(({ wanted, since }) => {
+    const ofChat = () => lastingWords(wordsOfChat(services, wanted.agentId, wanted.conversationId));
+    return { since, wanted: { ...wanted, whose: storedWords(wanted.whose) ?? ofChat() } };
+  });
+}
+
+/** Of the whole company, more than most write in an hour. */
+const linesLookedAt = 1000;
+const restMs = hourMs;
+const maxMissed = 2;
+
+/** Whether the person has declined the agent's last ring or let two pass, within the hour and with no word since. */
+function rangInVain({ chats, clock }: Pick<Services, 'chats' | 'clock'>, agentId: string): boolean {
+  const now = clock.now();
+  let missed = 0;
+  for (const line of chats.messageStore.newest(linesLookedAt)) {
+    if (line.createdAt <= now - restMs || (line.kind === 'text' && isOwnersOwn(line))) return false;
+    const record = callRecordOf(line);
+    const { ring } = record ?? {};
+    if (!record || !ring || (ring.by !== agentId && !ring.also?.includes(agentId))) continue;
+    const state = callStateAt(record, now);
+    if (state === 'declined') return true;
+    if (state !== 'missed') return false;
+    if (++missed === maxMissed) return true;
+  }
+  return false;
 }

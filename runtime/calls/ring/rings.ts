@@ -6,20 +6,21 @@ import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
+import { wordsOfChat } from '../../turns/input/words-of.ts';
+import { lastingWords, wordsFor } from '../../visibility/whose-words.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
-import { keepOneCall } from './keep-one-call.ts';
 import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
-import { ringBody, ringTag } from './ring-push.ts';
+import { clearRing, ringBody, ringTag } from './ring-push.ts';
 import { ringWaiting } from './ring-request.ts';
 import { sayFirst } from './say-first.ts';
 import { postRing, type RingRequest, ringPhones } from './start-ring.ts';
-import { tellRinger } from './tell-ringer.ts';
 
 const followedMs = 2 * hourMs;
 /** What ended longer ago is no news, such as after a long sleep. */
@@ -315,4 +316,40 @@ export class Rings {
 
 function endOf({ record }: Pick<CallRow, 'record'>, { until }: CalledPerson): string {
   return `${record.id} ${until}`;
+}
+
+/** The person is in this call, and a chat has one. `others` ring or run, wherever. */
+function keepOneCall(services: Services, calls: CallService, call: CallRow, others: readonly CallRow[]): void {
+  const { conversationId: chatId } = call.row;
+  const inChat = others.filter(({ row }) => row.conversationId === chatId);
+  const at = services.clock.now();
+  for (const { row, record } of inChat) {
+    const { ring, pc } = record;
+    if (!ring || ring.answeredAt !== undefined || !services.pcs.isThisPc(pc)) continue;
+    // Who rang them there has them now.
+    calls.rows.update(row.id, (now) => ({ ...now, endedAt: at, ring: { ...ring, answeredAt: at } }));
+    queueMicrotask(() => sayFirst(services, { chatId, callId: call.record.id }, ring));
+  }
+
+  // PCs that did not hear of each other opened one each: the person is where they called last.
+  const age = ({ record: { startedAt, id } }: CallRow) => `${startedAt} ${id}`;
+  const running = inChat.filter(({ state }) => state === 'running').sort((a, b) => (age(a) < age(b) ? 1 : -1));
+  for (const { record } of running.slice(1)) if (calls.holds(record.id)) queueMicrotask(() => calls.leave(record.id));
+}
+
+/** On the PC that rang: takes the ring off the phones, and wakes the agent when nobody came. */
+function tellRinger(services: Services, { row, record, state }: CallRow, ring: CallRing): void {
+  const { conversationId } = row;
+  const { by, why, declined } = ring;
+  const pushed = { callId: record.id, conversationId, title: `${ringerName(services, by)} calls`, body: why };
+  void guardedAsync(services.log, 'ring notices not cleared', () => clearRing(services, pushed));
+  if (state !== 'declined' && state !== 'missed') return;
+  const about = `my call about "${why.replaceAll('"', "'")}"`;
+  const what = declined
+    ? `The person declined ${about} on ${declined.name || 'a device'}.`
+    : `Nobody picked up ${about}.`;
+  const note = `${what} I write what I wanted in this chat, or call again later when it still matters.`;
+  const coalesceKey = chatCoalesceKey(conversationId);
+  const wokenBy = ring.behind ? wordsFor(ring.behind) : lastingWords(wordsOfChat(services, by, conversationId));
+  services.wakes.wake({ agentId: by, reason: 'message', conversationId, note, coalesceKey, wokenBy });
 }

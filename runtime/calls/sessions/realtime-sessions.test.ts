@@ -4,7 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { ownersAnswers, ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { realtimeCompany } from './realtime-call.test-support.ts';
-import { RealtimeSession } from './realtime-session.ts';
+import { RealtimeSession } from './realtime-sessions.ts';
 
 const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
 const engines = ['gpt-realtime', 'gemini-live'] as const;

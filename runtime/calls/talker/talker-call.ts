@@ -5,10 +5,9 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import type { LineAnswer, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../services.ts';
 import { answerNowNote, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
-import { parseVoiceAnswer, type VoiceAnswer } from '../words/talker/voice-answer.ts';
-import { TalkerAnswer } from './talker-answer.ts';
+import { parseVoiceAnswer, speakablePrefix, speakerParts, type VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { TalkerLine } from './talker-line.ts';
-import type { TalkerSpeaker } from './talker-team.ts';
+import { answerSpeaker, type TalkerSpeaker } from './talker-team.ts';
 
 const answerMs = 12 * secondMs;
 const questionMark = /[?？؟]/;
@@ -197,4 +196,142 @@ export class TalkerCall {
     this.#isRetry = false;
     this.#hasBegun = false;
   }
+}
+
+/** What one agent says in an answer, and passes on. */
+interface AnswerPart extends VoiceAnswer {
+  /** Empty when nobody speaks. */
+  agentId: string;
+}
+
+interface AnswerNeeds {
+  newLine(agentId: string): TalkerLine;
+  /** The agent speaks, and so takes part. */
+  speaks(agentId: string): void;
+}
+
+/** One answer of the free voice's model, with a line in the chat for each agent that speaks in it. */
+class TalkerAnswer {
+  readonly #abort = new AbortController();
+  readonly signal = this.#abort.signal;
+  #text = '';
+  /** By the number of the answer's part. */
+  readonly #lines = new Map<number, TalkerLine>();
+
+  constructor(
+    private readonly speaker: TalkerSpeaker,
+    private readonly needs: AnswerNeeds,
+  ) {}
+
+  /** Something of it stands in the chat. */
+  get isShown(): boolean {
+    return this.#all().some(({ shown }) => shown);
+  }
+
+  has(messageId: string): boolean {
+    return this.#all().some(({ id }) => id === messageId);
+  }
+
+  /** The model begins anew. */
+  restart(): void {
+    this.#text = '';
+  }
+
+  /** Shows what can be read aloud by now. Says whether anybody has begun to speak. */
+  add(delta: string): boolean {
+    this.#text += delta;
+    const parts = this.#partsOf(this.#text);
+    let hasBegun = false;
+    for (const [index, part] of parts.entries()) {
+      const agentId = answerSpeaker(this.speaker, part);
+      const line = agentId ? this.#lineOf(index, agentId) : undefined;
+      if (!agentId || !line || line.isClosed) continue;
+      hasBegun ||= speakablePrefix(part).trim() !== '';
+      const isWhole = index < parts.length - 1;
+      const text = isWhole ? (parseVoiceAnswer(part).say ?? '') : sayablePrefix(part);
+      if (text.length > line.shown.length) {
+        if (!line.id) this.needs.speaks(agentId);
+        line.write(text);
+      }
+      // The next one has begun, and devices read in order.
+      if (isWhole && line.id) line.close();
+    }
+    return hasBegun;
+  }
+
+  /** Nothing when the model keeps silent. */
+  read(answer: string): AnswerPart[] {
+    if (parseVoiceAnswer(answer).silent) return [];
+    return this.#partsOf(answer).map((part) => ({
+      ...parseVoiceAnswer(part),
+      agentId: answerSpeaker(this.speaker, part) ?? '',
+    }));
+  }
+
+  /** Gives what was said, and nothing when that could not be stored. */
+  finish(index: number, { agentId, say }: AnswerPart, model: string | undefined): string | undefined {
+    const text = (agentId && say) || this.#lines.get(index)?.shown || '';
+    if (!agentId || !text) return text;
+    const line = this.#lineOf(index, agentId);
+    if (!line.id) this.needs.speaks(agentId);
+    return line.isClosed || line.close(text, model) ? text : undefined;
+  }
+
+  /** Nobody waits for the rest. */
+  cut(): void {
+    this.#abort.abort();
+    this.close();
+  }
+
+  /** What was shown stays. */
+  close(): void {
+    for (const line of this.#all()) if (!line.isClosed) line.close();
+  }
+
+  #partsOf(answer: string): string[] {
+    return this.speaker.team ? speakerParts(answer) : [answer];
+  }
+
+  #lineOf(index: number, agentId: string): TalkerLine {
+    const line = this.#lines.get(index) ?? this.needs.newLine(agentId);
+    this.#lines.set(index, line);
+    return line;
+  }
+
+  #all(): TalkerLine[] {
+    return [...this.#lines.values()];
+  }
+}
+
+/** Its end is heard as one, so it has to be one. */
+const shortestSentence = 15;
+const shortestClause = 8;
+const sentenceEnd = /(?:[.!?…]["'”’»)\]]*(?=\s|$)|\n)/g;
+const abbreviations =
+  /(?:^|[\s(])(?:ca|bzw|usw|etc|vgl|ggf|evtl|inkl|zzgl|bspw|Nr|Dr|Prof|Hr|Fr|St|Str|Tel|Mio|Mrd|Mr|Mrs|Ms|Jr|vs|approx|[\p{L}\d]|(?:\p{L}\.)+\p{L})$/iu;
+
+/** Of an answer that is still being written, what can be read aloud already: whole sentences, else a first clause. */
+function sayablePrefix(answer: string): string {
+  const text = speakablePrefix(answer);
+  let end = 0;
+  for (const { 0: mark, index } of text.matchAll(sentenceEnd)) {
+    const at = index + mark.length;
+    if (at - end >= shortestSentence && !isWithin(text, mark, index)) end = at;
+  }
+  return text.slice(0, end || clauseEnd(text)).trim();
+}
+
+/** "z.B." and "3. Mai" end no sentence. */
+function isWithin(text: string, mark: string, index: number): boolean {
+  if (!mark.startsWith('.')) return false;
+  return abbreviations.test(text.slice(0, index)) || /^\s+\p{Ll}/u.test(text.slice(index + mark.length));
+}
+
+function clauseEnd(text: string): number {
+  const comma = /,(?=\s|$)/g;
+  for (const { index } of text.matchAll(comma)) {
+    const isNumber = index === text.length - 1 && /\d/.test(text[index - 1] ?? '');
+    if (index >= shortestClause && !isNumber) return index + 1;
+  }
+  return 0;
 }

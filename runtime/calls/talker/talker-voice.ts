@@ -1,22 +1,31 @@
 import { leftToHolder } from '../../../common/calls/record-changes.ts';
 import { heldSince } from '../../../common/calls/record-devices.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
-import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { isAgentTextLine, isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { systemId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
+import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
+import type { Run } from '../../../common/records/run.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { hasColleagues } from '../../turns/answer/answer-rule.ts';
+import { wordsOfLines } from '../../turns/input/words-of.ts';
 import { callVoiceText } from '../../turns/sessions/call-voice-text.ts';
-import { momentText } from '../words/talker/talker-notes.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { lastingWords } from '../../visibility/whose-words.ts';
+import { isNearbyTurn } from '../../visibility/words-nearby.ts';
+import { isForNearby } from '../words/nearby-words.ts';
+import { heardAloudText, momentText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
+import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { workLinesFor } from '../words/work-lines.ts';
-import { followAgents } from './follow-agents.ts';
-import { excuseWait } from './say-in-call.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
-import { letWorkAnswer, passOn } from './to-work.ts';
 
 const takenKept = 200;
 
@@ -216,4 +225,125 @@ export class TalkerVoice {
 function isTaughtOtherwise(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
   if (before.bound.nearby !== now.bound.nearby) return true;
   return (before.team === undefined) !== (now.team === undefined) || (!now.team && before.agentId !== now.agentId);
+}
+
+interface PassedOn {
+  agentId: string;
+  answer: VoiceAnswer;
+  /** What the person had said, and what the voice told them. */
+  lines: readonly Message[];
+  told: string;
+}
+
+/** Hands what the voice cannot do itself to the agent's own work. */
+function passOn(
+  services: Services,
+  { chatId, callId }: { chatId: string; callId: string },
+  { agentId, answer, lines, told }: PassedOn,
+): void {
+  const { wakes, calls } = services;
+  const mode = answer.now === undefined ? 'next' : 'now';
+  const text = answer.now ?? answer.next ?? '';
+  // Its answer is to all of them. Others may have spoken since.
+  const whose = lastingWords(wordsOfLines(services, lines));
+  const asked = lines.map(({ id }) => id);
+  if (calls.live.toAgents.voiceRead(callId, agentId, { text, mode, whose, asked })) return;
+  const note = passOnNote(services, mode, chatId, { lines, told, text });
+  const coalesceKey = callWakeKey(callId, asked);
+  wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy: whose });
+}
+
+/** The agent's own work answers the line. */
+function letWorkAnswer(services: Services, line: Message, agentId?: string): void {
+  const mentions = agentId && !line.mentions.includes(agentId) ? [...line.mentions, agentId] : line.mentions;
+  const deliver = () => services.delivery.onMessage({ ...line, silent: false, mentions });
+  guarded(services.log, 'call voice line not delivered', deliver, { messageId: line.id });
+}
+
+/** An agent that writes a list quietly often says something to it in its next line. */
+const saysItselfMs = 1500;
+
+/** Tells the free voice of each chat what its agents write and finish. Gives the function that ends it. */
+function followAgents(services: Services, calls: ReadonlyMap<string, TalkerCall>): () => void {
+  const { bus } = services;
+
+  function speaksFor({ needs, speaker }: TalkerCall, agentId: string): boolean {
+    const call = services.calls.live.hub.get(needs.callId);
+    return agentId === speaker.agentId || call?.agent(agentId)?.role === 'in';
+  }
+
+  /** After "stop" the voice says nothing of its own accord until the person speaks again. */
+  function tell(call: TalkerCall, text: string, isToSay = true): void {
+    const isSilenced = services.calls.live.hub.get(call.needs.callId)?.isSilenced === true;
+    call.note(text, { say: isToSay && !isSilenced });
+  }
+
+  function wrote(line: Message): void {
+    const { id, conversationId, meta, state, body, authorId, runId, silent } = line;
+    const call = calls.get(conversationId);
+    const isNew = call && state === 'final' && body.trim() !== '' && !call.told.has(id);
+    // Nobody reads along, and no model can say it.
+    if (isNew && meta.status?.type === heldStatus) sayInCall(services, call.needs, body);
+    else if (!isNew || !isAgentTextLine(line) || meta.call?.voice === 'realtime') return;
+    else if (silent && !speaksFor(call, authorId)) return;
+    else if (!call.speaker.bound.nearby && isForNearby(services, line)) return;
+    call.told.add(id);
+    if (runId) call.told.add(runId);
+    if (line.kind !== 'text') return;
+    if (silent) tellQuiet(call, quietLineText(services, authorId, body), runId);
+    else {
+      if (runId) call.loudRuns.add(runId);
+      call.note(heardAloudText(services, authorId, body));
+    }
+  }
+
+  function tellQuiet(call: TalkerCall, text: string, runId = ''): void {
+    unrefTimers.set(() => {
+      if (calls.get(call.needs.chatId) === call) tell(call, text, !call.loudRuns.has(runId));
+    }, saysItselfMs);
+  }
+
+  function ended(run: Run): void {
+    const { id, agentId, endedAt, summary, splitId, conversationId } = run;
+    if (endedAt === undefined || !summary || splitId) return;
+    for (const call of calls.values()) {
+      const { chatId } = call.needs;
+      const isElsewhere = conversationId !== chatId && speaksFor(call, agentId) && !call.told.has(id);
+      // Colleagues hear the call, and not what the agents do for others.
+      if (!isElsewhere || hasColleagues(services, chatId)) continue;
+      if (!call.speaker.bound.nearby && isNearbyTurn(run)) continue;
+      call.told.add(id);
+      const live = services.calls.live.hub.get(call.needs.callId);
+      for (const person of colleaguesBehind(services, id)) live?.toldFor.add(person);
+      tell(call, stepDoneText(services, agentId, summary));
+    }
+  }
+
+  const stops = [bus.on('message.created', wrote), bus.on('message.updated', wrote), bus.on('run.upserted', ended)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+interface CallPlace {
+  chatId: string;
+  callId: string;
+}
+
+/** A line of the app itself that the devices of a call read out. */
+function sayInCall(
+  { chats, log }: Pick<Services, 'chats' | 'log'>,
+  { chatId: conversationId, callId }: CallPlace,
+  body: string,
+): void {
+  const call = { id: callId, participant: 'system', name: 'Tamsel' };
+  const post = () => chats.send({ conversationId, authorId: systemId, body, meta: { call }, deliver: false });
+  guarded(log, 'no-lane call line not stored', post, { callId });
+}
+
+/** No model has answered, and the agent's own work takes longer. */
+function excuseWait(services: Services, place: CallPlace): void {
+  const isGerman = services.settings.get().profile.language.startsWith('de');
+  const text = isGerman ? 'Einen Moment bitte – die Antwort kommt.' : 'One moment, please – the answer is coming.';
+  sayInCall(services, place, text);
 }

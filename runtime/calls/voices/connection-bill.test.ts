@@ -3,7 +3,7 @@ import { systemClock } from '../../../common/time/clock.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import type { SpendLedger } from '../../models/spend/spend-ledger.ts';
-import { ConnectionBill } from './connection-bill.ts';
+import { ConnectionBill } from './voice-engine-for.ts';
 
 test('each second of a paid connection is booked once, though the ledger fails and the PC sleeps', () => {
   useFakeTimers();

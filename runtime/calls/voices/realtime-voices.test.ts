@@ -11,8 +11,8 @@ import { socketOffer } from '../../models/voices/voice-candidates.ts';
 import type { Calls } from '../calls.ts';
 import { geminiLive } from '../providers/gemini-live.ts';
 import { gptRealtime } from '../providers/gpt-realtime.ts';
-import { billedVoice } from './billed-voice.ts';
 import type { VoiceEngine, VoiceEvents } from './voice-engine.ts';
+import { billedVoice } from './voice-engine-for.ts';
 
 type Told = [keyof VoiceEvents, ...unknown[]];
 

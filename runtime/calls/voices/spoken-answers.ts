@@ -1,11 +1,11 @@
 import { clamp } from '../../../common/clamp.ts';
+import { msPerSpokenChar } from '../../../common/sound/speech-ms.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 
 const bytesPerMs = 48;
 const beatMs = secondMs;
-export const msPerChar = 65;
 // The sound's way to the device, and what the device keeps ready.
 const lagMs = 150;
 
@@ -116,7 +116,7 @@ export class SpokenAnswers {
     }
     const { text, from, ms, made } = current;
     const spokenMs = this.clock.now() - this.#speech.startedAt - from - lagMs;
-    const wholeMs = made ? ms : Math.max(ms, text.length * msPerChar);
+    const wholeMs = made ? ms : Math.max(ms, text.length * msPerSpokenChar);
     const heardChars = wholeWords(text, (text.length * clamp(spokenMs, 0, wholeMs)) / wholeMs);
     this.events.answerDelta({ text, heardChars });
   }
@@ -151,7 +151,7 @@ export class SpokenAnswers {
   #tell({ text, ms, heardMs = ms, brokenOff }: Answer): void {
     if (!text || heardMs === 0) return;
     const isCutShort = brokenOff && heardMs >= ms;
-    const wholeMs = isCutShort ? Math.max(ms, text.length * msPerChar) : ms;
+    const wholeMs = isCutShort ? Math.max(ms, text.length * msPerSpokenChar) : ms;
     const heardChars = wholeWords(text, (text.length * heardMs) / wholeMs);
     this.events.said(text, heardChars < text.length ? { heardChars } : {});
   }

@@ -6,6 +6,7 @@ export interface VoiceConfig {
   instructions: string;
   /** One that the provider does not know is as good as none. */
   voice?: string;
+  /** For a voice that heeds one. */
   speed?: number;
   /** Words and names as they are written, with commas between them, for a provider that asks for them apart. */
   vocabulary?: string;

@@ -1,9 +1,9 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { VoiceFailure } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
+import { voiceEngineLabels } from '../../../common/records/voice-offer.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { engineLabels } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 
 const failuresKept = 10;
@@ -51,9 +51,9 @@ export function lastVoiceFailure(
 
 /** `missed`: the voice that did not connect; none for one that ended. `other`: the one that speaks instead. */
 export function otherVoiceNote(missed: VoiceEngineId | undefined, why?: string, other?: VoiceEngineId): string {
-  const what = missed ? `${engineLabels[missed]} didn't connect` : 'The live voice ended';
+  const what = missed ? `${voiceEngineLabels[missed]} didn't connect` : 'The live voice ended';
   const reason = why?.replace(/[. ]+$/, '');
-  const instead = other && (other === 'talker' ? 'the free voice' : engineLabels[other]);
+  const instead = other && (other === 'talker' ? 'the free voice' : voiceEngineLabels[other]);
   return `${what}${reason ? `: ${reason}` : ''}${instead ? ` – using ${instead}` : ''}.`;
 }
 

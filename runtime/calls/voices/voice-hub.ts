@@ -19,7 +19,6 @@ import { boundCall, boundLiveCall } from '../words/nearby-words.ts';
 import { callAgentsOf, voiceAgentOf } from '../words/voice-agent.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';
 import { HeldVoices } from './held-voices.ts';
-import { requireHolder, requireVoice } from './require-holder.ts';
 import { VoiceEnds } from './voice-ends.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
@@ -231,4 +230,19 @@ export class VoiceHub {
     const { transport = 'device-speech' } = this.main(callId) ?? {};
     if (log.holds(callId)) log.write(callId, (record) => withLiveVoice(record, transport !== 'device-speech'));
   }
+}
+
+/** Gives the chat of a running call whose sound the device has. */
+function requireHolder({ calls: { log } }: Services, callId: string, key: string): string {
+  const details = { callId };
+  const running = log.running().find((call) => call.callId === callId);
+  if (!running) throw new OstrelError('not_found', 'The call is not running.', { details });
+  if (log.holder(callId) !== log.who(key))
+    throw new OstrelError('forbidden', "Another device holds this call's audio.", { details });
+  return running.conversationId;
+}
+
+function requireVoice(voice: HeldVoice | undefined, callId: string): HeldVoice {
+  if (voice) return voice;
+  throw new OstrelError('not_found', 'No live voice runs in this call.', { details: { callId } });
 }

@@ -1,8 +1,10 @@
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
+import type { AgentVoice } from '../../../common/records/agent.ts';
 import type { CallVoice } from '../../../common/records/call.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
-import { voiceTransports } from '../../models/voices/voice-offers.ts';
+import { speedFor, voiceTransports } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
@@ -30,8 +32,10 @@ export function voicePlan(
   besides = '',
 ): VoicePlan {
   const agentId = key || call.speaker() || voiceAgentOf(services, chatId);
-  const { name: voice = key ? otherVoice(agentId, besides) : undefined, speed } =
-    services.agents.get(agentId)?.voice ?? {};
+  const { name, speed: ownSpeed, ...rest }: AgentVoice = services.agents.get(agentId)?.voice ?? {};
+  rest satisfies NothingElse;
+  const voice = name ?? (key ? otherVoice(agentId, besides) : undefined);
+  const speed = speedFor(candidate.offer.id, ownSpeed);
   const plan = { chatId, callId, key, agentId, leg, candidate };
   if (!isPersonSource(leg.source))
     return { ...plan, config: { voice, speed, instructions: outsideInstructions(services, agentId) } };

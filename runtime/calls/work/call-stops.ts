@@ -1,15 +1,22 @@
 import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
 import { withStop, withStopLeft } from '../../../common/calls/record-changes.ts';
+import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
-import type { CallStop } from '../../../common/records/call.ts';
+import type { CallRecord, CallStop, CallStoppedWork } from '../../../common/records/call.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { hasEnded } from '../../../common/records/split.ts';
+import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines } from '../../../common/text/wording.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { isOrderWaiting, waitingOrders } from '../../org/delivery/call-orders.ts';
+import { dropOrders, isOrderWaiting, waitingOrders } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
+import { stopChatWork } from '../../turns/stop-chat-work.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { nameHere } from '../../visibility/member-names.ts';
 import {
@@ -23,14 +30,12 @@ import {
 } from '../../visibility/whose-words.ts';
 import { wasThere } from '../hub/attendance.ts';
 import type { CallRow } from '../log/call-rows.ts';
+import { handedOver } from '../words/handed-over.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';
 import type { CallToAgents } from './call-to-agents.ts';
-import { callView } from './call-view.ts';
-import { type ResumeHow, resumeNote } from './resume-note.ts';
-import { StopHolds } from './stop-holds.ts';
-import { chatOfTurn, stopTurn, withTurn, wordsOfWork } from './stopped-work.ts';
+import { type CallView, callView } from './call-view.ts';
 
 export const stoppedRules =
   'My work is stopped. My whole answer is one word, "Stopped." ("Gestoppt." in German) – nothing else – and I listen until they have explained.';
@@ -235,4 +240,134 @@ export class CallStops {
 
 function stoppedNow({ record: { stop } }: Pick<CallAtWork, 'record'>): CallStop | undefined {
   return stop?.left ? undefined : stop;
+}
+
+const doingChars = 200;
+const shownParts = 12;
+
+type ResumeHow = 'word' | 'button' | 'typed' | 'voice' | 'call ended';
+
+/** What a stopped agent reads when its work goes on. */
+function resumeNote(
+  { ran, parts, doing }: CallStoppedWork,
+  stoppedAt: number,
+  { how, text }: { how: ResumeHow; text: string },
+  { person, time }: Pick<CallView, 'person' | 'time'>,
+): string {
+  const stopped = `My voice stopped me at ${time(stoppedAt)}`;
+  const left = doing
+    ? `(I was running: ${briefly(doing)} – check what it left half done)`
+    : '(check what my stopped turn left half done)';
+  const titles = parts.slice(0, shownParts).map((title) => inQuotes(title));
+  return asLines([
+    ran ? `${stopped} ${left}.` : `${stopped}, before I had started on what was handed to me.`,
+    titles.length > 0 && `My parts ${titles.join(', ')} were stopped too – I start them again if the work goes on.`,
+    whyGoOn(how, person, text),
+  ]);
+}
+
+function whyGoOn(how: ResumeHow, person: string, text: string): string {
+  const said = text.trim() && inQuotes(handedOver(text), Infinity);
+  if (said && how === 'typed') return `Then ${person} wrote in the call's chat: ${said}`;
+  if (said && how === 'voice') return `My voice judged their explanation complete and passes on: ${said}`;
+  if (how === 'call ended') return `Then ${person} explained and ended the call${said ? `: ${said}` : '.'}`;
+  const by = { button: 'the Continue button', word: 'a resume word', typed: 'typed', voice: 'voice' }[how];
+  return `Then ${person} let me go on (${by}).`;
+}
+
+function briefly(text: string): string {
+  return inQuotes(text, doingChars).slice(1, -1);
+}
+
+function chatOfTurn({ conversationId, chats }: LiveActivity): string | undefined {
+  return conversationId ?? chats?.[0];
+}
+
+/** Adds a running turn to what was stopped of its agent so far, whose first chat and task stay. */
+function withTurn(
+  services: Services,
+  turn: LiveActivity,
+  known: CallStoppedWork | undefined,
+  doing: string,
+): CallStoppedWork {
+  const { agentId, runId, split } = turn;
+  const conversationId = chatOfTurn(turn);
+  const groups = conversationId ? services.splits.list({ agentId, conversationId, active: true }) : [];
+  const parts = groups.flatMap(({ splits }) => splits.filter((part) => !hasEnded(part)).map(({ title }) => title));
+  const taskId = turn.taskId ?? groups.find(({ id }) => id === split?.groupId)?.taskId;
+  const place = known?.ran ? known : { conversationId, taskId };
+  const words = wordsOfTurn(services, runId);
+  return {
+    agentId,
+    conversationId: place.conversationId,
+    taskId: place.taskId,
+    ran: true,
+    parts: [...new Set([...(known?.parts ?? []), ...parts])],
+    doing: known?.doing || doing,
+    // It goes on later, and perhaps on another PC.
+    wokenBy: lastingWords(known ? joinedWords(wordsOfWork(known), words) : words),
+  };
+}
+
+function wordsOfWork({ wokenBy }: CallStoppedWork): WhoseWords {
+  return storedWords(wokenBy) ?? nobodysWords;
+}
+
+/** Ends once the turn has. */
+async function stopTurn(services: Services, turn: LiveActivity, by: string): Promise<void> {
+  const chatId = chatOfTurn(turn);
+  if (chatId) await stopChatWork(services, chatId, turn.agentId, by, true);
+  else await services.turns.cancelRun(turn.runId, { by, at: services.clock.now(), kind: 'turn' });
+}
+
+/** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
+class StopHolds {
+  /** By call. */
+  readonly #held = new Map<string, string[]>();
+  readonly #unfollow: (() => void)[];
+
+  constructor(private readonly services: Services) {
+    const { bus } = services;
+    const take = (line: Message) => this.#take(line);
+    this.#unfollow = [bus.on('message.created', take), bus.on('message.updated', take)];
+  }
+
+  /** At start-up: calls that another PC holds may have work here stopped. */
+  seed(): void {
+    const since = this.services.clock.now() - hourMs;
+    for (const line of this.services.chats.messageStore.openCallRows(since)) this.#take(line);
+  }
+
+  follow({ id, stop }: CallRecord): void {
+    const { dispatcher, wakes, clock, agents } = this.services;
+    const key = `call-stop:${id}`;
+    // What the call gave somebody here may be known to no other PC.
+    const given = stop ? agents.list().filter((agent) => waitingOrders(this.services, agent.id, id).length > 0) : [];
+    const agentIds = [
+      ...new Set([...(stop?.work ?? []).map(({ agentId }) => agentId), ...given.map((agent) => agent.id)]),
+    ];
+    const leftMs = stop && !stop.left ? stop.at + workStopHoldMs + minuteMs - clock.now() : 0;
+    if (leftMs > 0) {
+      this.#held.set(id, agentIds);
+      for (const agentId of agentIds) dispatcher.hold(agentId, key, leftMs);
+      return;
+    }
+    if (stop?.left) for (const agentId of agentIds) dropOrders(this.services, agentId, id);
+    for (const agentId of this.#held.get(id) ?? []) {
+      // What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice.
+      for (const wake of waitingOrders(this.services, agentId, id))
+        wakes.wake({ ...wake, note: undefined, dueAt: undefined });
+      dispatcher.release(agentId, key);
+    }
+    this.#held.delete(id);
+  }
+
+  stop(): void {
+    for (const unfollow of this.#unfollow) unfollow();
+  }
+
+  #take(line: Message): void {
+    const record = callRecordOf(line);
+    if (record) this.follow(record);
+  }
 }

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
@@ -67,7 +67,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
     },
     full: sources.mailFull(connector),
     notInSent: sources.lettersNotInSent(connector),
-  } satisfies MailTarget);
+  } satisfies EachField<MailTarget>);
   sources.newest.set(connector, target);
   return target;
 }

@@ -35,7 +35,10 @@ const mostRenewed = 1000;
 /** A keychain may wait for the person to unlock it. */
 const deadlines = [minuteMs, 3 * minuteMs];
 
-/** The key that names the company. Each of its devices holds it, the private half sealed. */
+/**
+ * The key that names the company. Each of its devices holds it, members' PCs too, the private half sealed. One that was removed
+ * keeps it until there is a new one, so whoever has nothing else to show proves nothing by it.
+ */
 export class CompanyKey {
   #held?: HeldKey;
   #opening?: Promise<boolean>;

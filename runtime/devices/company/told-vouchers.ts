@@ -6,7 +6,8 @@ import { ceoDevice, isCeo, isIn, isOnesOwn, type Lists, restsOn } from './compan
 /**
  * On whose word a device is in that a CEO's PC tells of. That PC may name another than itself, so that what it lets in outlasts
  * it, or passes for a member's own. So a device that is new here is in on the teller's word, unless it is said to be in through
- * somebody with less of a say; and nobody takes back their own word, but to say that it has ended.
+ * somebody with less of a say; and nobody takes back their own word, but to say that it has ended. Where the yes was given at
+ * another PC than the one that was asked, each of the two goes on naming the other: a stolen one would say the same.
  */
 export function toldVoucher(
   numbers: Lists,

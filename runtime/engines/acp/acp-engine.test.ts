@@ -13,7 +13,7 @@ import { errorResult } from '../../tools/tool-result.ts';
 import type { EngineEvent } from '../contract/engine-event.ts';
 import type { EngineRequest, InputItem } from '../contract/engine-request.ts';
 import { AcpEngine } from './acp-engine.ts';
-import { acpPromptBlocks } from './turn/prompt-blocks.ts';
+import { acpPromptBlocks } from './turn/run-acp-turn.ts';
 
 const said = (text: string, more = {}) => ({
   sessionUpdate: 'agent_message_chunk',

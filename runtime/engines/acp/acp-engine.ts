@@ -1,28 +1,29 @@
+import { rm } from 'node:fs/promises';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { providerName } from '../../../common/models/providers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { cliConfigDir } from '../../models/accounts/sign-ins/homes/home-places.ts';
+import type { Outside } from '../../outside/outside.ts';
 import type { Services } from '../../services.ts';
 import { engineCwdDir } from '../../storage/data-paths.ts';
 import type { AccountCheck, AuthMethod, Engine, ListedModel } from '../contract/engine.ts';
 import { engineErrors } from '../contract/engine-errors.ts';
+import { emitEvent } from '../contract/engine-event.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
 import { liveBlock } from '../shared/input-parts.ts';
 import { AcpProcesses } from './acp-processes.ts';
 import { authenticateAcp } from './authenticate-acp.ts';
 import type { AcpAgent, AcpSession } from './connection/acp-agent.ts';
-import { isAcpAuthRequired } from './connection/acp-errors.ts';
-import type { AcpSessionConfig } from './connection/session-config.ts';
-import { acpModelListing, readAcpConfig } from './connection/session-config.ts';
-import { acpAgentSpec } from './launch/acp-agents.ts';
+import { AcpRpcError, acpCodes, isAcpAuthRequired, isAcpError } from './connection/acp-errors.ts';
+import { type AcpSessionConfig, acpModelListing, readAcpConfig } from './connection/session-config.ts';
+import { acpAgentSpec, hubServer } from './launch/acp-agents.ts';
 import type { AcpLaunch } from './launch/acp-launcher.ts';
-import { deleteAcpSession } from './launch/delete-acp-session.ts';
 import { holdsAgentSettings } from './launch/folder-settings.ts';
 import { McpAddresses } from './mcp-addresses.ts';
-import { openAcpSession } from './open-acp-session.ts';
-import type { Ending } from './turn/endings.ts';
-import { acpFailure, interrupted, sessionLost, signedOutText } from './turn/endings.ts';
+import { acpFailure, type Ending, interrupted, sessionLost, signedOutText } from './turn/endings.ts';
 import { runAcpTurn } from './turn/run-acp-turn.ts';
 import { untilAborted } from './until-aborted.ts';
 
@@ -153,7 +154,7 @@ export class AcpEngine implements Engine {
     try {
       const aside = engineCwdDir(paths);
       // What agents left in a folder would be read as the instructions of a helper call.
-      const cwd = !request.mcp || holdsAgentSettings(agent.launch, request.cwd, aside) ? aside : request.cwd;
+      const cwd = !request.mcp || holdsAgentSettings(agent.launch.provider, request.cwd, aside) ? aside : request.cwd;
       return (await openAcpSession({ agent, addresses: this.#addresses, request, cwd })) ?? sessionLost(name);
     } catch (error) {
       return acpFailure(error, name, request.session !== undefined, clock.now());
@@ -199,4 +200,68 @@ function contextText(request: EngineRequest, opened: AcpSession, { hint }: AcpLa
   ]
     .filter(Boolean)
     .join('\n\n');
+}
+
+interface Opening {
+  agent: AcpAgent;
+  addresses: McpAddresses;
+  request: EngineRequest;
+  cwd: string;
+}
+
+/** Opens a new session, or the stored one that the running agent does not hold. Nothing when that one is lost. */
+async function openAcpSession(opening: Opening): Promise<AcpSession | undefined> {
+  const { agent, addresses, request, cwd } = opening;
+  const ref = request.session?.ref;
+  if (ref && !agent.info.resumeSession && !agent.info.loadSession) return undefined;
+  const { mcpServers, key } = await hub(opening);
+  try {
+    const params = { cwd, mcpServers };
+    const answer = await (ref
+      ? reopen(agent, { sessionId: ref, ...params })
+      : agent.conn.request('session/new', params, 60 * secondMs));
+    const id = ref ?? asText(asObject(answer).sessionId);
+    if (!id || id.length > 500) throw new AcpRpcError('remote', acpCodes.internal, 'no session id');
+    return agent.addSession({ id, cwd, proxyKey: key }, answer);
+  } catch (error) {
+    addresses.drop(key);
+    if (ref && isAcpError(error, 'remote') && !isAcpAuthRequired(error)) return undefined;
+    throw error;
+  }
+}
+
+async function reopen({ conn, info }: AcpAgent, params: JsonObject): Promise<unknown> {
+  const send = (method: string) => conn.request(method, params, 120 * secondMs);
+  if (!info.resumeSession) return send('session/load');
+  return send('session/resume').catch((error) => {
+    if (info.loadSession && isAcpError(error, 'remote') && error.rpcCode === acpCodes.methodNotFound) {
+      return send('session/load');
+    }
+    throw error;
+  });
+}
+
+/** The route is bound at once: the agent lists the tools while it opens the session. */
+async function hub({ agent, addresses, request }: Opening): Promise<{ mcpServers: JsonObject[]; key?: string }> {
+  if (!request.mcp) return { mcpServers: [] };
+  if (!agent.info.mcpHttp) {
+    emitEvent(request, { type: 'status', note: `${agent.launch.name} cannot use Tamsel tools (no HTTP MCP)` });
+    return { mcpServers: [] };
+  }
+  const { key, url } = await addresses.endpoint();
+  addresses.bind(key, request.mcp);
+  return { mcpServers: [{ type: 'http', name: hubServer, url, headers: [] }], key };
+}
+
+async function deleteAcpSession(outside: Outside, account: Account, id: string): Promise<string> {
+  const filesOf = acpAgentSpec(account.provider)?.sessionFiles;
+  const configDir = cliConfigDir(account, outside);
+  if (typeof filesOf !== 'function' || !configDir) {
+    throw new OstrelError('unavailable', `It is not known where ${providerName(account.provider)} keeps its sessions.`);
+  }
+  // It becomes part of paths.
+  if (!/^[\w-]{8,}$/.test(id)) return 'missing';
+  const paths = await filesOf(configDir, id);
+  for (const path of paths) await rm(path, { recursive: true, force: true });
+  return 'deleted';
 }

@@ -1,4 +1,5 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
+import type { AcpProvider, AgentsWith } from '../../../common/models/coding-agents.ts';
 import { providerName } from '../../../common/models/providers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { cutText, oneLine } from '../../../common/text/cut-text.ts';
@@ -10,9 +11,14 @@ import type { AuthMethod, Engine } from '../contract/engine.ts';
 import { acpSignInMinutes } from './authenticate-acp.ts';
 import { AcpAgent } from './connection/acp-agent.ts';
 import { isAcpAuthRequired } from './connection/acp-errors.ts';
-import type { AcpAgentSpec, AcpProvider } from './launch/acp-agents.ts';
 
 const probeMs = 15 * secondMs;
+
+/** By its id and name, the method of `authenticate` that signs in to the plan. */
+const signInMethods: Partial<Record<string, RegExp>> = {
+  'gemini-cli': /oauth|google/i,
+  antigravity: /^oauth-personal\b/i,
+} satisfies Record<AgentsWith<'signIn', 'protocol'>, RegExp>;
 
 const refusals: [AcpProvider, RegExp, string][] = [
   [
@@ -59,29 +65,30 @@ export async function probeAcpSignIn(
 }
 
 /** Starts the agent's own sign-in, which opens the browser. `done` never fails. */
-export async function startAcpSignIn(engine: Engine, account: Account, spec: AcpAgentSpec) {
-  const name = providerName(spec.provider);
+export async function startAcpSignIn(engine: Engine, account: Account) {
+  const { provider } = account;
+  const name = providerName(provider);
   const refused = (message: string) => new OstrelError('unavailable', message);
   if (!engine.authMethods || !engine.authenticate) throw refused(`${name} is not available.`);
-  const method = acpSignInMethod(spec, await engine.authMethods(account));
+  const method = acpSignInMethod(provider, await engine.authMethods(account));
   if (!method) {
     throw refused(`${name} offers no sign-in Tamsel can start. Sign in once in ${name} itself, then check again.`);
   }
   const done: Promise<{ ok: boolean; message?: string }> = engine.authenticate(account, method.id).then(
     (ok) => (ok === 'timeout' ? { ok: false, message: signInTimeoutText(acpSignInMinutes) } : { ok }),
-    (error) => ({ ok: false, message: acpSignInRefusal(spec, errorText(error)) }),
+    (error) => ({ ok: false, message: acpSignInRefusal(provider, errorText(error)) }),
   );
   return { done };
 }
 
-function acpSignInMethod({ signInMethod }: AcpAgentSpec, methods: AuthMethod[]): AuthMethod | undefined {
+function acpSignInMethod(provider: string, methods: AuthMethod[]): AuthMethod | undefined {
   return methods.find(({ id, name }) => {
     const words = `${id} ${name}`;
-    return signInMethod?.test(words) && !/api[\s_-]?key|vertex/i.test(words);
+    return signInMethods[provider]?.test(words) && !/api[\s_-]?key|vertex/i.test(words);
   });
 }
 
-function acpSignInRefusal({ provider }: AcpAgentSpec, message: string): string {
+function acpSignInRefusal(provider: string, message: string): string {
   const said = oneLine(message);
   const known = refusals.find(([of, pattern]) => of === provider && pattern.test(said));
   return known?.[2] ?? `${providerName(provider)} refused the sign-in: ${cutText(said, 300)}`;

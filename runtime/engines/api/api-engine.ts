@@ -1,3 +1,4 @@
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { noModelYet } from '../../../common/models/accounts/blocked.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
@@ -18,7 +19,6 @@ import type { EngineRequest, EngineResult } from '../contract/engine-request.ts'
 import { type ApiConnection, getFromProvider } from './api-connection.ts';
 import type { ApiConversation } from './api-conversation.ts';
 import { DispensableFields } from './dispensable-fields.ts';
-import { SchemaAnswers } from './schema-answers.ts';
 import { ToolLoop } from './tool-loop.ts';
 
 const maxModels = 500;
@@ -26,6 +26,9 @@ const maxNameLength = 200;
 /** OpenRouter describes each of its hundreds of models at length. */
 const maxListingBytes = 8 * mebibyte;
 const keyMissing = 'Add an API key for this connection.';
+
+/** Claude refuses a schema with these, and other services some of them. Whoever asked checks the answer anyway. */
+const bounds: readonly string[] = ['minimum', 'maximum', 'minLength', 'maxLength', 'minItems', 'maxItems'];
 
 export interface ApiEngineOptions {
   apiKey(account: Account): Promise<string | undefined>;
@@ -161,4 +164,39 @@ function failedCheck(thrown: unknown): AccountCheck {
   if (error?.code === 'rate_limited') return { state: 'cooling', message };
   if (error?.details?.unreachable) return { state: 'unreachable' };
   return { state: message === statusError(401).message ? 'needs_login' : 'error', message };
+}
+
+/**
+ * Gets answers that follow a schema. A model that takes no schema is told it in words, and from then on at once: which
+ * models those are changes too often to be listed.
+ */
+class SchemaAnswers {
+  readonly #inWords = new Set<string>();
+
+  async ask(
+    request: EngineRequest,
+    baseUrl: string,
+    run: (request: EngineRequest) => Promise<EngineResult>,
+  ): Promise<EngineResult> {
+    const { outputSchema, system, model } = request;
+    if (!outputSchema) return run(request);
+    const id = `${baseUrl} ${model}`;
+    if (!this.#inWords.has(id)) {
+      const result = await run({ ...request, outputSchema: withoutBounds(outputSchema) });
+      const { code, details: { setup, refused, overflow } = {} } = result.error ?? {};
+      if (code !== 'bad_request' || setup || refused || overflow || request.signal.aborted) return result;
+    }
+    const told = `I answer with one JSON object that follows this JSON schema, and write nothing else:\n${JSON.stringify(outputSchema)}`;
+    const stable = [system.stable, told].filter(Boolean).join('\n\n');
+    const result = await run({ ...request, outputSchema: undefined, system: { ...system, stable } });
+    if (result.stop === 'done') this.#inWords.add(id);
+    return result;
+  }
+}
+
+function withoutBounds(schema: JsonSchema): JsonSchema {
+  const text = JSON.stringify(schema, (key, value) =>
+    typeof value === 'number' && bounds.includes(key) ? undefined : value,
+  );
+  return JSON.parse(text);
 }

@@ -1,23 +1,48 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { agentChildEnv } from '../../ot/agent-child-env.ts';
+import type { Services } from '../../services.ts';
+import { accountsDirs, claudeTranscriptsDir, engineCwdDir, enginePromptsDir } from '../../storage/data-paths.ts';
+import { commandRefusal } from '../../tools/shell/command-refusal.ts';
+import { runCli } from '../cli/run-cli.ts';
 import type { AccountCheck, Engine, ListedModel } from '../contract/engine.ts';
 import type { EngineRequest, EngineResult, SessionRef } from '../contract/engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from '../contract/session-requests.ts';
 import { ClaudeAuthProbe, unansweredCheck } from './account/auth-probe.ts';
 import { claudeModelList } from './account/model-list.ts';
-import { purgeClaudeHistories } from './account/purge-histories.ts';
-import type { ClaudeOptions } from './claude-cli.ts';
-import { notInstalledText, requireClaude } from './claude-cli.ts';
+import { type ClaudeOptions, envFor, notInstalledText, requireClaude } from './claude-cli.ts';
 import { ClaudeState } from './engine-state.ts';
 import { keptTurn, startKept } from './kept/kept-turn.ts';
 import { runTurn } from './turn/run-turn.ts';
 import { isToolTurn } from './turn/turn-launch.ts';
 
+export function createClaudeEngine(services: Services): ClaudeEngine {
+  const { supervisor, finder, clock, outside, paths, managedPaths, log } = services;
+  return new ClaudeEngine({
+    supervisor,
+    finder,
+    clock,
+    outside,
+    env: agentChildEnv(services),
+    cwd: engineCwdDir(paths),
+    promptsDir: enginePromptsDir(paths),
+    transcriptsDir: claudeTranscriptsDir(paths),
+    accountsRoots: accountsDirs(paths),
+    security: () => ({
+      gate: services.security,
+      commandRefusal: (command, cwd) => commandRefusal(services, command, { cwd }),
+    }),
+    managed: managedPaths,
+    lifecycle: (note, about) => log.info(note, about),
+  });
+}
+
 /** Runs turns on Claude Code, the coding agent that the person has installed and signed in to. */
-export class ClaudeEngine implements Engine {
+class ClaudeEngine implements Engine {
   readonly id = 'claude';
   readonly caps = {
     sessions: true,
@@ -139,4 +164,25 @@ export class ClaudeEngine implements Engine {
     await turns.releaseAll();
     await waitAtMost(secondMs, sessions.allClosed());
   }
+}
+
+/** Has Claude Code delete every session that it keeps for the account. */
+async function purgeClaudeHistories(
+  options: ClaudeOptions,
+  account: Account,
+): Promise<{ purged: boolean; message?: string }> {
+  const program = await requireClaude(options);
+  const { code, stdout, stderr, timedOut } = await runCli(options.supervisor, program, ['purge', '--all', '--yes'], {
+    owner: `claude-purge:${account.id}`,
+    env: envFor(options, account),
+    cwd: options.cwd,
+    timeoutMs: 2 * minuteMs,
+    maxBytes: mebibyte,
+  });
+  if (timedOut) throw new OstrelError('timeout', 'Claude Code did not finish deleting its histories.');
+  const said = `${stdout}\n${stderr}`;
+  const hadNone = /No Claude Code project data found/i.test(said);
+  if (code === 0 && (/\bPurged\b/.test(said) || !hadNone)) return { purged: true };
+  if (hadNone) return { purged: false, message: 'Claude Code had no stored sessions for this account.' };
+  throw new OstrelError('internal', `Claude Code could not delete its histories (exit ${code ?? 'unknown'}).`);
 }

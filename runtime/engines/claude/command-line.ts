@@ -38,7 +38,10 @@ export const toolTurnVariables = {
   ENABLE_TOOL_SEARCH: 'false',
 };
 
-/** Without sub-agents, schedules and questions: those are the runtime's. */
+/**
+ * Without sub-agents, schedules and questions: those are the runtime's. One that is added here needs its facts in
+ * `claudeStepFacts`, a rule that makes it ask, and a row in `tests/peers/claude/gate.test.ts`.
+ */
 export function allowedNativeTools(platform = process.platform): string[] {
   const shells = platform === 'win32' ? ['Bash', 'PowerShell'] : ['Bash'];
   return [...shells, 'TaskStop', 'Read', 'Glob', 'Grep', 'Edit', 'Write', 'NotebookEdit', 'WebSearch', 'WebFetch'];

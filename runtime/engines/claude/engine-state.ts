@@ -1,9 +1,11 @@
 import type { Account } from '../../../common/records/account.ts';
-import type { ClaudeOptions } from './claude-cli.ts';
+import { askClaude, type ClaudeOptions } from './claude-cli.ts';
 import { KeptProcesses } from './kept/kept-processes.ts';
 import { ClaudeSessions } from './sessions/claude-sessions.ts';
-import { ContextCeiling } from './turn/context-ceiling.ts';
 import { ClaudeTurnRunner } from './turn/turn-runner.ts';
+
+/** The runtime folds a context between turns, well below this. Within one turn only Claude Code can. */
+const compactAtTokens = 400_000;
 
 /** What normal and kept turns share. */
 export class ClaudeState {
@@ -31,5 +33,22 @@ export class ClaudeState {
 
   rememberWindows(account: Account, windows: ReadonlyMap<string, number>): void {
     this.#windows.set(account.id, new Map([...this.windows(account), ...windows]));
+  }
+}
+
+/** Keeps a long turn from filling a million-token window, where the installed version has a flag for it. */
+class ContextCeiling {
+  args: string[] = [];
+  #version?: string;
+
+  constructor(private readonly options: ClaudeOptions) {}
+
+  /** For later turns. An unknown flag would end every turn, so none is passed before this version's help is read. */
+  async learn(version: string | undefined): Promise<void> {
+    if (!version || version === this.#version) return;
+    [this.#version, this.args] = [version, []];
+    const help = await askClaude(this.options, 'help').catch(() => undefined);
+    if (version === this.#version && help?.includes('--autocompact <'))
+      this.args = ['--autocompact', `${compactAtTokens}`];
   }
 }

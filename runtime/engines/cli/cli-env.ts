@@ -1,8 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { keyVariables } from '../../../common/models/providers.ts';
 import type { Environment } from '../../outside/addresses.ts';
+import { codingAgentFiles } from './coding-agent-files.ts';
 
-const withheld = new Set<string>([...keyVariables, 'GROK_CODE_XAI_API_KEY', 'GROK_AUTH', 'GROK_AUTH_PATH']);
+const withheld = new Set<string>([
+  ...keyVariables,
+  ...Object.values(codingAgentFiles).flatMap((files) => files.keyVariables),
+]);
 
 /** The environment of every coding CLI. With a provider's key in it, a plan login would silently bill that key. */
 export function cliEnv(env: Environment, extra: Environment = {}): NodeJS.ProcessEnv {

@@ -1,5 +1,6 @@
 import { compareVersions } from '../../../common/compare-versions.ts';
 
+/** Before one joins them, `tests/peers/codex` has run with it. */
 const codexVersions = ['0.167.0-alpha.3.2', '0.171.0-alpha.13', '0.171.0', '0.172.0'];
 const firstClaudeVersion = '2.1.303';
 

@@ -1,27 +1,53 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { asObject, asText, isPlainObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { codexUsage } from '../../models/accounts/usage/codex-usage.ts';
+import { agentChildEnv } from '../../ot/agent-child-env.ts';
+import type { Services } from '../../services.ts';
+import { engineCwdDir } from '../../storage/data-paths.ts';
 import { wipeDeletedRows } from '../../storage/deleted-rows/wipe-deleted-rows.ts';
+import { commandRefusal } from '../../tools/shell/command-refusal.ts';
 import type { AccountCheck, Engine, EngineCaps, ListedModel, RealtimeChannel } from '../contract/engine.ts';
 import type { EngineRequest, EngineResult, SessionRef, TraceCall } from '../contract/engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from '../contract/session-requests.ts';
-import { consumeResetCredit, readCodexAccount } from './account/read-codex-account.ts';
-import type { CodexRpc } from './app-server/codex-connection.ts';
-import { CodexRpcError } from './app-server/codex-connection.ts';
+import { type CodexRpc, CodexRpcError, methodNotFound } from './app-server/codex-connection.ts';
 import { probeCodexRebuild } from './rebuild/probe-codex-rebuild.ts';
 import { forkThread, rebuildThread } from './rebuild/rebuild-thread.ts';
-import type { CodexOptions } from './threads/codex-context.ts';
-import { CodexContext, notStartedText } from './threads/codex-context.ts';
+import { CodexContext, type CodexOptions, notStartedText } from './threads/codex-context.ts';
 import { cleanTerminals, codexHelperThread, deleteThread, releaseThread } from './threads/thread-requests.ts';
 import { threadSettings } from './threads/thread-settings.ts';
 import type { CodexTurn } from './turn/codex-turn.ts';
 import { runCodexTurn } from './turn/run-codex-turn.ts';
 
+export function createCodexEngine(services: Services): CodexEngine {
+  const { supervisor, finder, outside, clock, log } = services;
+  return new CodexEngine({
+    supervisor,
+    finder,
+    outside,
+    clock,
+    cwd: engineCwdDir(services.paths),
+    version: services.host.app.version,
+    env: agentChildEnv(services),
+    managed: services.managedPaths,
+    rewriteWorker: new URL('rewrite-worker.js', import.meta.url),
+    security: () => services.security,
+    commandRefusal: (command, cwd) => commandRefusal(services, command, { cwd }),
+    onLimits: (id, limits) => guarded(log, 'limits update failed', () => services.accounts.updateLimits(id, limits)),
+    log: (message, fields) => log.warn(message, fields),
+  });
+}
+
 /** Runs turns on Codex, through one `codex app-server` for each account. */
-export class CodexEngine implements Engine {
+class CodexEngine implements Engine {
   readonly id = 'codex';
   readonly steerConfirms = true;
   readonly caps: EngineCaps = {
@@ -197,5 +223,32 @@ export class CodexEngine implements Engine {
     await trust.settled();
     await Promise.all([...hosts.values()].map(({ server }) => server.dispose()));
     hosts.clear();
+  }
+}
+
+async function readCodexAccount(rpc: CodexRpc, details: boolean, clock: Clock): Promise<AccountCheck> {
+  const answer = await rpc.request('account/read', { refreshToken: false }).then(asObject, () => undefined);
+  if (!answer) return { state: 'error', message: 'Codex did not answer the account check.' };
+  if (!isPlainObject(answer.account)) {
+    return answer.requiresOpenaiAuth === false
+      ? { state: 'ok' }
+      : { state: 'needs_login', message: 'Sign in to Codex.' };
+  }
+  const { type, planType, email } = answer.account;
+  const isPlan = type === 'chatgpt';
+  const plan = asText(isPlan ? planType : type === 'apiKey' ? 'api' : type) || undefined;
+  const read = () => rpc.request('account/rateLimits/read', { excludeResetCreditDetails: !details });
+  const limits = isPlan ? codexUsage(await read().catch(() => undefined), clock.now()) : undefined;
+  return dropUndefined({ state: 'ok' as const, plan, email: asText(email) || undefined, limits });
+}
+
+async function consumeResetCredit(rpc: CodexRpc, idempotencyKey: string, creditId?: string): Promise<string> {
+  try {
+    const answer = await rpc.request('account/rateLimitResetCredit/consume', { idempotencyKey, creditId }, minuteMs);
+    return asText(asObject(answer).outcome);
+  } catch (error) {
+    if (!(error instanceof CodexRpcError)) throw error;
+    if (error.rpcCode !== methodNotFound && !/method not found|unknown variant/i.test(error.message)) throw error;
+    throw new OstrelError('unavailable', 'This Codex version cannot use resets. Update Codex, then try again.');
   }
 }

@@ -111,6 +111,7 @@ export interface Engine {
   rebuild?(request: RebuildRequest): Promise<SessionRef & { items: number }>;
   rebuildVersion?(account: Account): Promise<string | undefined>;
   probeRebuild?(account: Account, cwd: string): Promise<RebuildProbe>;
+  /** Whether a session's transcript is as the runtime left it, by the seal that the engine set after the last turn. */
   managedResume?(account: Account, ref: string): Promise<boolean>;
   /**
    * Has all go that its program keeps of a session, and of no other. Gives a short outcome for the log. Each engine must

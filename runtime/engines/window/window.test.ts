@@ -2,10 +2,9 @@ import { expect, test } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
 import { chatLinesToHide, type WindowLine } from './chat-lines-to-hide.ts';
 import { shortenCondensedArgs } from './condensed-call.ts';
-import { condensedOutput } from './condensed-output.ts';
 import { oldestToHide } from './oldest-to-hide.ts';
 import type { WindowItem } from './window-item.ts';
-import { windowPlan } from './window-plan.ts';
+import { condensedOutput, windowPlan } from './window-plan.ts';
 
 const prefix = 'Output set aside when that piece of work was finished.';
 

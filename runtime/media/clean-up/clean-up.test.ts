@@ -10,7 +10,7 @@ import { insertRows } from '../../../tests/support/insert-rows.ts';
 import type { TestCompany } from '../../../tests/support/test-company.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { writeChatNotes } from '../../storage/chats/chat-notes.ts';
-import { writeBody } from '../hearing/voice-notes/write-words.ts';
+import { writeBody } from '../hearing/voice-notes/voice-note-transcripts.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
 import { mediaBlock } from '../library/tool-media.ts';
 import { MediaRepo } from '../media-repo.ts';

@@ -1,5 +1,7 @@
 import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts';
+import { isCliProvider } from '../../../common/models/coding-agents.ts';
 import { loginMediaOption } from '../../../common/models/login-media-options.ts';
+import { isMediaProvider } from '../../../common/models/providers.ts';
 import { routingOf, sttViaPlan } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { listenOptions } from '../../models/helper-calls/listen-options.ts';
@@ -12,19 +14,6 @@ import { planLoginAccount } from './plan-login.ts';
 export type SttWayName = 'plan' | 'listener' | 'login' | 'service' | 'local';
 
 export type SttState = 'ready' | 'missing' | 'off';
-
-const noTranscriptionProviders = [
-  'codex',
-  'claude',
-  'anthropic',
-  'gemini-cli',
-  'antigravity',
-  'copilot',
-  'kimi-cli',
-  'grok-cli',
-  'elevenlabs',
-  'fal',
-];
 
 /** The ways to hear, in the order in which they are tried. */
 export function sttWays(services: Services, { choice } = mediaRoute(services, 'stt')): SttWayName[] {
@@ -62,7 +51,7 @@ export function listenerReady(services: Services, atHome = false): boolean {
 }
 
 export function hasTranscriptionEndpoint({ provider }: Account): boolean {
-  return !noTranscriptionProviders.includes(provider);
+  return !isCliProvider(provider) && !isMediaProvider(provider) && provider !== 'anthropic';
 }
 
 export function sttState(services: Services): SttState {

@@ -151,7 +151,7 @@ test('a model picked for a use is downloaded, and then hears what the person dic
   const { services, pulls } = await speaking();
   const stt = async () => (await modelUsesReport(services)).find(({ use }) => use === 'stt');
   expect(await stt()).toMatchObject({ kind: 'none', thisPc: true, action: { kind: 'download-model', target: canary } });
-  await services.stt.pullLocal(canary);
+  await services.localSpeech.pull(canary);
   expect([await stt(), pulls.at(-1)]).toMatchObject([
     { kind: 'this-pc', state: 'ready', modelId: canary },
     { state: 'done' },

@@ -1,12 +1,14 @@
 import { existsSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
+import { languageCode, languageHint } from '../../../common/dictation/language-hint.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
-import type { LocalSpeechModel } from '../../../common/models/local-speech-models.ts';
-import { speechModels } from '../../../common/models/local-speech-models.ts';
-import type { SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
-import { speechModelOffers } from '../../../common/models/speech-model-offers.ts';
+import { type LocalSpeechModel, speechModels } from '../../../common/models/local-speech-models.ts';
+import { type SpeechModelOffer, speechModelOffers } from '../../../common/models/speech-model-offers.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { pcm16Bytes } from '../../../common/sound/pcm.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { languageName } from '../../../common/text/language-name.ts';
@@ -15,26 +17,17 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { speechModelsDir } from '../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../services.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
+import { rawAudioKind } from '../audio/audio-kind.ts';
+import { type DecodedAudio, decodeRecording } from '../audio/decode-recording.ts';
 import { resampleInTurns } from '../audio/resample.ts';
 import { LocalSpeechEngine } from './engine/local-speech-engine.ts';
-import type { SpeechParts } from './engine/speech-parts.ts';
-import { realSpeechParts } from './engine/speech-parts.ts';
+import { realSpeechParts, type SpeechParts } from './engine/speech-parts.ts';
 import { installBytes, isSpeechModelInstalled } from './install/installed-model.ts';
-import type { PullOptions } from './install/model-pulls.ts';
-import { choiceKeys, ModelPulls } from './install/model-pulls.ts';
-import type { LocalHearing } from './recording-to-hear.ts';
-import { recordingToHear } from './recording-to-hear.ts';
-import { pickSpeechLanguage, speechLanguageOf } from './speech-language.ts';
+import { choiceKeys, ModelPulls, type PullOptions } from './install/model-pulls.ts';
 import { SoundTagger } from './tags/sound-tagger.ts';
 import { speakerOf } from './voice/speaker-of.ts';
 
-export interface SpeakRequest {
-  text: string;
-  /** The speaker's number. */
-  voice?: string;
-  language?: string;
-  signal?: AbortSignal;
-}
+export type SpeakRequest = ParamsOf<'voice.speak'> & { signal?: AbortSignal };
 
 const speakLimits = { characters: 2000, atOnce: 4, sampleRate: 24_000 };
 const spareBytesForVoice = 3e9;
@@ -146,7 +139,8 @@ export class LocalSpeech {
     };
   }
 
-  async speak({ text, voice, language, signal }: SpeakRequest): Promise<SpokenAudio> {
+  async speak({ text, voice, language, signal, ...rest }: SpeakRequest): Promise<SpokenAudio> {
+    rest satisfies NothingElse;
     if (!this.ttsModel()) void this.fetchVoice().catch(() => {});
     const model =
       this.ttsModel() ??
@@ -196,4 +190,46 @@ export class LocalSpeech {
   #locale(): string {
     return systemLocale(this.services.outside.env).locale;
   }
+}
+
+const largeBytes = 32 * mebibyte;
+
+interface LocalHearing {
+  fileId: string;
+  mime: string;
+  name: string;
+  language?: string;
+  dictation?: boolean;
+}
+
+/** The first 20 minutes of a stored recording. */
+async function recordingToHear(services: Services, { fileId, mime, name }: LocalHearing): Promise<DecodedAudio> {
+  try {
+    return await decodeRecording(services, fileId);
+  } catch (error) {
+    if (!(error instanceof OstrelError)) {
+      services.log.warn('host audio decode failed', { error: errorText(error) });
+      throwUnavailable('This recording could not be decoded on this PC.');
+    }
+    const isOwnRecording = rawAudioKind(mime, name) && (services.files.get(fileId)?.size ?? 0) <= largeBytes;
+    if (error.code !== 'bad_request' || !isOwnRecording) throw error;
+    throwBadRequest('This recording could not be read as WAV audio. Record again.');
+  }
+}
+
+/** English in a profile on a PC of another language is most often a default that nobody chose. */
+function speechLanguageOf(profileLanguage: string | undefined, locale: string | undefined): string {
+  return languageHint(profileLanguage, locale) ?? languageCode(locale) ?? 'en';
+}
+
+/** The language in which a model works. */
+export function pickSpeechLanguage(
+  { purpose, languages }: LocalSpeechModel,
+  hints: (string | undefined)[],
+  locale: string | undefined,
+): string {
+  const hinted = hints.flatMap((hint) => languageCode(hint) ?? []);
+  const system = languageCode(locale) ?? '';
+  const wanted = purpose === 'stt' && hinted[0] === 'en' ? [system, ...hinted] : [...hinted, system];
+  return wanted.find((code) => languages.includes(code)) ?? languages[0] ?? 'en';
 }

@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest';
 import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
 import { canary, voiceModel } from '../../../tests/support/speech-models.ts';
-import { wordTimes } from './engine/recognized-words.ts';
-import { speechLines } from './engine/speech-lines.ts';
+import { speechLines, wordTimes } from './engine/local-speech-engine.ts';
 import { groupSpeech, quietPieces } from './engine/utterances.ts';
-import { pickSpeechLanguage } from './speech-language.ts';
+import { pickSpeechLanguage } from './local-speech.ts';
 import { mergeSoundLabels, soundLabelLines } from './tags/sound-labels.ts';
-import { soundWindows } from './tags/sound-windows.ts';
-import { splitForSpeech } from './voice/split-for-speech.ts';
+import { soundWindows } from './tags/sound-tagger.ts';
+import { splitForSpeech } from './voice/speak-locally.ts';
 
 const inSamples = (...spans: [number, number][]) =>
   spans.map(([start, end]) => ({ start: Math.round(start * 16_000), end: Math.round(end * 16_000) }));

@@ -18,7 +18,7 @@ export function noteItem(note: MemoryNote): KnowledgeItem {
     description: note.description || undefined,
     body: note.text,
     tags: note.tags ?? [],
-    source: { ...sourceOf(note.source), trusted: !note.untrusted },
+    source: { ...sourceOf(note.source), trusted: !note.untrusted } satisfies EachField<Omit<KnowledgeSource, 'ref'>>,
     confidence: note.confidence ?? defaultConfidence,
     pinned: isPinnedPath(note.path),
     validFrom: note.validFrom,
@@ -46,7 +46,7 @@ export function itemNote(item: KnowledgeItem, updated: number): Omit<MemoryNote,
   } satisfies EachField<Omit<MemoryNote, 'path' | 'description' | 'extra'>>);
 }
 
-function sourceOf(text = ''): Omit<KnowledgeSource, 'trusted'> {
+function sourceOf(text = ''): Pick<KnowledgeSource, 'kind' | 'ref'> {
   if (text === humanId) return { kind: 'user' };
   const kind = sourceKinds.find((name) => text === name || text.startsWith(`${name}:`));
   const ref = kind ? text.slice(kind.length + 1) : text;

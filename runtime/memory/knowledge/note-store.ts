@@ -23,8 +23,7 @@ import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
 import { endOf, type NoteEnd } from './note-end.ts';
 
-export interface MemoryWrite
-  extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'by' | 'confidence'>> {
+export interface MemoryWrite extends Partial<Omit<MemoryNote, 'kind' | 'validTo' | 'updated' | 'untrusted' | 'extra'>> {
   /** Without a path: the note of this title in this folder, or a new one. */
   folder?: string;
   title: string;

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -22,6 +22,7 @@ import { type ColleagueView, colleagueView, refusedToColleagues } from '../../vi
 import { noteOpener, sourceOfOthers, writesMemory } from '../colleagues/colleague-memory.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { NoteEnd } from '../knowledge/note-end.ts';
+import type { MemoryWrite } from '../knowledge/note-store.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
 import { noteFacts, wordsOfNote } from '../words/note-facts.ts';
@@ -127,7 +128,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     source,
     by: agent.id,
     ...validity(args, context),
-  };
+  } satisfies EachField<Omit<MemoryWrite, 'path' | 'folder'>>;
   const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
   const { path, outcome, beside, replaced } = knowledge.memoryWrite({ ...content, path: target, folder });
@@ -230,7 +231,7 @@ function asReferenceKind(kind: string | undefined): ReferenceKind | undefined {
 }
 
 /** A time that cannot be read is refused: dropped, it would leave a note that never ends. */
-function validity(args: Args, { services }: ToolContext): { validFrom?: number; validTo: NoteEnd } {
+function validity(args: Args, { services }: ToolContext): { validFrom: number | undefined; validTo: NoteEnd } {
   const timeOf = (field: 'validFrom' | 'validTo') => {
     const text = args[field]?.trim();
     if (!text) return undefined;

@@ -6,6 +6,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { isColleague, isMailSender } from '../../visibility/colleague-ids.ts';
 import { type ColleagueTurnNeeds, ColleagueView } from '../../visibility/colleague-turn.ts';
 import { type Note, noteOpener } from '../colleagues/colleague-memory.ts';
+import type { MemoryNote } from '../folder/note-file.ts';
 import { hasEnded } from '../knowledge/note-end.ts';
 import { newestFirst } from './dated-facts.ts';
 import { saidAt, saidBy } from './said-by.ts';
@@ -16,22 +17,43 @@ export type NoteFacts = readonly string[] & { readonly [told]: true };
 /** What a search shows an agent. */
 export type FoundWords = string & { readonly [told]: true };
 
+type Shown = Note & Pick<KnowledgeItem, 'validTo'>;
 type Needs = ColleagueTurnNeeds & Pick<Services, 'clock' | 'settings'>;
 
+type Fact = (note: Shown, services: Needs) => string;
+
+/** What each field of a note adds to its facts. The others stand in its words, or only `memory.read` tells them. */
+const besideWords = {
+  path: undefined,
+  title: undefined,
+  description: undefined,
+  text: undefined,
+  kind: undefined,
+  tags: undefined,
+  updated: undefined,
+  source: ({ source }) => saidBy(source),
+  validFrom: undefined,
+  validTo: endText,
+  by: undefined,
+  confidence: undefined,
+  untrusted: undefined,
+  extra: undefined,
+} satisfies Record<keyof MemoryNote, Fact | undefined>;
+
 /** Whose words a note has, when they end, and that not everybody who reads the turn's answer may know them. */
-export function noteFacts(
-  services: Needs,
-  { runId }: { runId: string | undefined },
-): (note: Note & Pick<KnowledgeItem, 'validTo'>) => NoteFacts {
+export function noteFacts(services: Needs, { runId }: { runId: string | undefined }): (note: Shown) => NoteFacts {
   const isForAll = openToReaders(services, runId);
   return (note) => {
-    const { source, validTo } = note;
-    const end =
-      validTo &&
-      `${hasEnded(note, services.clock.now()) ? 'ended' : 'until'} ${dateAndTime(validTo, personZone(services))}`;
+    const facts = Object.values(besideWords).map((fact) => fact?.(note, services));
     const closed = !isForAll(note) && 'not everybody in this chat may know it';
-    return [saidBy(source), end, closed].filter(Boolean) as readonly string[] as NoteFacts;
+    return [...facts, closed].filter(Boolean) as readonly string[] as NoteFacts;
   };
+}
+
+function endText(note: Shown, services: Needs): string {
+  if (!note.validTo) return '';
+  const verb = hasEnded(note, services.clock.now()) ? 'ended' : 'until';
+  return `${verb} ${dateAndTime(note.validTo, personZone(services))}`;
 }
 
 export function wordsOfNote(note: KnowledgeItem, facts: NoteFacts): FoundWords {

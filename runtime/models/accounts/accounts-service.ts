@@ -3,13 +3,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { engineAccounts } from '../../../common/models/accounts/account-order.ts';
 import { mergeUsage } from '../../../common/models/accounts/merge-usage.ts';
-import {
-  type AccountProvider,
-  type EngineKind,
-  type InstallableCli,
-  isAcpEngine,
-  providerName,
-} from '../../../common/models/providers.ts';
+import { type InstallableCli, isAcpProvider } from '../../../common/models/coding-agents.ts';
+import { type AccountProvider, type EngineKind, providerName } from '../../../common/models/providers.ts';
 import type { Account, AccountHold, UsageLimits, UsageSummary } from '../../../common/records/account.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { AcpLauncher } from '../../engines/acp/launch/acp-launcher.ts';
@@ -21,14 +16,18 @@ import { checkAccount } from './checks/check-account.ts';
 import { CheckReadings } from './checks/check-readings.ts';
 import { DismissedLogins } from './detection/dismissed-logins.ts';
 import { FoundLogins } from './detection/found-logins.ts';
+import { CliInstaller } from './installs/cli-installer.ts';
 import { EndpointTests } from './keys/endpoint-tests.ts';
 import { envKey } from './keys/env-key.ts';
 import { watchKeyAccounts } from './keys/key-accounts-watch.ts';
 import { readKey } from './keys/key-secrets.ts';
 import { ProviderEntries } from './keys/provider-entries.ts';
+import { PlanResets } from './plan-resets.ts';
 import { removeAccount } from './remove-account.ts';
+import { AcpSignIns } from './sign-ins/acp-sign-ins.ts';
+import { CliSignIn } from './sign-ins/cli/cli-sign-in.ts';
+import { CliAccounts } from './sign-ins/homes/cli-accounts.ts';
 import { keepTwinsMerged } from './sign-ins/merge-twins.ts';
-import { signInParts } from './sign-ins/sign-in-parts.ts';
 import { SignOuts } from './sign-ins/sign-outs.ts';
 import { type AccountPatch, updateAccount } from './update-account.ts';
 
@@ -150,7 +149,7 @@ export class AccountsService {
 
   async login(id: string, options: { page?: boolean; away?: boolean } = {}) {
     const account = this.require(id);
-    return isAcpEngine(account.provider) ? this.signIns.acp.login(account) : this.signIns.cli.login(account, options);
+    return isAcpProvider(account.provider) ? this.signIns.acp.login(account) : this.signIns.cli.login(account, options);
   }
 
   async loginCode(id: string, code: string) {
@@ -266,4 +265,15 @@ export class AccountsService {
     this.monitor.publish();
     return true;
   }
+}
+
+/** Everything about signing coding CLIs in. */
+function signInParts(accounts: AccountsService) {
+  return {
+    homes: new CliAccounts(accounts),
+    cli: new CliSignIn(accounts),
+    acp: new AcpSignIns(accounts),
+    installer: new CliInstaller(accounts),
+    resets: new PlanResets(accounts),
+  };
 }

@@ -1,12 +1,12 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { defaultLabel, typedLabel } from '../../../common/models/accounts/account-labels.ts';
-import { type CliProvider, isAccountProvider, isCliProvider } from '../../../common/models/providers.ts';
+import { type CliProvider, isCliProvider, ownHomeProvider } from '../../../common/models/coding-agents.ts';
+import { isAccountProvider } from '../../../common/models/providers.ts';
 import type { AddedAccount } from '../../../common/records/account.ts';
 import type { AccountsService } from './accounts-service.ts';
 import { serverKey } from './detection/login-keys.ts';
 import { apiKeyAccountFields } from './keys/api-key-account-fields.ts';
 import { removeOwnKey } from './keys/key-secrets.ts';
-import { ownHomeProvider } from './sign-ins/homes/home-places.ts';
 import { updateAccount } from './update-account.ts';
 
 export interface NewAccount {

@@ -1,22 +1,26 @@
+import { errorText } from '../../../common/errors.ts';
 import { Held } from '../../../common/held.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
-import { accountReady } from '../../../common/models/accounts/blocked.ts';
-import { isCliProvider, isLocalAccount } from '../../../common/models/providers.ts';
+import { accountReady, isOutOfReach } from '../../../common/models/accounts/blocked.ts';
+import { isCliProvider } from '../../../common/models/coding-agents.ts';
+import { isLocalAccount, isMediaProvider } from '../../../common/models/providers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { engineIdOf, engineOf } from '../accounts/account-engine.ts';
 import { keyTwins } from '../accounts/keys/key-twins.ts';
 import { maskKeys } from '../accounts/keys/mask-keys.ts';
 import { refusalOfModel } from '../http/refused-model.ts';
-import { AccountListings } from './account-listings.ts';
-import { buildCatalog } from './build-catalog.ts';
 import { CatalogIndex } from './catalog-index.ts';
 import { catalogOrder } from './catalog-order.ts';
 import { CatalogStore } from './catalog-store.ts';
-import type { ModelKnowledge } from './entries/catalog-entry.ts';
-import { describeModel } from './entries/catalog-entry.ts';
+import { describeModel, entryFromListing, type ModelKnowledge } from './entries/catalog-entry.ts';
+import { cleanListing, type OfferedModel } from './entries/listing.ts';
+import { mediaModels } from './entries/media-models.ts';
+import { withNamedModels } from './entries/named-models.ts';
 import { listPrices, refreshListPrices } from './prices.ts';
 import { ModelPriors } from './priors/model-priors.ts';
 import { adoptStoredPriors, refreshModelPriors } from './priors/priors-feed.ts';
@@ -26,8 +30,8 @@ import { watchCatalogSources } from './watch-catalog-sources.ts';
 const leastRefreshGapMs = 10 * minuteMs;
 const relistMs = 6 * hourMs;
 const debounceMs = 1500;
-
 const leastLookGapMs = 15 * secondMs;
+const retryAfterMs = 10 * minuteMs;
 
 /** `full`: list every account. Every run ends with a rebuild. */
 interface CatalogWork {
@@ -249,5 +253,107 @@ export class ModelCatalog {
 
   #knowledge(): ModelKnowledge {
     return { priors: this.priors, prices: listPrices(this.services.kv) };
+  }
+}
+
+/** One model for each connection and name. Accounts of a provider without an entry in the settings are one connection. */
+function buildCatalog(
+  { accounts, engines, settings }: Services,
+  listings: ReadonlyMap<string, OfferedModel[]>,
+  knowledge: ModelKnowledge,
+  refused: Pick<RefusedModels, 'why'>,
+): CatalogModel[] {
+  const { providers = {}, routing } = settings.get();
+  const models = new Map<string, CatalogModel>();
+  for (const account of accounts.list()) {
+    const { provider } = account;
+    const isMedia = isMediaProvider(provider);
+    const engine = isMedia || provider === 'decision-api' ? 'compatible' : engineIdOf({ engines }, provider);
+    if (!engine) continue;
+    const entry = Object.hasOwn(providers, account.id) ? providers[account.id] : undefined;
+    const connection = { id: entry ? account.id : provider, provider, engine };
+    const listing = isMedia ? mediaListing(provider) : (listings.get(account.id) ?? []);
+
+    for (const listed of entry ? withNamedModels(listing, account, entry, routing) : listing) {
+      const model = models.get(`${connection.id}:${listed.model}`) ?? entryFromListing(connection, listed, knowledge);
+      // A connection called "openai" may lead elsewhere than the provider of that name; one id has one provider.
+      if (model.provider !== provider) continue;
+      models.set(model.id, model);
+      model.accounts.push(account.id);
+      const why = refused.why(account.id, model.model);
+      if (why) model.refused = { ...model.refused, [account.id]: why };
+      else model.available ||= accountReady(account) || isOutOfReach(account);
+    }
+  }
+  return catalogOrder([...models.values()]);
+}
+
+function mediaListing(provider: string): OfferedModel[] {
+  return mediaModels
+    .filter((row) => row.provider === provider)
+    .map(({ model, name }) => ({ model, name, efforts: [] }));
+}
+
+/** Asks accounts for their models, and keeps each one's last good answer. */
+class AccountListings {
+  #listings?: Map<string, OfferedModel[]>;
+  readonly #failedAt = new Map<string, number>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly store: CatalogStore,
+    private readonly refused: RefusedModels,
+    private readonly stopped: AbortSignal,
+  ) {}
+
+  /** By account. */
+  all(): Map<string, OfferedModel[]> {
+    this.#listings ??= this.store.listings(this.store.models());
+    return this.#listings;
+  }
+
+  lacksListing(accountId: string): boolean {
+    const failedAt = this.#failedAt.get(accountId);
+    const mayTry = failedAt === undefined || this.services.clock.now() - failedAt >= retryAfterMs;
+    return mayTry && !this.store.hasListing(accountId);
+  }
+
+  forget(accountId: string): void {
+    this.#failedAt.delete(accountId);
+    this.refused.forget(accountId);
+    this.all().delete(accountId);
+    this.store.removeListing(accountId);
+  }
+
+  /** Coding CLIs are heavy programs: they are started one after another. */
+  async relist(isWanted: (accountId: string) => boolean): Promise<void> {
+    const accounts = this.services.accounts.list();
+    for (const id of this.all().keys()) if (!accounts.some((account) => account.id === id)) this.forget(id);
+    const wanted = accounts.filter((account) => isWanted(account.id) && accountReady(account));
+    const isCli = ({ provider }: Account) => isCliProvider(provider);
+    await Promise.all(wanted.filter((account) => !isCli(account)).map((account) => this.#list(account, 15 * secondMs)));
+    for (const account of wanted.filter(isCli)) await this.#list(account, 45 * secondMs);
+  }
+
+  async #list(account: Account, timeoutMs: number): Promise<void> {
+    const { clock, log } = this.services;
+    const engine = engineOf(this.services, account.provider);
+    if (!engine || this.stopped.aborted) return;
+    try {
+      const answer = engine.listModels(account);
+      if (!(await waitAtMost(timeoutMs, answer))) throw new Error('model list timed out');
+      const models = cleanListing(await answer);
+      if (this.stopped.aborted) return;
+      this.all().set(account.id, models);
+      this.store.saveListing(account.id, models);
+      this.#failedAt.delete(account.id);
+      this.refused.listed(account.id, models);
+      // An account that offers nothing is not "Connected".
+      if (models.length === 0 && account.state === 'ok') this.services.accounts.startCheck(account.id);
+    } catch (error) {
+      this.#failedAt.set(account.id, clock.now());
+      if (this.stopped.aborted) return;
+      log.warn('model list failed', { account: account.id, provider: account.provider, error: errorText(error) });
+    }
   }
 }

@@ -1,7 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
+import { asNumber, asObject, asText } from '../../../common/json.ts';
 import { textPortion } from '../../../common/portion.ts';
 import { raceAbort } from '../../../common/race-abort.ts';
+import { brief } from '../../../common/text/cut-text.ts';
 import { isPositive, timeLimit } from '../../../common/time/time-limit.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -9,9 +12,18 @@ import { isBound } from '../helper-calls/bound-words.ts';
 import { leanAvailable, leanTiers } from '../helper-calls/lean/lean-candidates.ts';
 import { leanPlanRunner } from '../helper-calls/lean/lean-plan-call.ts';
 import { structuredRunner } from '../helper-calls/structured-runner.ts';
-import { checkDecision } from './check-decision.ts';
-import type { Decision, DecisionBackend, DecisionRequest, RawDecision } from './decision.ts';
-import { backendTimeoutMs, decisionOutcome, noneOption } from './decision.ts';
+import {
+  backendTimeoutMs,
+  type Decision,
+  type DecisionBackend,
+  type DecisionRequest,
+  decisionOutcome,
+  isSameOption,
+  noneOption,
+  type RawDecision,
+  sureFrom,
+  zeroToOne,
+} from './decision.ts';
 import { DecisionClient } from './decision-client.ts';
 import { ModelDecider } from './model-decider.ts';
 
@@ -110,4 +122,41 @@ function decisionBackends(services: Services): DecisionBackend[] {
 
 function noAnswer(by: 'none' | 'timeout' | 'stopped'): Decision {
   return { confidence: 0, by };
+}
+
+/** A caller's option, and how it went out: masked and trimmed. */
+interface OfferedOption {
+  own: string;
+  sent: string;
+}
+
+/** Makes of whatever a backend said an answer to rely on. What does not answer the question has confidence 0. */
+function checkDecision(raw: RawDecision, { type, explain }: DecisionRequest, offered: OfferedOption[]): Decision {
+  const { by, value, score } = raw;
+  const confidence = zeroToOne(raw.confidence);
+  const unanswered = { confidence: 0, by };
+  if (type === 'predicate') return typeof value === 'boolean' ? { value, confidence, by } : unanswered;
+  if (type === 'score') return asNumber(score) === undefined ? unanswered : { score: zeroToOne(score), confidence, by };
+
+  const ownOption = (said: unknown) => offered.find(({ sent }) => isSameOption(sent, asText(said)))?.own;
+  const choice = ownOption(raw.choice);
+  if (choice === undefined && !isSameOption(asText(raw.choice), noneOption)) return unanswered;
+  const isSure = confidence >= sureFrom;
+  const decision: Decision =
+    choice === undefined
+      ? { confidence, by, none: true, outcome: isSure ? 'none_fit' : 'unsure' }
+      : { choice, confidence, by, outcome: isSure ? 'choice' : 'unsure' };
+  if (!explain) return decision;
+
+  const second = asObject(raw.second);
+  const next = ownOption(second.choice);
+  return dropUndefined({
+    ...decision,
+    reason: reasonText(raw.reason),
+    second: next && next !== choice ? dropUndefined({ choice: next, reason: reasonText(second.reason) }) : undefined,
+  });
+}
+
+function reasonText(said: unknown): string | undefined {
+  return brief(asText(said), 300) || undefined;
 }

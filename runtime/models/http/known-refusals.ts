@@ -21,7 +21,11 @@ const maxMessageLength = 2000;
 /** Memory may be free by then, or a model loaded. */
 const loadAgainMs = 10 * minuteMs;
 
-/** Refusals whose status says too little or the wrong thing; the first match counts. */
+/**
+ * Refusals whose status says too little or the wrong thing; the first match counts. Each `details` says what follows:
+ * `setup`, the person must change something; `request`, the account is not to blame; `refused`, it cannot run this model, and
+ * why; `cutOff`, what was written stays, and only the person asks for the rest.
+ */
 const refusals: [RegExp, (match: RegExpExecArray, told: Told) => ErrorData][] = [
   [/^(?:insufficient_quota|credit_balance_exhausted|Arrearage)$/, creditUsedUpError],
   [/^Your credit balance is too low/, creditUsedUpError],

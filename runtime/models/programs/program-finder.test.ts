@@ -1,9 +1,8 @@
 import { win32 } from 'node:path';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
-import { registryPath } from './fresh-windows-path.ts';
 import type { ProgramFiles } from './program-files.ts';
-import { ProgramFinder } from './program-finder.ts';
+import { ProgramFinder, registryPath } from './program-finder.ts';
 
 /** A Windows PC with these files; a later one is newer. */
 function windowsWith(disk: Record<string, string>) {

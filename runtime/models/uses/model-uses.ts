@@ -1,9 +1,12 @@
+import { servesWork } from '../../../common/models/models-for-use.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
+import { accountServes, type CatalogModel } from '../../../common/records/catalog-model.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import type { Services } from '../../services.ts';
 import { isDecisionEntry } from '../catalog/entries/model-functions.ts';
+import { helperOrder, pickHelperModel, planAccountsWithHeadroom } from '../routing/helper/helper-default.ts';
+import { accountAccess } from '../routing/pool/account-access.ts';
 import { decisionRoute } from './decision-route.ts';
-import { defaultDecisionModel } from './default-decision-model.ts';
 import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
 
 const localEmbedder = 'MiniLM-L12 multilingual';
@@ -46,4 +49,16 @@ export function embeddingStatus(services: Services): string {
 function accountName({ accounts }: Services, id: string | undefined, provider: string): string {
   const account = id ? accounts.get(id) : undefined;
   return account ? cleanName(account.label, account.email) : provider;
+}
+
+/** What answers decisions while no model is chosen for them. */
+function defaultDecisionModel(services: Services): { model: CatalogModel; accountId: string } | undefined {
+  const access = accountAccess(services);
+  const models = services.catalog.index().available.filter(servesWork);
+  const plans = planAccountsWithHeadroom(access.accounts, access.now);
+  const planOf = (model: CatalogModel) => plans.find((plan) => accountServes(plan, model));
+  const onPlan = pickHelperModel(models.filter(planOf));
+  const model = onPlan ?? models.filter((one) => access.accountsFor(one).length > 0).sort(helperOrder)[0];
+  const account = model && (planOf(model) ?? access.accountsFor(model)[0]);
+  return model && account && { model, accountId: account.id };
 }

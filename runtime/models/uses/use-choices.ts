@@ -1,12 +1,13 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { billingClass } from '../../../common/models/accounts/billing-class.ts';
 import { accountReady } from '../../../common/models/accounts/blocked.ts';
+import { isCliProvider } from '../../../common/models/coding-agents.ts';
 import { loginMediaLabel, loginMediaOptions } from '../../../common/models/login-media-options.ts';
 import { fitTexts, ramFit, ramForModelName } from '../../../common/models/memory-fit.ts';
 import type { ModelUse } from '../../../common/models/model-uses.ts';
 import { canBeOff, functionOfUse } from '../../../common/models/model-uses.ts';
 import { modelsForUse, realtimeDefault } from '../../../common/models/models-for-use.ts';
-import { isCliProvider, isLocalProvider } from '../../../common/models/providers.ts';
+import { isLocalProvider } from '../../../common/models/providers.ts';
 import type { SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';

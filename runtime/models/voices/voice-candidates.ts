@@ -3,13 +3,12 @@ import { coolingState } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts, isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
-import type { VoiceCandidate, VoiceOffer } from '../../../common/records/voice-offer.ts';
+import { type VoiceCandidate, type VoiceOffer, voiceEngineLabels } from '../../../common/records/voice-offer.ts';
 import type { VoiceEngineChoice } from '../../../common/settings/choices.ts';
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from './realtime-route.ts';
-import { engineLabels } from './voice-offers.ts';
 
 type OfferServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>;
 type OpenVoices = readonly Pick<VoiceCandidate, 'account' | 'offer'>[];
@@ -71,7 +70,7 @@ function planVoice(services: OfferServices, accounts: readonly Account[], open: 
       : held(first);
   const id = 'codex-live';
   const model = 'gpt-live-1.1-codex';
-  const label = `${engineLabels[id]} · your plan`;
+  const label = `${voiceEngineLabels[id]} · your plan`;
   const offer: VoiceOffer = { id, model, label, paid: 'plan', unofficial: true, available: chosen !== undefined };
   if (!chosen) Object.assign(offer, { why }, !first && { off: true });
   const account = chosen ?? first;
@@ -108,7 +107,7 @@ function apiCandidate(id: keyof typeof perMinuteUsd, model: string, account?: Ac
   const offer: VoiceOffer = {
     id,
     model,
-    label: `${engineLabels[id]} · API key`,
+    label: `${voiceEngineLabels[id]} · API key`,
     paid: 'api',
     perMinuteUsd: perMinuteUsd[id],
     available: why === undefined,

@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceTransport } from '../../../common/records/call.ts';
 import type { VoiceCandidate, VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
@@ -10,13 +11,19 @@ export const voiceTransports: Record<VoiceEngineId, VoiceTransport> = {
   talker: 'device-speech',
 };
 
-export const engineLabels: Record<VoiceEngineId, string> = {
-  'codex-live': 'ChatGPT Live',
-  'gpt-live': 'GPT-Live',
-  'gpt-realtime': 'GPT Realtime',
-  'gemini-live': 'Gemini Live',
-  talker: 'Free voice',
+/** Between which limits a voice heeds an agent's own speed (`AgentVoice`). */
+export const voiceSpeeds: Record<VoiceEngineId, readonly [least: number, most: number] | 'none'> = {
+  'codex-live': 'none',
+  'gpt-live': 'none',
+  'gpt-realtime': [0.25, 1.5],
+  'gemini-live': 'none',
+  talker: 'none',
 };
+
+export function speedFor(engine: VoiceEngineId, speed?: number): number | undefined {
+  const limits = voiceSpeeds[engine];
+  return limits === 'none' || speed === undefined ? undefined : clamp(speed, ...limits);
+}
 
 export function autoVoice(candidates: readonly VoiceCandidate[]): VoiceEngineId {
   return candidates.find(({ offer }) => offer.available)?.offer.id ?? 'talker';

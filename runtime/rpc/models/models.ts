@@ -57,7 +57,7 @@ export const setUse: Handler<'models.setUse'> = (params, { services }) => {
   const { download, ...patch } = routingForUse(use, value, services.localSpeech.offers());
   services.settings.update(patch);
   if (download) {
-    const pull = () => services.stt.pullLocal(download);
+    const pull = () => services.localSpeech.pull(download);
     void guardedAsync(services.log, 'local model download did not start', pull, { model: download });
   }
   return modelUsesReport(services);

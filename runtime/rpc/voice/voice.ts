@@ -6,12 +6,12 @@ import { removeSpeechModel } from '../../media/speech/install/remove-speech-mode
 import { systemLocale } from '../../storage/settings/system-locale.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listLocalModels: Handler<'voice.localModels'> = (_, { services }) => services.stt.localModels();
+export const listLocalModels: Handler<'voice.localModels'> = (_, { services }) => services.localSpeech.models();
 
-export const pullLocalModel: Handler<'voice.pullLocal'> = ({ id }, { services }) => services.stt.pullLocal(id);
+export const pullLocalModel: Handler<'voice.pullLocal'> = ({ id }, { services }) => services.localSpeech.pull(id);
 
-export const speakLine: Handler<'voice.speak'> = ({ text, voice, language }, { services, signal }) =>
-  services.stt.speak({ text, voice, language, signal });
+export const speakLine: Handler<'voice.speak'> = (line, { services, signal }) =>
+  services.localSpeech.speak({ ...line, signal });
 
 export const removeLocalModel: Handler<'voice.removeLocal'> = async ({ id }, { services }) => {
   await removeSpeechModel(services, id);

@@ -17,7 +17,7 @@ import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import type { McpTool } from '../../connectors/mcp/app-connection.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
-import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool-events.ts';
+import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/stream-parser.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { writeFiles } from '../../tools/tools.test-support.ts';

@@ -114,7 +114,7 @@ export interface GateRequest extends StepOfRun {
   command?: string;
   /** The stored pictures that it hands over. */
   pictures?: readonly string[];
-  /** Where a command runs that `given` holds. */
+  /** Where a command runs that `given` holds. Without it, a yes outlasts what agents change in the files that it runs. */
   cwd?: string;
   /** What the person reads before that, about this one of the step's needs. */
   about?: string;

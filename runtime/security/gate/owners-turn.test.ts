@@ -6,7 +6,7 @@ import { testTurns } from '../../../tests/support/test-turns.ts';
 import { webSites } from '../../browser/browser.test-support.ts';
 import { elements, playedDesktop } from '../../computer/played-screen.test-support.ts';
 import { claudePermissions } from '../../engines/claude/permissions/claude-permissions.ts';
-import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/tool-events.ts';
+import { toolResultEvent, toolUseEvents } from '../../engines/claude/stream/stream-parser.ts';
 import { CodexApprovals } from '../../engines/codex/requests/codex-approvals.ts';
 import { playedPhone } from '../../phone-use/phone-use.test-support.ts';
 import { mailboxTools } from './mailbox.test-support.ts';

@@ -46,6 +46,7 @@ export interface MailServer {
   tls: 'implicit' | 'starttls';
 }
 
+/** An entry of `mail.json`. Agents may write it, too, and read in the skill connect-apps what each field does. */
 export interface MailboxSettings {
   address: string;
   /** Most often a handle. */

@@ -20,6 +20,7 @@ const { rests, works, closed } = logStates;
 /**
  * Has the write-ahead log copied into the data file by a thread of its own, the bundle of `log-worker.ts`. Without one, as
  * where the runtime was not built, a commit that finds the log full does that, and holds up all who wait for an answer.
+ * The thread has the file open until `db` is closed: whoever replaces the file closes that first.
  */
 export function startLogThread(db: Database, workerFile: URL | string): void {
   const thread = existsSync(workerFile) ? new LogThread(db, workerFile) : undefined;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { cliProviders } from '../../../common/models/coding-agents.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
 import { defaultAi, defaultDay, defaultPreferences } from '../../../common/settings/defaults.ts';
 import { aiSettings, securitySettings } from '../../../common/settings/section-readers.ts';
@@ -42,7 +43,7 @@ describe('a refused change names the setting and what is expected', () => {
     [
       'providers.codex',
       { url: 'https://a.example' },
-      'codex: an id of lower case letters, digits and dashes, none of auto, off, local, claude, codex, gemini-cli, antigravity, copilot, kimi-cli, grok-cli',
+      `codex: an id of lower case letters, digits and dashes, none of auto, off, local, ${cliProviders.join(', ')}`,
     ],
     [
       'providers.mine.url',

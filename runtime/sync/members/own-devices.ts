@@ -1,6 +1,6 @@
 import { crossesTo, type Receiver } from '../../../common/devices/crossings.ts';
+import { ownHomeProvider } from '../../../common/models/coding-agents.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
 import type { Services } from '../../services.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import type { SyncPeer } from '../sync-peer.ts';

@@ -1,8 +1,8 @@
 import { plansLabel } from '../../../common/devices/crossings.ts';
 import { humanId } from '../../../common/ids.ts';
+import { ownHomeProvider } from '../../../common/models/coding-agents.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
 import type { OpenDirectChatNeeds } from '../../org/chats/direct/open-direct-chat.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';

@@ -2,7 +2,6 @@ import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startAcpSignIn } from '../../../runtime/engines/acp/acp-sign-in.ts';
-import { acpAgentSpec } from '../../../runtime/engines/acp/launch/acp-agents.ts';
 import { anAccount } from '../../../runtime/models/accounts/account.test-support.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { testModelServer } from '../../support/test-model-server.ts';
@@ -24,6 +23,6 @@ test('without the Google login that it once had, it opens the browser only for a
   expect(await engine.checkAccount(account)).toEqual({ state: 'needs_login', message: 'Sign in to Gemini CLI.' });
   expect(existsSync(opened)).toBe(false);
 
-  await startAcpSignIn(engine, account, acpAgentSpec('gemini-cli')!);
+  await startAcpSignIn(engine, account);
   await expect.poll(() => readFileSync(opened, 'utf8'), patiently).toContain('https://accounts.google.com/');
 });

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { createCodexEngine } from '../../../runtime/engines/codex/create-codex-engine.ts';
+import { createCodexEngine } from '../../../runtime/engines/codex/codex-engine.ts';
 import type { EngineEvent } from '../../../runtime/engines/contract/engine-event.ts';
 import type { EngineRequest } from '../../../runtime/engines/contract/engine-request.ts';
 import { anAccount } from '../../../runtime/models/accounts/account.test-support.ts';

@@ -1,4 +1,4 @@
-import { useEffect } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { IconButton } from '../../controls/button.tsx';
 import { type RunAction, useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
@@ -7,10 +7,10 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
-import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
+import { callInChat, callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
 import { startCall } from '../state/start-call.ts';
-import { EndVoiceButton } from './end-voice-button.tsx';
-import { chatCallable, joinOrStartCall, takeCall } from './enter-call.ts';
+import { CallCard } from './call-card.tsx';
+import { chatCallable, endCallVoice, joinOrStartCall, takeCall } from './enter-call.ts';
 
 const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
 
@@ -57,4 +57,23 @@ function useCallRequest(chat: Chat, run: RunAction): void {
     if (chatCallable(chat) && !isVoiceActive(chat.id))
       void run(() => startCall({ conversationId: chat.id }), 'Call not started');
   }, [isWanted]);
+}
+
+function EndVoiceButton({ chat }: { chat: Chat }) {
+  const [button, setButton] = useState<HTMLElement | null>(null);
+  const end = () => endCallVoice(chat.id);
+  // The call's whole view takes over as soon as there is something to show in it.
+  const column = !callInChat(chat.id) && button?.closest('.frame-header')?.parentElement?.querySelector('.chat-column');
+  return (
+    <span ref={setButton}>
+      <IconButton
+        class="frame-header-button toned tone-error"
+        icon="phone-disconnect"
+        iconSize={compactLayout.value ? 20 : 18}
+        label="End voice"
+        onClick={end}
+      />
+      {column && <CallCard chat={chat} column={column} onHangUp={end} />}
+    </span>
+  );
 }

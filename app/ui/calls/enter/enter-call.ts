@@ -14,6 +14,7 @@ import { limitedApp } from '../../foundation/platform.ts';
 import { captureErrorText } from '../../voice/devices/capture-error-text.ts';
 import { stopShare } from '../../voice/snapshots/shared-view.ts';
 import { unlockSpeech } from '../../voice/speech-out/speech-channel.ts';
+import { VoiceOutlet } from '../../voice/speech-out/voice-outlet.ts';
 import { dictationProblem } from '../../voice/takes/voice-problem.ts';
 import {
   canTalk,
@@ -24,8 +25,8 @@ import {
   stopVoiceConversation,
 } from '../../voice/talk/free/talk-window.ts';
 import { CallMicrophone } from '../../voice/talk/live/call-microphone.ts';
-import { closeOutput, type VoiceMeans } from '../../voice/talk/live/held-voice.ts';
-import { LiveFailed, startLiveVoice, startRelayedVoice, stopVoiceSession } from '../../voice/talk/live/live-voice.ts';
+import type { VoiceMeans } from '../../voice/talk/live/live-voice.ts';
+import { LiveFailed, startRelayedVoice, startStraightVoice, stopLiveVoice } from '../../voice/talk/live/live-voice.ts';
 import { pickVoice, reportVoiceMiss, type VoiceMiss } from '../../voice/talk/live/pick-voice.ts';
 import {
   isVoiceActive,
@@ -137,7 +138,7 @@ export async function joinOrStartCall(conversationId: string, callId?: string): 
 /** The call itself ends with the last device in it. */
 export function endCallVoice(conversationId: string): void {
   stopShare(conversationId);
-  if (liveConversation.value === conversationId) stopVoiceSession();
+  if (liveConversation.value === conversationId) stopLiveVoice();
   hangUpVoiceConversation(conversationId);
   void leaveCallIn(conversationId, hungUp);
 }
@@ -148,21 +149,21 @@ async function openMeans(): Promise<VoiceMeans> {
   unlockSpeech();
   leaveDictation();
   if (!isTalking()) setMicrophoneMuted(false);
-  const output = new AudioContext();
-  void output.resume();
+  const outlet = new VoiceOutlet();
+  void outlet.unlock();
   try {
     const microphone = await CallMicrophone.open();
     await hungUp;
-    return { output, microphone };
+    return { outlet, microphone };
   } catch (error) {
-    closeOutput(output);
+    outlet.close();
     throw new Error(captureErrorText(error));
   }
 }
 
-function closeMeans({ microphone, output }: VoiceMeans): void {
+function closeMeans({ microphone, outlet }: VoiceMeans): void {
   microphone.close();
-  closeOutput(output);
+  outlet.close();
 }
 
 async function orClose<Result>(means: VoiceMeans, work: () => Result | Promise<Result>): Promise<Result> {
@@ -187,7 +188,7 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
   const { kind, engine } = pick;
   // Two voices would hear the one person.
   for (const talk of voiceConversations.peek()) stopVoiceConversation(talk.conversationId);
-  const start = kind === 'straight' ? startLiveVoice : startRelayedVoice;
+  const start = kind === 'straight' ? startStraightVoice : startRelayedVoice;
   const ended = (id: string, reason?: string) => void speakOn({ conversationId, callId: id }, reason);
   try {
     await start(conversationId, { ...means, callId, ended });
@@ -200,7 +201,7 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
 
 /** A call that this window has opened must not run on without anybody in it. */
 async function speakFree({ conversationId, callId: given }: CallPlace, miss?: VoiceMiss): Promise<void> {
-  stopVoiceSession();
+  stopLiveVoice();
   let callId = given;
   // The runtime lets the free voice speak in a call that it meant for another one only when it hears of the miss.
   if (miss) {

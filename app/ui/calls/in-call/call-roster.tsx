@@ -1,16 +1,18 @@
 import '../call-marks.css';
 import type { LiveCallAgent, LiveCallPerson, LiveCallState } from '../../../../common/records/call.ts';
+import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
+import { Popover } from '../../controls/layers/popover.tsx';
+import { usePopover } from '../../controls/layers/use-popover.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
-import { agentsIn, isAmongPeople } from '../labels/call-agents.ts';
+import { agentsIn, agentsListening, isAmongPeople, listeningLine } from '../labels/call-agents.ts';
 import { gateLine } from '../labels/call-stop.ts';
 import { CallAvatar } from '../sheet/call-avatar.tsx';
 import { setAgentRole } from '../state/call-actions.ts';
-import { ListeningList } from './listening-list.tsx';
 import { shownWork } from './shown-work.ts';
 
 export function CallRoster({ state, compact }: { state: LiveCallState; compact: boolean }) {
@@ -110,4 +112,38 @@ function RosterAgent({ agent, state, size }: { agent: LiveCallAgent; state: Live
 function broughtBy(by: string): string {
   if (by === 'gate') return 'Tamsel';
   return by.startsWith('agent:') ? 'brought in' : 'added';
+}
+
+function ListeningList({ state }: { state: LiveCallState }) {
+  const { button, popover } = usePopover('dialog');
+  const line = listeningLine(state);
+  if (!line) return null;
+  return (
+    <>
+      <button type="button" class="touch-target" {...button}>
+        <Icon name="users-three" size={16} />
+        <span class="ellipsis">{line}</span>
+        <Icon name="caret-right" size={10} />
+      </button>
+      <Popover {...popover} label="Listening in the background" width={300}>
+        <div class="call-listening">
+          <small>In the background – they hear the call at their next turn and cost nothing now.</small>
+          <ul>
+            {agentsListening(state).map((agent) => (
+              <li key={agent.agentId} class="line">
+                <CallAvatar id={agent.agentId} name={agent.name} size={28} />
+                <span class="grow ellipsis">
+                  {agent.name}
+                  <span class="muted"> · {shownWork(agent)}</span>
+                </span>
+                {canCall('calls.role') && (
+                  <Button onClick={() => setAgentRole(state.callId, agent.agentId, 'in')}>Bring in</Button>
+                )}
+              </li>
+            ))}
+          </ul>
+        </div>
+      </Popover>
+    </>
+  );
 }

@@ -1,4 +1,5 @@
 import type { CallVoice } from '../../../../common/records/call.ts';
+import { voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
 import { Button } from '../../controls/button.tsx';
 import { RadioRow } from '../../controls/choices/checkbox.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -9,7 +10,6 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Facts } from '../../controls/layout/table.tsx';
 import { canCall } from '../../foundation/link/session.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { voiceEngineLabels } from '../labels/engine-names.ts';
 import { voiceLabel, voiceRows } from '../labels/voice-labels.ts';
 import { callEngines, chosenVoiceEngine, setVoiceEngine } from '../state/call-engines.ts';
 

@@ -2,7 +2,6 @@ import type { LiveCallState } from '../../../../common/records/call.ts';
 import { Button } from '../../controls/button.tsx';
 import { canCall } from '../../foundation/link/session.ts';
 import { tapFloor } from '../state/call-actions.ts';
-import { floorRows } from './floor-rows.ts';
 
 export function FloorPanel({ state }: { state: LiveCallState }) {
   const { next, wanting } = floorRows(state);
@@ -39,4 +38,25 @@ export function FloorPanel({ state }: { state: LiveCallState }) {
       ))}
     </section>
   );
+}
+
+interface FloorRow {
+  agentId: string;
+  name: string;
+  about: string;
+}
+
+/** Who speaks next, and who would like to. Whoever speaks already is neither. */
+export function floorRows({ agents, floor }: Pick<LiveCallState, 'agents' | 'floor'>) {
+  const speaker = agents.find(({ speaking }) => speaking)?.agentId;
+  const row = ({ agentId, about }: { agentId: string; about: string }): FloorRow => ({
+    agentId,
+    about,
+    name: agents.find((agent) => agent.agentId === agentId)?.name ?? agentId,
+  });
+  const waits = ({ agentId }: { agentId: string }) => agentId !== speaker;
+  return {
+    next: floor?.next && waits(floor.next) ? row(floor.next) : undefined,
+    wanting: (floor?.queue ?? []).filter(waits).map(row),
+  };
 }

@@ -1,9 +1,9 @@
 import './in-call-view.css';
 import { useEffect, useRef } from 'preact/hooks';
 import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
-import type { LiveCallState } from '../../../../common/records/call.ts';
+import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { IconButton } from '../../controls/button.tsx';
+import { Button, IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { focusPlace } from '../../controls/focus-place.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
@@ -11,20 +11,29 @@ import { editableFields } from '../../controls/listen.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { voiceMissLine } from '../../voice/talk/talk-state.ts';
-import { requestAudioRoutes } from '../audio/audio-routes.ts';
+import { microphoneMuted, setMicrophoneMuted, voiceMissLine } from '../../voice/talk/talk-state.ts';
+import { AudioLine } from '../audio/audio-line.tsx';
+import {
+  audioRoutes,
+  nextAudioRoute,
+  requestAudioRoutes,
+  setAudioRoute,
+  soundButtonText,
+  soundCaption,
+} from '../audio/audio-routes.ts';
 import { phaseIn } from '../enter/phase-in.ts';
 import { agentsIn, agentsKnocking, isAmongPeople } from '../labels/call-agents.ts';
 import { peopleLine, phaseLabels, titledDuration } from '../labels/call-phase.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
+import { RoundButton } from '../round-button.tsx';
 import { ShareStrip } from '../share/share-strip.tsx';
+import { CallAvatar } from '../sheet/call-avatar.tsx';
+import { setAgentRole } from '../state/call-actions.ts';
 import { AddPeopleSheet } from './add-people-sheet.tsx';
-import { CallControls } from './call-controls.tsx';
 import { CallRoster } from './call-roster.tsx';
 import { Captions } from './captions.tsx';
 import { EngineBadge } from './engine-badge.tsx';
 import { FloorPanel } from './floor-panel.tsx';
-import { KnockRow } from './knock-row.tsx';
 
 interface InCallViewProps {
   state: LiveCallState;
@@ -92,5 +101,54 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
       </div>
       <CallControls chatId={conversationId} onHangUp={onHangUp} />
     </section>
+  );
+}
+
+function CallControls({ chatId, onHangUp }: { chatId: string; onHangUp(): void }) {
+  const muted = microphoneMuted.value;
+  const known = audioRoutes.value;
+  const next = nextAudioRoute(known);
+  const isLoud = known?.current === 'speaker';
+  return (
+    <footer>
+      <RoundButton
+        icon="microphone"
+        caption={muted ? 'Unmute' : 'Mute'}
+        aria-pressed={muted}
+        onClick={() => setMicrophoneMuted(!muted)}
+      />
+      {next && (
+        <RoundButton
+          icon={isLoud ? 'speaker-high' : 'phone'}
+          caption={soundCaption(known)}
+          title={soundButtonText(known)}
+          aria-pressed={isLoud}
+          onClick={() => setAudioRoute(next)}
+        />
+      )}
+      <AudioLine compact chatId={chatId} />
+      <RoundButton icon="phone-disconnect" caption="End" kind="end" aria-label="End call" onClick={onHangUp} />
+    </footer>
+  );
+}
+
+/** An agent that asks to be let in. */
+function KnockRow({ callId, agent: { agentId, name, why } }: { callId: string; agent: LiveCallAgent }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields.
+    <div class="call-knock" role="group" aria-label={`${name} wants to join`} data-answers>
+      <CallAvatar id={agentId} name={name} size={28} />
+      <p>
+        <b>{name}</b> wants to join{why && ` – “${why}”`}
+      </p>
+      {canCall('calls.role') && (
+        <span class="line">
+          <Button onClick={() => setAgentRole(callId, agentId, 'in')}>Let in</Button>
+          <Button variant="ghost" onClick={() => setAgentRole(callId, agentId, 'out')}>
+            Not now
+          </Button>
+        </span>
+      )}
+    </div>
   );
 }

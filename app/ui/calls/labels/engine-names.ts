@@ -1,12 +1,4 @@
-import type { VoiceEngineId } from '../../../../common/records/voice-offer.ts';
-
-export const voiceEngineLabels: Record<VoiceEngineId, string> = {
-  'codex-live': 'ChatGPT Live',
-  'gpt-live': 'GPT-Live',
-  'gpt-realtime': 'GPT Realtime',
-  'gemini-live': 'Gemini Live',
-  talker: 'Free voice',
-};
+import { type VoiceEngineId, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
 
 /** As it stands within a sentence. */
 export function engineName(id: VoiceEngineId): string {

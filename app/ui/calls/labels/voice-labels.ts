@@ -1,7 +1,7 @@
 import type { CallVoice } from '../../../../common/records/call.ts';
+import { voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { durationText } from '../../../../common/time/durations.ts';
-import { voiceEngineLabels } from './engine-names.ts';
 
 /** `ownVoice`: this device's free voice runs the call. */
 export function voiceLabel(voice?: Pick<CallVoice, 'engine' | 'mode'>, ownVoice = false): string {

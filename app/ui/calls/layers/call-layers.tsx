@@ -1,5 +1,5 @@
 import './call-layers.css';
-import { computed } from '@preact/signals';
+import { computed, effect } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { LiveCallState } from '../../../../common/records/call.ts';
@@ -8,6 +8,7 @@ import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { nativePost, onNative } from '../../foundation/link/native/native-port.ts';
 import { closeCover, missedCalls, shrinkCallPanel } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { talkingChat } from '../../voice/host/window-voice.ts';
@@ -18,14 +19,14 @@ import { InCallView } from '../in-call/in-call-view.tsx';
 import { callClock } from '../labels/call-phase.ts';
 import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
 import { watchCallShares } from '../share/watch-call-shares.ts';
-import { callStateList, openCallView } from '../state/call-store.ts';
-import { takeAcceptedCalls } from './accepted-on-phone.ts';
+import { callStateList, liveCalls, openCallView } from '../state/call-store.ts';
+import { acceptCall } from './answer-ring.ts';
 import { CallPill } from './call-pill.tsx';
 import { IncomingCall } from './incoming-call.tsx';
-import { keepBesideView } from './keep-beside-view.ts';
 
 /** The calls that have opened their view by themselves, once each. */
 const opened = new Set<string>();
+
 function shrink(): void {
   openCallView.value = undefined;
   shrinkCallPanel.value = undefined;
@@ -131,3 +132,59 @@ const leftChat = computed(() => {
   if (!chatId || shownCall.value || chatId === currentChatId.value) return undefined;
   return phaseIn(chatId) === 'connecting' ? undefined : chatId;
 });
+
+const ringListedMs = 15_000;
+
+/** A call that was accepted on the phone's own call screen is taken as soon as this page knows that it rings. */
+function takeAcceptedCalls(): () => void {
+  let stopWaiting = () => {};
+
+  function accepted(wanted: unknown): void {
+    stopWaiting();
+    const stop = effect(() => {
+      const ring = liveCalls.items.value.find(({ callId }) => callId === wanted);
+      if (!ring) return;
+      queueMicrotask(() => stopWaiting());
+      if (ring.state === 'ringing') queueMicrotask(() => void acceptCall(ring));
+    });
+    const timer = setTimeout(stop, ringListedMs);
+    stopWaiting = together(stop, () => clearTimeout(timer));
+  }
+
+  return together(
+    onNative('call.accepted', ({ callId }) => callId && accepted(callId)),
+    onNative('port', () => void nativePost({ t: 'call.accepted' })),
+    () => stopWaiting(),
+  );
+}
+
+const panelPx = 372;
+/** A narrower view lies under the panel instead. */
+const leastViewPx = 480;
+
+/**
+ * Keeps what is shown of a call at the top right of the main view, under its notices, so that the side pane stays free,
+ * and moves the view over for an open panel.
+ */
+function keepBesideView(bar: HTMLElement, hasPanel: boolean): () => void {
+  const view = document.getElementById('main');
+  if (!view) return () => {};
+  const notices = view.querySelector('.status-place');
+  const root = document.documentElement.style;
+  const place = () => {
+    const { right, width } = view.getBoundingClientRect();
+    bar.style.right = `${innerWidth - right + 12}px`;
+    if (notices) bar.style.setProperty('--top', `${notices.getBoundingClientRect().bottom}px`);
+    const makesRoom = hasPanel && width - panelPx >= leastViewPx;
+    if (makesRoom) root.setProperty('--call-room', `${panelPx}px`);
+    else root.removeProperty('--call-room');
+  };
+  place();
+  const observer = new ResizeObserver(place);
+  observer.observe(view);
+  if (notices) observer.observe(notices);
+  return together(
+    () => observer.disconnect(),
+    () => void root.removeProperty('--call-room'),
+  );
+}

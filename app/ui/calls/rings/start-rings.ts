@@ -20,7 +20,6 @@ import { leaveEndedCalls } from '../enter/leave-ended-calls.ts';
 import { hasSeveralPeople } from '../labels/call-members.ts';
 import { ringsHere } from '../layers/answer-ring.ts';
 import { offeredCalls } from '../state/call-store.ts';
-import { startRingTone, stopRingTone } from './ring-tone.ts';
 
 /** Sounds an agent's ring, tells of calls on other devices, and joins the windows of those who talk in one. */
 export function startRings(): void {
@@ -65,4 +64,44 @@ function noticeOf({ callId, conversationId, others, members, device, last, move 
     detail: last?.text,
     actions: move ? [join, moveHere] : [join],
   };
+}
+
+const sampleRate = 8000;
+const cycleSeconds = 3;
+const bursts = [
+  [0, 0.4],
+  [0.6, 1],
+] as const;
+const tones = [440, 480];
+const loudness = 0.08;
+/** Without it, each burst would begin and end with a click. */
+const edgeSeconds = 0.03;
+
+let ringing: AudioContext | undefined;
+
+function startRingTone(): void {
+  if (ringing || !('AudioContext' in globalThis)) return;
+  const context = new AudioContext();
+  ringing = context;
+  const buffer = context.createBuffer(1, cycleSeconds * sampleRate, sampleRate);
+  buffer.getChannelData(0).set(ringCycle());
+  const sound = new AudioBufferSourceNode(context, { buffer, loop: true });
+  sound.connect(context.destination);
+  sound.start();
+  // A page that nobody has pressed anything in yet stays silent.
+  context.resume().catch(() => {});
+}
+
+function stopRingTone(): void {
+  void ringing?.close();
+  ringing = undefined;
+}
+
+function ringCycle(): Float32Array<ArrayBuffer> {
+  return Float32Array.from({ length: cycleSeconds * sampleRate }, (_, at) => {
+    const time = at / sampleRate;
+    const edge = Math.max(...bursts.map(([from, to]) => Math.min(time - from, to - time)));
+    const sound = tones.reduce((sum, hz) => sum + Math.sin(2 * Math.PI * hz * time), 0);
+    return loudness * sound * Math.min(1, Math.max(0, edge / edgeSeconds));
+  });
 }

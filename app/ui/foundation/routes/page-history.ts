@@ -1,6 +1,6 @@
 import { listen } from '../../controls/listen.ts';
 
-// The page's writes to the browser's history. A layer that covers the screen has an entry of its own there.
+// Nothing else in the page adds to the browser's history. A layer that covers the screen has an entry of its own there.
 
 const layerMarkKey = 'tamsel-layer';
 /** A step back that a frame in the page has used up is never reported. */

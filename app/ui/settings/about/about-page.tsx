@@ -1,13 +1,38 @@
-import { useEffect } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
+import { batchesOf } from '../../../../common/batches.ts';
+import type { ChatExport } from '../../../../common/chats/method-answers.ts';
+import { errorText } from '../../../../common/errors.ts';
+import type { BackupMade, CompanyBackup } from '../../../../common/records/company-backup.ts';
+import { byteSizeText } from '../../../../common/sizes.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
+import { Button } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { shortTime } from '../../controls/time-texts.ts';
+import { chatList } from '../../data/chats/chat-store.ts';
+import { deviceList } from '../../data/devices.ts';
+import { withoutText } from '../../data/files/photos-and-files.ts';
+import { systemInfo, updateState } from '../../data/load/store-state.ts';
+import { preferences } from '../../data/settings.ts';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { BackupRow } from './backup-row.tsx';
-import { ChatExportRow } from './chat-export-row.tsx';
-import { DataFolderRows } from './data-folder-rows.tsx';
+import { isPcWindow } from '../../foundation/platform.ts';
+import { entryMenu, openDataEntry } from '../open-data-entry.ts';
+import { saveSettings } from '../save-settings.ts';
+import { canPickFolder, pickFolder } from './folder-choice.ts';
+import { openPcPath } from './open-pc-path.ts';
 import { RestoreRow } from './restore-row.tsx';
-import { AutoDownloadRow, VersionRow } from './version-rows.tsx';
+import { updateAction, updateStatusText } from './update-texts.ts';
+
+const backupHint =
+  'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private';
+
+const chatsPerCall = 500;
+const settingsFile = 'settings.json';
 
 export function AboutPage() {
   return (
@@ -34,5 +59,182 @@ function BackupRows() {
       <BackupRow newest={status?.backups[0]} onSaved={reload} />
       <RestoreRow status={status} reload={reload} />
     </>
+  );
+}
+
+interface BackupRowProps {
+  newest?: CompanyBackup;
+  onSaved(): Promise<void>;
+}
+
+function BackupRow({ newest, onSaved }: BackupRowProps) {
+  const [saved, setSaved] = useState<BackupMade & { at: number }>();
+  const [busy, run] = useBusyAction();
+  const hasOthers = deviceList.use().some(({ kind, self, status }) => kind === 'pc' && !self && status === 'online');
+
+  const shown = saved?.path ?? newest?.path;
+  const backUp = (dir?: string) =>
+    run(async () => {
+      setSaved({ ...(await rpc.call('system.backup', { dir })), at: Date.now() });
+      await onSaved();
+    });
+  async function backUpTo(): Promise<void> {
+    const dir = await pickFolder('backup');
+    if (dir) await backUp(dir);
+  }
+
+  return (
+    <SettingsRow
+      label="Back up"
+      hint={
+        busy && hasOthers
+          ? 'Photos and files that only your other PCs have are copied here first'
+          : saved
+            ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · ${lacksText(saved)}without the agents’ files in ${saved.leftOut}`
+            : newest
+              ? `Last backup ${shortTime(newest.createdAt)} · ${lacksText(newest)}${backupHint}`
+              : backupHint
+      }
+    >
+      <Button variant="ghost" disabled={!shown} onClick={() => shown && openPcPath(shown)}>
+        Show in folder
+      </Button>
+      {canPickFolder && (
+        <Button disabled={busy} onClick={backUpTo}>
+          Back up to…
+        </Button>
+      )}
+      <Button busy={busy} onClick={() => backUp()}>
+        Back up
+      </Button>
+    </SettingsRow>
+  );
+}
+
+function lacksText({ lacks }: Pick<CompanyBackup, 'lacks'>): string {
+  return lacks ? `${withoutText(lacks)} · ` : '';
+}
+
+function ChatExportRow() {
+  const [done, setDone] = useState<ChatExport>();
+  const [busy, run] = useBusyAction();
+  const ids = chatList.value.filter(({ settings }) => !settings.system).map(({ id }) => id);
+
+  const exportTo = (dir?: string) => run(async () => setDone(await exportAllChats(ids, dir)));
+  async function chooseAndExport(): Promise<void> {
+    const dir = await pickFolder('chats');
+    if (dir) await exportTo(dir);
+  }
+
+  return (
+    <SettingsRow
+      label="Export chats"
+      hint={done ? exportText(done) : 'Readable chat folders with messages and files; not a backup'}
+    >
+      <Button variant="ghost" disabled={!done} onClick={() => done && openPcPath(done.dir)}>
+        Show in folder
+      </Button>
+      {canPickFolder && (
+        <Button disabled={busy || ids.length === 0} onClick={chooseAndExport}>
+          Export to…
+        </Button>
+      )}
+      <Button busy={busy} disabled={ids.length === 0} onClick={() => exportTo()}>
+        Export
+      </Button>
+    </SettingsRow>
+  );
+}
+
+function exportText({ chats, messages, files }: ChatExport): string {
+  return `Exported ${countOf(chats, 'chat')} · ${countOf(messages, 'message')} · ${countOf(files, 'file')}`;
+}
+
+/** The first answer's folder takes all the others. */
+async function exportAllChats(ids: readonly string[], chosen?: string): Promise<ChatExport> {
+  const total = { dir: chosen, chats: 0, messages: 0, files: 0 };
+  for (const conversationIds of batchesOf(ids, chatsPerCall)) {
+    const part = await rpc.call('chats.export', { conversationIds, dir: total.dir });
+    total.dir = part.dir;
+    for (const count of ['chats', 'messages', 'files'] as const) total[count] += part[count];
+  }
+  return { ...total, dir: total.dir ?? '' };
+}
+
+function DataFolderRows() {
+  const { data: root } = useLoad(() => rpc.call('system.root'), []);
+  const folder = root?.path;
+  return (
+    <>
+      <SettingsRow label="Data folder" hint={folder ?? '–'}>
+        <Button aria-label="Open the data folder" disabled={!folder} onClick={() => folder && openPcPath(folder)}>
+          Open
+        </Button>
+      </SettingsRow>
+      <SettingsRow
+        label={settingsFile}
+        hint="Tell your AI what to change – or edit the file yourself"
+        menu={() => entryMenu(settingsFile)}
+      >
+        <Button aria-label="Open settings.json" onClick={() => openDataEntry(settingsFile)}>
+          Open
+        </Button>
+      </SettingsRow>
+    </>
+  );
+}
+
+function VersionRow() {
+  const update = updateState.value;
+  const [failure, setFailure] = useState('');
+  const action = isPcWindow ? updateAction(update, failure) : undefined;
+  const apply = desktopApi?.updates?.apply;
+  const status = updateStatusText(update, systemInfo.value?.packaged);
+  const hint = [status, action?.hint, !isPcWindow && installHint()].filter(Boolean).join(' · ');
+
+  function press(act: () => Promise<unknown>): void {
+    setFailure('');
+    act().catch((error) => setFailure(errorText(error)));
+  }
+
+  return (
+    <SettingsRow label={`Version ${systemInfo.value?.version ?? update?.version ?? '–'}`} hint={hint}>
+      {action && apply && (
+        <Button variant={action.primary ? 'primary' : 'secondary'} onClick={() => press(apply)}>
+          {action.label}
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+/** How the PC gets an update that a browser cannot install. */
+function installHint(): string | undefined {
+  const { status = '', needsPassword } = updateState.value ?? {};
+  if (!['available', 'downloading', 'downloaded', 'error'].includes(status)) return undefined;
+  if (needsPassword) return 'Install it on your PC: it asks for the password there';
+  if (preferences.value.autoDownloadUpdates) return 'Your PC installs it by itself when idle';
+  return 'Turn on Download updates automatically, and your PC installs it when idle';
+}
+
+function AutoDownloadRow() {
+  const update = updateState.value;
+  if (isPcWindow ? !update : !canCall('settings.update')) return null;
+  const isDevelopment = isPcWindow ? update?.status === 'development' : !systemInfo.value?.packaged;
+  const quietRestart = isPcWindow ? 'Restarts only when you are idle' : 'On your PC: restarts only when you are idle';
+  const label = 'Download updates automatically';
+  return (
+    <SettingsRow
+      label={label}
+      hint={update?.needsPassword ? 'Installing waits for your click and password' : quietRestart}
+      disabled={isDevelopment}
+    >
+      <Switch
+        label={label}
+        checked={preferences.value.autoDownloadUpdates}
+        disabled={isDevelopment}
+        onChange={(on) => saveSettings({ preferences: { autoDownloadUpdates: on } })}
+      />
+    </SettingsRow>
   );
 }

@@ -4,6 +4,8 @@ import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { Button } from '../../controls/button.tsx';
 import { useList } from '../../controls/hooks/use-list.ts';
+import { Dialog } from '../../controls/layers/dialog.tsx';
+import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { appList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -14,11 +16,10 @@ import { AddAppSection } from './add/add-app-section.tsx';
 import { saveAppSecret } from './add/add-servers.ts';
 import { changeMailPassword } from './add/mailbox.ts';
 import { AppRow } from './app-row.tsx';
-import { AppToolsDialog } from './app-tools-dialog.tsx';
+import { toolCount } from './app-texts.ts';
 import { GitHubSection } from './github/github-section.tsx';
 import { NewMailDialog } from './new-mail-dialog.tsx';
-import type { TokenTarget } from './token-dialog.tsx';
-import { TokenDialog } from './token-dialog.tsx';
+import { TokenDialog, type TokenTarget } from './token-dialog.tsx';
 
 export function AppsPage() {
   const { data: apps, error, loading } = useList(appList);
@@ -69,4 +70,33 @@ function tokenTarget(app: ConnectedApp): TokenTarget {
       await rpc.call('apps.setToken', { id, name, transport, secretId });
     },
   };
+}
+
+function AppToolsDialog({ app, onClose }: { app: ConnectedApp | undefined; onClose(): void }) {
+  return (
+    <Dialog open={app !== undefined} width={520} title={app && `${app.name}: ${toolCount(app)}`} onClose={onClose}>
+      {app && <ToolList app={app} />}
+      <DialogActions>
+        <Button large variant="primary" autofocus onClick={onClose}>
+          Done
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}
+
+/** Only the first titles come with the record. */
+function ToolList({ app: { tools, toolNames } }: { app: ConnectedApp }) {
+  const more = tools - toolNames.length;
+  return (
+    <ul class="stack">
+      {toolNames.map((title, index) => (
+        <li key={index} class="ellipsis" title={title}>
+          {title}
+        </li>
+      ))}
+      {toolNames.length === 0 && <li class="muted">The app lists its tools once it is connected</li>}
+      {toolNames.length > 0 && more > 0 && <li class="muted">and {more} more</li>}
+    </ul>
+  );
 }

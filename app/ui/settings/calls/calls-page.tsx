@@ -1,14 +1,27 @@
-import { type VoiceEngineChoice, voiceEngineChoices } from '../../../../common/settings/choices.ts';
+import { useEffect, useState } from 'preact/hooks';
+import { callWords } from '../../../../common/calls/call-constants.ts';
+import type { Result, Sent } from '../../../../common/methods/methods.ts';
+import { type RingMode, type VoiceEngineChoice, voiceEngineChoices } from '../../../../common/settings/choices.ts';
+import type { SettingsPatch } from '../../../../common/settings/settings.ts';
+import { callErrorText } from '../../calls/state/call-errors.ts';
+import { Button } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { writeClipboard } from '../../controls/clipboard.ts';
+import { SettingsInput } from '../../controls/fields/settings-input.tsx';
+import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { Select } from '../../controls/select/select.tsx';
+import { deviceList } from '../../data/devices.ts';
+import { deviceNames } from '../../data/namesakes.ts';
 import { settingsValue } from '../../data/settings.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
+import { ListState } from '../list-state.tsx';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings } from '../settings-lock.ts';
-import { AudioPortGroup } from './audio-port-group.tsx';
-import { CallWordsGroup } from './call-words-group.tsx';
-import { DeviceRingRows } from './device-ring-rows.tsx';
-import { saveCallSettings } from './save-call-settings.ts';
 
 const voiceTexts: Record<VoiceEngineChoice, { label: string; hint: string }> = {
   auto: {
@@ -27,10 +40,18 @@ const voiceTexts: Record<VoiceEngineChoice, { label: string; hint: string }> = {
 
 const voices = voiceEngineChoices.map((value) => ({ value, ...voiceTexts[value] }));
 
-const nights = [
+const nightOptions = [
   { value: 'display', label: 'Display only' },
   { value: 'phone-sound', label: 'Phone may ring for urgent calls' },
 ] as const;
+
+const ringModes: { value: RingMode; label: string }[] = [
+  { value: 'sound', label: 'Ring with sound' },
+  { value: 'display', label: 'Display only' },
+  { value: 'never', label: 'Never' },
+];
+
+const deviceKinds = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
 
 export function CallsSettingsPage() {
   const settings = settingsValue.value;
@@ -65,7 +86,7 @@ export function CallsSettingsPage() {
           <Select
             label="At night"
             value={calls.ringNight ?? 'display'}
-            options={nights}
+            options={nightOptions}
             disabled={disabled}
             onChange={(ringNight) => saveCallSettings({ ringNight })}
           />
@@ -75,4 +96,148 @@ export function CallsSettingsPage() {
       <AudioPortGroup on={calls.audioPort === true} />
     </>
   );
+}
+
+interface CallWords {
+  stopWords?: readonly string[];
+  resumeWords?: readonly string[];
+}
+
+/** What stops the agents' work by voice, and lets it go on. */
+function CallWordsGroup(chosen: CallWords) {
+  const { stop, resume } = callWords(chosen);
+  const field = (label: string, words: readonly string[], save: (words: string[] | null) => unknown) => (
+    <SettingsInput
+      class="wide"
+      label={label}
+      value={words.join(', ')}
+      disabled={!canEditSettings()}
+      onCommit={(text) => save(wordsOf(text))}
+    />
+  );
+  return (
+    <SettingsGroup
+      title="Stop words"
+      hint="Say one of these in a call, on its own, and the agents' work stops. Then explain; a continue word lets them go on."
+    >
+      <SettingsRow stack label="Stop">
+        {field('Stop words', stop, (words) => saveCallSettings({ stopWords: words }))}
+      </SettingsRow>
+      <SettingsRow
+        stack
+        label="Continue"
+        below={<small>Separate words with commas. Empty: the built-in German and English words again.</small>}
+      >
+        {field('Continue words', resume, (words) => saveCallSettings({ resumeWords: words }))}
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
+/** Nothing goes back to the built-in ones. */
+function wordsOf(text: string): string[] | null {
+  const words = text.split(',').flatMap((word) => word.trim() || []);
+  return words.length > 0 ? words : null;
+}
+
+/** A phone may have joined by its browser, which rings as well. Those of colleagues never do. */
+function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }) {
+  const { data, error, loading } = useList(deviceList);
+  if (error || loading) return <ListState error={error} loading={loading} />;
+  const owner = data.find(({ self }) => self)?.user;
+  const listed = data.filter(({ user, status }) => user === owner && status !== 'revoked');
+  if (listed.length === 0)
+    return <SettingsRow label={<span class="muted">Your devices show here once they are connected.</span>} />;
+  const names = deviceNames(listed);
+  return (
+    <>
+      {listed.map(({ id, kind, asks }) => (
+        <SettingsRow
+          key={id}
+          label={names.get(id)}
+          hint={asks ? `${deviceKinds[kind]} · you use it now` : deviceKinds[kind]}
+        >
+          <Select
+            label={`Ringing on ${names.get(id)}`}
+            value={devices[id] ?? 'sound'}
+            options={ringModes}
+            disabled={!canEditSettings()}
+            onChange={(mode) => saveCallSettings({ devices: { ...devices, [id]: mode } })}
+          />
+        </SettingsRow>
+      ))}
+    </>
+  );
+}
+
+interface Port {
+  answer?: Result<'calls.audioPort'>;
+  /** Why it is not known. */
+  note?: string;
+}
+
+/** Where other programs on the PC send and hear a call's sound. */
+function AudioPortGroup({ on }: { on: boolean }) {
+  const [{ answer, note }, setPort] = useState<Port>({});
+  useEffect(() => {
+    setPort({});
+    if (on) void ask();
+  }, [on]);
+  if (!canCall('calls.audioPort')) return null;
+
+  async function ask(asked: Sent<'calls.audioPort'> = {}): Promise<string | undefined> {
+    try {
+      const port = await rpc.call('calls.audioPort', asked);
+      setPort({ answer: port.on ? port : undefined });
+      return port.token;
+    } catch (error) {
+      setPort((before) => ({ ...before, note: callErrorText(error) }));
+      return undefined;
+    }
+  }
+
+  const copy = (text = '') => runOrNotify(() => writeClipboard(text), 'Not copied');
+  const { url, token } = (on && answer) || {};
+  const copyToken = async () => {
+    const given = token ?? (await ask({ token: true }));
+    if (given) await copy(given);
+  };
+  return (
+    <SettingsGroup
+      title="Connect other apps (Audio Port)"
+      hint={pcText("Other apps on this PC can send and hear a call's audio – only from this PC, only with the token")}
+    >
+      <SettingsRow label="Audio Port" hint={on ? note : undefined}>
+        <Switch
+          label="Audio Port"
+          checked={on}
+          disabled={!canEditSettings()}
+          onChange={(audioPort) => saveCallSettings({ audioPort })}
+        />
+      </SettingsRow>
+      {url && (
+        <SettingsRow label="Address" hint={url}>
+          <Button variant="ghost" onClick={() => copy(url)}>
+            Copy
+          </Button>
+        </SettingsRow>
+      )}
+      {url && (
+        <SettingsRow label="Token" hint="••••••••">
+          {session.value?.kind === 'owner' && (
+            <Button variant="ghost" onClick={copyToken}>
+              Copy
+            </Button>
+          )}
+          <Button variant="ghost" onClick={() => ask({ rotate: true })}>
+            New token
+          </Button>
+        </SettingsRow>
+      )}
+    </SettingsGroup>
+  );
+}
+
+function saveCallSettings(calls: SettingsPatch['calls']): Promise<void> {
+  return saveSettings({ calls });
 }

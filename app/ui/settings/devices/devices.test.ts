@@ -5,12 +5,12 @@ import type { Person } from '../../../../common/records/person.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
 import { answerAsk, askRequest } from '../../controls/layers/ask.ts';
 import { session } from '../../foundation/link/session.ts';
-import { meetingServerHint, phoneHint } from './connection/connection-texts.ts';
+import { meetingServerHint, phoneHint } from './connection/connection-section.tsx';
 import { askRemoval } from './list/ask-removal.ts';
 import { deviceHint, isListed, isStale } from './list/device-texts.ts';
 import { pcsToUpdate } from './update/pc-action.ts';
 import { versionText } from './update/pc-versions.ts';
-import { updateNotice } from './update/update-texts.ts';
+import { updateNotice } from './update/update-pcs.ts';
 
 const now = new Date(2026, 4, 12, 15).getTime();
 const minutesAgo = (minutes: number) => now - minutes * 60_000;

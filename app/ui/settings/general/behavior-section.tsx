@@ -1,7 +1,14 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { BrokerState, DesktopBroker } from '../../../../common/desktop/desktop-api.ts';
 import type { Preferences } from '../../../../common/settings/settings.ts';
+import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
+import { CopyBox } from '../../controls/copy-box.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { Select } from '../../controls/select/select.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { desktopApi, phoneHostPort } from '../../foundation/hosts.ts';
 import { osNameOf } from '../../foundation/os-name.ts';
@@ -9,10 +16,15 @@ import { pcText } from '../../foundation/pc-text.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { phoneAudioOption, setPhoneAudio } from '../../voice/phone/phone-audio.ts';
 import { saveSettings } from '../save-settings.ts';
-import { canEditSettings } from '../settings-lock.ts';
-import { BrokerRow } from './broker-row.tsx';
-import { BubbleNote, SandboxNote, ShellNote } from './pc-notes.tsx';
-import { PointerSpeedRow } from './pointer-speed-row.tsx';
+import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
+
+const speeds = [
+  { value: 'default', label: 'Default' },
+  { value: '0.5', label: 'Fast' },
+  { value: '0.7', label: 'Quick' },
+  { value: '1', label: 'Like you' },
+  { value: '1.5', label: 'Slow' },
+];
 
 type PreferenceSwitch = 'openAtLogin' | 'keepPcAwake' | 'memoryAwareTurns' | 'enterSends';
 
@@ -88,4 +100,116 @@ function PhoneAudioRow() {
       <Switch label={title} checked={on && available} disabled={!available} onChange={setPhoneAudio} />
     </SettingsRow>
   );
+}
+
+// What the person may have to act on at the PC.
+
+function SandboxNote() {
+  const off = systemInfo.value?.sandboxOff;
+  if (!off) return null;
+  const danger = pcText("Websites in Tamsel's browser are not walled off from this PC.");
+  if (!off.fix)
+    return <SettingsRow label="Browser sandbox is off" hint={`${danger} Tamsel was started with --no-sandbox.`} />;
+  return (
+    <SettingsRow
+      label="Browser sandbox is off"
+      hint={`${danger} Run this once in a terminal, then quit Tamsel from its tray icon and open it again:`}
+      stack
+    >
+      <CopyBox text={off.fix} label="Copy command" />
+    </SettingsRow>
+  );
+}
+
+function BubbleNote() {
+  const bubble = useLoad(async () => desktopApi?.bubbleState?.(), []).data;
+  return bubble?.wayland ? <SettingsRow label="Floating bubble isn't available on Wayland yet" /> : null;
+}
+
+function ShellNote() {
+  const { platform, posixShell } = systemInfo.value ?? {};
+  if (platform !== 'win32' || posixShell?.kind !== 'none' || posixShell.gitBash === 'missing') return null;
+  const gitBash = posixShell.gitBash === 'blocked' ? 'Smart App Control blocks Git Bash' : 'Git Bash does not start';
+  return (
+    <SettingsRow
+      label={pcText('No bash on this PC')}
+      hint={`${gitBash} and WSL has no Linux distribution – agents run their commands in PowerShell`}
+    />
+  );
+}
+
+/** `toPc` begins the hint for somebody who is not at the PC. */
+function PointerSpeedRow({ pace, toPc }: { pace?: number; toPc: string }) {
+  const editable = canEditSettings();
+  const chosen = String(pace ?? 'default');
+  const custom = speeds.some(({ value }) => value === chosen) ? [] : [{ value: chosen, label: `Custom (${chosen})` }];
+  const about = pcText(
+    'How fast the agents move the mouse in your style: Like you = the speed of your recorded hand; Default: 1 in the browsers, 0.5 for this PC',
+  );
+  return (
+    <SettingsRow label="Pointer speed" hint={editable ? toPc + about : settingsLockNote()}>
+      <Select
+        label="Pointer speed"
+        value={chosen}
+        options={[...speeds, ...custom]}
+        disabled={!editable}
+        onChange={(speed) => saveSettings({ pointer: { pace: speed === 'default' ? null : Number(speed) } })}
+      />
+    </SettingsRow>
+  );
+}
+
+/** Sets up the Windows service that lets agents work on the lock screen. No row while there is nothing to do. */
+function BrokerRow({ broker }: { broker: DesktopBroker }) {
+  const [current, setCurrent] = useState<BrokerState>();
+  useEffect(() => {
+    let heard = false;
+    const take = (state: BrokerState) => {
+      heard = true;
+      setCurrent(state);
+    };
+    const stop = broker.onState(take);
+    broker.state().then(
+      (state) => heard || take(state),
+      () => {},
+    );
+    return () => {
+      heard = true;
+      stop();
+    };
+  }, [broker]);
+
+  if (current?.state === 'other-user') {
+    return (
+      <SettingsRow
+        label={pcText('Broker belongs to another Windows user of this PC')}
+        hint="It serves the Windows user who set it up. Agents in this Windows account work without the lock screen and Windows prompts."
+      />
+    );
+  }
+  const hint = current && setUpHint(current);
+  if (!hint) return null;
+  const { older, state } = current;
+
+  async function setUp(): Promise<void> {
+    const failure = older ? 'Could not update the broker' : 'Could not set up the broker';
+    const next = await runOrNotify(() => broker.setUp(), failure);
+    if (next) setCurrent(next);
+  }
+
+  return (
+    <SettingsRow label={older ? 'Broker update available' : 'Broker not set up'} hint={hint}>
+      <Button busy={state !== 'missing'} onClick={setUp}>
+        {older ? 'Update' : 'Set up'}
+      </Button>
+    </SettingsRow>
+  );
+}
+
+function setUpHint({ state, why, older }: BrokerState): string | undefined {
+  const purpose = 'Lets agents in Trust AI mode operate the lock screen and Windows prompts';
+  if (state === 'asking') return 'Answer in the Tamsel dialog';
+  if (state === 'waiting') return 'Allow the Windows prompt. If it blinks in the taskbar, click it.';
+  if (state !== 'missing') return undefined;
+  return why === 'failed' ? `${older ? 'Update' : 'Setup'} failed. ${purpose}.` : purpose;
 }

@@ -1,20 +1,18 @@
-import type { OptionalPushKind } from '../../../../common/notice-kinds.ts';
+import { optionalKinds, optionalNotices, type PushKind } from '../../../../common/notice-kinds.ts';
 import type { Settings } from '../../../../common/settings/settings.ts';
+import { usualNight } from '../../../../common/time/time-window.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
+import { SettingsInput } from '../../controls/fields/settings-input.tsx';
+import { typedClock } from '../../controls/fields/typed-clock.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { updateSettings } from '../../data/settings.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
-import { QuietHoursRow } from './quiet-hours-row.tsx';
 
 type Notifications = Settings['notifications'];
-
-const optional: Readonly<Record<OptionalPushKind, { label: string; hint: string }>> = {
-  reply: { label: 'Replies', hint: 'Also notifies you when an agent has answered' },
-  done: { label: 'Finished work', hint: 'Also notifies you when an agent has finished a task' },
-};
-const optionalKinds = Object.keys(optional) as OptionalPushKind[];
 
 export function NotificationsSection({ notifications }: { notifications: Notifications }) {
   const editable = canEditSettings();
@@ -32,9 +30,9 @@ export function NotificationsSection({ notifications }: { notifications: Notific
         {toggle('sound', 'Sound')}
       </SettingsRow>
       {optionalKinds.map((kind) => (
-        <SettingsRow key={kind} {...optional[kind]}>
+        <SettingsRow key={kind} label={optionalNotices[kind].label} hint={optionalNotices[kind].hint}>
           <Switch
-            label={optional[kind].label}
+            label={optionalNotices[kind].label}
             checked={notifications.enabled && notifications.pushFor.includes(kind)}
             disabled={!editable}
             onChange={(on) => saveSettings({ notifications: withKind(notifications, kind, on) })}
@@ -53,7 +51,43 @@ export function NotificationsSection({ notifications }: { notifications: Notific
 }
 
 /** Where an earlier version has turned both off together, only the wanted one comes back. */
-function withKind({ enabled, pushFor }: Notifications, kind: OptionalPushKind, on: boolean): Partial<Notifications> {
-  const others = pushFor.filter((other) => other !== kind && (enabled || !Object.hasOwn(optional, other)));
+function withKind({ enabled, pushFor }: Notifications, kind: PushKind, on: boolean): Partial<Notifications> {
+  const others = pushFor.filter((other) => other !== kind && (enabled || !Object.hasOwn(optionalNotices, other)));
   return on ? { enabled: true, pushFor: [...others, kind] } : { pushFor: others };
+}
+
+type Hours = NonNullable<Settings['notifications']['quietHours']>;
+
+function QuietHoursRow({ hours }: { hours: Hours | undefined }) {
+  const time = (label: string, key: keyof Hours) =>
+    hours && (
+      <SettingsInput
+        class="clock"
+        label={label}
+        disabled={!canEditSettings()}
+        value={hours[key]}
+        onCommit={(typed) => runOrNotify(() => saveHours({ ...hours, [key]: typedClock(typed) }), 'Could not save')}
+      />
+    );
+  return (
+    <SettingsRow
+      label="Quiet hours"
+      hint="Replies and finished work don’t notify you then, and agents’ calls make no sound"
+    >
+      {time('Quiet from', 'from')}
+      {hours && 'to'}
+      {time('Quiet until', 'to')}
+      <Switch
+        label="Quiet hours"
+        checked={hours !== undefined}
+        disabled={!canEditSettings()}
+        onChange={(on) => saveSettings({ notifications: { quietHours: on ? usualNight : null } })}
+      />
+    </SettingsRow>
+  );
+}
+
+async function saveHours({ from, to }: Partial<Hours>): Promise<void> {
+  if (!from || !to) throw new Error('Use a time like 08:00.');
+  await updateSettings({ notifications: { quietHours: { from, to } } });
 }

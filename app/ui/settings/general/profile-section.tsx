@@ -1,3 +1,4 @@
+import { useMemo } from 'preact/hooks';
 import type { Settings } from '../../../../common/settings/settings.ts';
 import { OwnAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
@@ -6,13 +7,14 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { pickFiles } from '../../controls/pick-files.ts';
+import { Select } from '../../controls/select/select.tsx';
 import { uploadFile } from '../../data/files/upload-file.ts';
 import { updateSettings } from '../../data/settings.ts';
+import { zoneLabel } from '../../data/zone-names.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { squareAvatarPng } from '../../team/profile/editor/square-avatar-png.ts';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
-import { TimeZoneRow } from './time-zone-row.tsx';
 
 type Profile = Settings['profile'];
 
@@ -76,5 +78,29 @@ function PhotoRow({ avatarFileId, editable }: Pick<Profile, 'avatarFileId'> & { 
         </Button>
       )}
     </SettingsRow>
+  );
+}
+
+function TimeZoneRow({ zone, editable }: { zone: string; editable: boolean }) {
+  const options = useMemo(() => zoneOptions(zone), [zone]);
+  return (
+    <SettingsRow label="Time zone" hint="Calendars, routines and quiet hours go by it">
+      <Select
+        native
+        label="Time zone"
+        value={zone}
+        options={options}
+        disabled={!editable}
+        onChange={(timezone) => saveSettings({ profile: { timezone } })}
+      />
+    </SettingsRow>
+  );
+}
+
+/** The browser may not list the zone that is set: some have several names. */
+function zoneOptions(zone: string) {
+  const zones = new Set(['UTC', zone, ...Intl.supportedValuesOf('timeZone')]);
+  return Array.from(zones, (value) => ({ value, label: zoneLabel(value) })).sort((a, b) =>
+    a.label.localeCompare(b.label),
   );
 }

@@ -1,4 +1,4 @@
-import { providerNames } from '../../../../common/models/providers.ts';
+import { accountProviders, providerName } from '../../../../common/models/providers.ts';
 import { permissionLabels } from '../../../../common/security/security-settings.ts';
 import type { HeldList } from '../../controls/hooks/use-list.ts';
 import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../../data/lists.ts';
@@ -60,7 +60,7 @@ export const searchedWords: Record<string, SearchedWords> = {
       'learned words',
       'speech models',
       'dictation',
-      ...Object.values(providerNames),
+      ...accountProviders.map(providerName),
     ],
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
   },

@@ -1,19 +1,32 @@
-import { useState } from 'preact/hooks';
+import './secrets-page.css';
+import { useEffect, useMemo, useState } from 'preact/hooks';
+import type { SecretFolder } from '../../../../common/records/secret.ts';
+import { countOf, firstLine } from '../../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { Button } from '../../controls/button.tsx';
 import { Callout } from '../../controls/callout.tsx';
+import { Check } from '../../controls/choices/checkbox.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useList } from '../../controls/hooks/use-list.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
 import { Group } from '../../controls/layout/group.tsx';
 import { Rows } from '../../controls/layout/rows.tsx';
+import { together } from '../../controls/listen.ts';
+import { runOrNotify, showToast, toastError } from '../../controls/notices/toasts.ts';
+import { secretGroupList, secretList } from '../../data/lists.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { AddSecretsBand } from '../../secrets/add-secrets-band.tsx';
 import type { FormTarget } from '../../secrets/form/form-state.ts';
+import { secretKindLabel } from '../../secrets/secret-labels.ts';
 import { ListState } from '../list-state.tsx';
-import { BulkActions, mayDeleteSecrets } from './bulk-actions.tsx';
-import { deleteEntry } from './entry-actions.ts';
-import type { SecretEntry } from './secret-entries.ts';
-import { routeLabel } from './secret-entries.ts';
-import { SecretEntryRow } from './secret-entry-row.tsx';
-import { isSelected, selectionOf, withTick } from './selection.ts';
-import { useCatalog } from './use-catalog.ts';
-import './secrets-page.css';
+import { routeLabel, type SecretEntry, secretEntries } from './secret-entries.ts';
+
+const noFolder: SecretFolder = { missing: [], notices: [] };
+const maxExportIds = 200;
+const exportNoticeMs = 15_000;
 
 export function SecretsPage() {
   const { entries, notices, error, loading, reload } = useCatalog();
@@ -85,4 +98,187 @@ export function SecretsPage() {
       {list()}
     </Group>
   );
+}
+
+interface BulkActionsProps {
+  empty: boolean;
+  selected: readonly SecretEntry[];
+  onBase(base: SecretSelection['base']): void;
+  onDeleted(): unknown;
+}
+
+function mayDeleteSecrets(): boolean {
+  return canCall('secrets.delete') && canCall('secrets.deleteGroup');
+}
+
+function BulkActions({ empty, selected, onBase, onDeleted }: BulkActionsProps) {
+  const [exporting, runExport] = useBusyAction();
+  const [deleting, runDelete] = useBusyAction();
+  const stored = selected.filter(({ target }) => !target.missing);
+  return (
+    <div class="line wrap">
+      <span class="line secret-bases">
+        <Button variant="ghost" disabled={empty} onClick={() => onBase('all')}>
+          All
+        </Button>
+        <Button variant="ghost" disabled={empty} onClick={() => onBase('none')}>
+          None
+        </Button>
+      </span>
+      <span class="count">{selected.length} selected</span>
+      {canCall('secrets.export') && (
+        <Button
+          busy={exporting}
+          disabled={deleting || stored.length === 0}
+          onClick={() => runExport(() => exportEntries(stored), 'Could not export')}
+        >
+          Export
+        </Button>
+      )}
+      {mayDeleteSecrets() && (
+        <Button
+          danger
+          busy={deleting}
+          disabled={exporting || selected.length === 0}
+          onClick={() => runDelete(() => deleteEntries(selected).then(onDeleted))}
+        >
+          Delete
+        </Button>
+      )}
+    </div>
+  );
+}
+
+interface SecretEntryRowProps {
+  entry: SecretEntry;
+  selected: boolean;
+  onSelect?(selected: boolean): void;
+  onEdit?(): void;
+  onDelete?(): void;
+}
+
+function SecretEntryRow({ entry, selected, onSelect, onEdit, onDelete }: SecretEntryRowProps) {
+  const { name, hint, target } = entry;
+  return (
+    <div class="setting secret-entry">
+      {onSelect && <Check label={`Select ${name}`} checked={selected} onChange={onSelect} />}
+      <div class="text">
+        <b>{name}</b>
+        <FactLine entry={entry} />
+      </div>
+      <div class="control">
+        {!target.missing &&
+          (hint ? (
+            <code class="muted ellipsis">{hint}</code>
+          ) : (
+            <code class="muted" role="img" aria-label="Hidden value">
+              ••••••••
+            </code>
+          ))}
+        {onEdit && (
+          <Button variant="ghost" aria-label={`Edit ${name}`} onClick={onEdit}>
+            Edit
+          </Button>
+        )}
+        {onDelete && (
+          <Button variant="ghost" aria-label={`Delete ${name}`} onClick={onDelete}>
+            Delete
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function FactLine({ entry: { description = '', kind, tags, problem, usedByApp, source } }: { entry: SecretEntry }) {
+  const before = presentTexts([firstLine(description).trim(), secretKindLabel(kind), tags?.join(', ')]);
+  const after = presentTexts([usedByApp && 'Used by the app', source && `Saved from ${source}`]);
+  return (
+    <small>
+      {before.join(' · ')}
+      {problem && (
+        <>
+          {' · '}
+          <span class="toned tone-warn">{problem}</span>
+        </>
+      )}
+      {after.map((fact) => ` · ${fact}`)}
+    </small>
+  );
+}
+
+/** What the vault and the catalog files hold, kept current while the page is shown. */
+function useCatalog() {
+  const secrets = useList(secretList);
+  const groups = useList(secretGroupList);
+  const folder = useLoad(async () => (canCall('secrets.folder') ? rpc.call('secrets.folder') : noFolder), []);
+  useEffect(() => together(rpc.on('secrets.changed', folder.reload), rpc.onOpen(folder.reload)), []);
+  const { missing, notices } = folder.data ?? noFolder;
+  return {
+    entries: useMemo(() => secretEntries(secrets.data, groups.data, missing), [secrets.data, groups.data, missing]),
+    notices,
+    error: secrets.error,
+    loading: secrets.loading || groups.loading || folder.loading,
+    reload: () => Promise.all([secrets.reload(), groups.reload(), folder.reload()]),
+  };
+}
+
+/** What the person ticked or unticked since "All" or "None". An entry that arrives later follows the base. */
+interface SecretSelection {
+  base: 'all' | 'none';
+  ticks: ReadonlyMap<string, boolean>;
+}
+
+function selectionOf(base: SecretSelection['base']): SecretSelection {
+  return { base, ticks: new Map() };
+}
+
+/** What the app itself works with is selected only by hand. */
+function isSelected({ base, ticks }: SecretSelection, { id, usedByApp }: SecretEntry): boolean {
+  return ticks.get(id) ?? (base === 'all' && !usedByApp);
+}
+
+function withTick({ base, ticks }: SecretSelection, id: string, ticked: boolean): SecretSelection {
+  return { base, ticks: new Map(ticks).set(id, ticked) };
+}
+
+async function deleteEntry(entry: SecretEntry): Promise<void> {
+  const question = { title: `Delete ${entry.name}?`, body: whatGoesWith(entry) };
+  if (await confirmDialog({ ...question, confirmLabel: 'Delete', danger: true }))
+    await runOrNotify(() => remove(entry), 'Could not delete');
+}
+
+/** Only these go, whatever arrives while the question is open. */
+async function deleteEntries(entries: readonly SecretEntry[]): Promise<void> {
+  const title = `Delete ${countOf(entries.length, 'entry', 'entries')}?`;
+  const body = 'Agents using them lose access; your linked PCs remove them too.';
+  if (!(await confirmDialog({ title, body, confirmLabel: 'Delete', danger: true }))) return;
+  const failures: unknown[] = [];
+  for (const entry of entries) await remove(entry).catch((error) => failures.push(error));
+  if (failures.length > 0)
+    toastError(failures[0], `${entries.length - failures.length} deleted – the others could not be deleted`);
+}
+
+/** One call takes a limited number of ids, and writes a file of its own. */
+async function exportEntries(entries: readonly SecretEntry[]): Promise<void> {
+  for (let from = 0; from < entries.length; from += maxExportIds) {
+    const ids = entries.slice(from, from + maxExportIds).map(({ id }) => id);
+    const { file, count, skipped } = await rpc.call('secrets.export', { ids });
+    const left =
+      skipped > 0 ? pcText(` ${skipped} skipped (a group of free fields, or a value this PC cannot read).`) : '';
+    const title = `${countOf(count, 'entry', 'entries')} exported`;
+    showToast({ title, body: `${file} – it holds every value in plain text.${left}` }, exportNoticeMs);
+  }
+}
+
+function remove({ id, target }: SecretEntry): Promise<unknown> {
+  return rpc.call(target.group ? 'secrets.deleteGroup' : 'secrets.delete', { id });
+}
+
+function whatGoesWith({ usedByApp, target: { missing, fields } }: SecretEntry): string {
+  if (usedByApp)
+    return 'The app itself works with it (an account, a bridge or a calendar) – that stops until a new one is saved.';
+  if (missing) return 'Its file is deleted.';
+  const own = fields ? `Its ${countOf(fields.length, 'field goes', 'fields go')} with it. ` : '';
+  return `${own}Agents using it lose access.`;
 }

@@ -1,27 +1,55 @@
+import './security-page.css';
+import type { ComponentChildren } from 'preact';
+import type { LastingGrant } from '../../../../common/records/lasting-grant.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
-import { permissionCategories, trustSwitches } from '../../../../common/security/security-settings.ts';
-import { trustAgreements } from '../../../../common/security/security-topics.ts';
+import { modeCards } from '../../../../common/security/security-modes.ts';
+import {
+  permissionCategories,
+  permissionLabels,
+  type SecurityMode,
+  securityModes,
+} from '../../../../common/security/security-settings.ts';
+import { trustAgreements, trustSwitches } from '../../../../common/security/security-topics.ts';
+import { Button } from '../../controls/button.tsx';
+import { Segmented } from '../../controls/choices/segmented.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { deviceList } from '../../data/devices.ts';
+import { liveList } from '../../data/live-list.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
-import { settingsValue } from '../../data/settings.ts';
+import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { isOnPc } from '../../foundation/platform.ts';
-import { AllowedForGood } from './allowed-for-good.tsx';
-import { currentSecurity } from './change-security.ts';
+import { ListState } from '../list-state.tsx';
+import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
+import { changeMode, changeSecurity, currentSecurity } from './change-security.ts';
 import { ChosenList } from './chosen-list.tsx';
+import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
 import { SecurityHistory } from './history/security-history.tsx';
-import { LibrarySharing } from './library-sharing.tsx';
-import { ModeRow } from './mode-row.tsx';
 import { WaitingRequests } from './requests/waiting-requests.tsx';
-import { secureAgreements } from './rules/agreements.ts';
-import { SwitchRow } from './switch-row.tsx';
+import { confirmText, secureAgreements } from './rules/agreements.ts';
+import {
+  closedMoneyHint,
+  modeHints,
+  optionLabel,
+  type SwitchKey,
+  switchHint,
+  switchOptions,
+  switchValue,
+} from './rules/switches.ts';
 import { TopicNote, TopicRow } from './topic-editor.tsx';
-import type { TopicTexts } from './use-topic-texts.ts';
-import { useTopicTexts } from './use-topic-texts.ts';
-import './security-page.css';
+import { type TopicTexts, useTopicTexts } from './use-topic-texts.ts';
+
+const grantList = liveList({ method: 'security.grants', reread: ['task.upserted', 'person.upserted'] });
+const sharingLabel = 'Share in the public library';
+const sharingHint =
+  'Each text is checked for secrets, paths, e-mail addresses and internal names first; what fails a check stays here. Off: nothing is shared, the agents still read the library.';
 
 export function SecurityPage() {
   const section = currentSecurity();
@@ -101,4 +129,144 @@ function SecureSections({ texts }: { texts: TopicTexts }) {
 function OtherPcsRow() {
   const worksForCompany = useList(deviceList).data.some(({ joinedAs }) => joinedAs === 'employee');
   return <SwitchRow name="otherPcs" unset={worksForCompany ? 'ask' : undefined} />;
+}
+
+/** What "Always" has opened beside the switches above, and what apps' tools were said to cost. */
+function AllowedForGood() {
+  const { data: grants, error, loading, reload } = useList(grantList);
+  if (error || !canCall('security.grants')) return null;
+  return (
+    <SettingsGroup
+      title="Kept answers"
+      hint='What you answered with "Always" for a login, a connected app or other people, and whether a tool costs money. Once it is taken back, you are asked again.'
+    >
+      <ListState loading={loading} empty={grants.length === 0}>
+        Nothing yet.
+      </ListState>
+      {grants.map((grant) => (
+        <GrantRow key={grant.id} grant={grant} onTakenBack={reload} />
+      ))}
+    </SettingsGroup>
+  );
+}
+
+function GrantRow({ grant: { id, title, detail }, onTakenBack }: { grant: LastingGrant; onTakenBack(): unknown }) {
+  const [busy, run] = useBusyAction();
+  const takeBack = () =>
+    run(async () => {
+      await rpc.call('security.takeBack', { id });
+      await onTakenBack();
+    }, 'Could not take it back');
+  return (
+    <SettingsRow label={title} hint={detail}>
+      {canCall('security.takeBack') && (
+        <Button variant="ghost" busy={busy} aria-label={`Take back: ${title}`} onClick={takeBack}>
+          Take back
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+function LibrarySharing({ shared }: { shared: boolean }) {
+  const [, run] = useBusyAction();
+  const turn = (publish: boolean) =>
+    run(() => updateSettings({ library: { publish } }), 'Could not change the sharing');
+  return (
+    <SettingsGroup
+      title="Public library"
+      hint="Skills and notes your agents find worth sharing go to the public library on GitHub for everyone (public, CC0)"
+    >
+      <SettingsRow label={sharingLabel} hint={canEditSettings() ? sharingHint : settingsLockNote()}>
+        {canEditSettings() ? (
+          <Switch label={sharingLabel} checked={shared} onChange={turn} />
+        ) : (
+          <span class="muted">{shared ? 'On' : 'Off'}</span>
+        )}
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
+function ModeRow({ mode }: { mode: SecurityMode }) {
+  const guard = useGuardedChange(true);
+  const [busy, run] = useBusyAction();
+
+  if (!canEditSettings())
+    return (
+      <SettingsRow label="Mode" hint={settingsLockNote()}>
+        <span class="muted">{modeCards[mode].title}</span>
+      </SettingsRow>
+    );
+
+  async function choose(target: SecurityMode): Promise<void> {
+    await run(() => changeMode(target), 'Could not change the mode');
+    guard.lock();
+  }
+
+  const options = securityModes.map((value) => ({
+    value,
+    label: `${value === mode ? '✓ ' : ''}${modeCards[value].title}`,
+  }));
+  const hint = guard.state === 'confirm' ? <span role="alert">{confirmText(mode, 'mode')}</span> : modeHints[mode];
+  return (
+    <SettingsRow label="Mode" hint={hint} reserve={2}>
+      <FocusArea class="guarded" onLeave={() => busy || guard.lock()}>
+        <Segmented
+          label="Mode"
+          value={mode}
+          options={options}
+          disabled={busy || guard.state !== 'open'}
+          onChange={choose}
+        />
+        <LockButton guard={guard} busy={busy} />
+      </FocusArea>
+    </SettingsRow>
+  );
+}
+
+interface SwitchRowProps {
+  name: SwitchKey;
+  /** What holds until the person chooses, where that is not the same on every PC. */
+  unset?: string;
+  /** They stand under the switch. */
+  children?: ComponentChildren;
+}
+
+function SwitchRow({ name, unset, children }: SwitchRowProps) {
+  const section = currentSecurity();
+  const { mode } = section;
+  const label = pcText(permissionLabels[name]);
+  const value = (section[name] === undefined && unset) || switchValue(section, name);
+  const closed = name === 'money' && mode === 'secure';
+  const guard = useGuardedChange(name === 'money');
+
+  if (closed || !canEditSettings())
+    return (
+      <SettingsRow label={label} hint={closed ? closedMoneyHint : switchHint(mode, name, value)} below={children}>
+        <span class="muted">{closed ? 'Closed in Secure mode' : optionLabel(name, value)}</span>
+      </SettingsRow>
+    );
+
+  function choose(chosen: string): void {
+    void changeSecurity({ [name]: chosen });
+    guard.lock();
+  }
+
+  const confirming = guard.state === 'confirm';
+  const hint = confirming ? <span role="alert">{confirmText(mode, 'money')}</span> : switchHint(mode, name, value);
+  return (
+    <SettingsRow label={label} hint={hint} below={children}>
+      <FocusArea class="guarded" onLeave={guard.lock}>
+        <Segmented
+          label={label}
+          value={value}
+          options={switchOptions(name)}
+          disabled={guard.state !== 'open'}
+          onChange={choose}
+        />
+        <LockButton guard={guard} />
+      </FocusArea>
+    </SettingsRow>
+  );
 }

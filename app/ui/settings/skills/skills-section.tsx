@@ -1,9 +1,17 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { SkillInfo } from '../../../../common/records/skill.ts';
-import { countOf } from '../../../../common/text/cut-text.ts';
+import { errorText } from '../../../../common/errors.ts';
+import { type SkillInfo, skillSlug } from '../../../../common/records/skill.ts';
+import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { maxSkillPurpose } from '../../../../common/written-limits.ts';
+import { Button } from '../../controls/button.tsx';
+import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useDraftText } from '../../controls/hooks/use-draft.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
+import { Dialog } from '../../controls/layers/dialog.tsx';
+import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { Group } from '../../controls/layout/group.tsx';
 import { together } from '../../controls/listen.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
@@ -20,8 +28,6 @@ import { skillLabel } from '../../team/skill-label.ts';
 import { openPcPath } from '../about/open-pc-path.ts';
 import { ListState } from '../list-state.tsx';
 import { FileRow, OpenFolderButton } from './file-row.tsx';
-import { NewSkillButton } from './new-skill.tsx';
-import { SkillViewer } from './skill-viewer.tsx';
 
 const sources = ['user', 'agent', 'builtin'];
 
@@ -107,4 +113,92 @@ function skillOwner({ source, ownerAgentId }: SkillInfo): string {
 /** The person's own skills, and those of agents, keep their authors' words. */
 function description({ source, description: text }: SkillInfo): string {
   return source === 'builtin' ? pcText(text) : text;
+}
+
+function NewSkillButton({ onCreated }: { onCreated(): void }) {
+  const [open, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  return (
+    <>
+      <Button variant="ghost" icon="plus" aria-haspopup="dialog" onClick={() => setOpen(true)}>
+        New skill
+      </Button>
+      <Dialog open={open} width={520} title="New skill" onClose={close}>
+        <NewSkillForm onClose={close} onCreated={onCreated} />
+      </Dialog>
+    </>
+  );
+}
+
+function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): void }) {
+  const name = useDraftText('skill.name');
+  const description = useDraftText('skill.description');
+  const [error, setError] = useState('');
+  const [busy, run] = useBusyAction();
+  const slug = skillSlug(name.text);
+  const lacking = !slug ? 'Enter a name' : description.text.trim() ? '' : 'Say what it is for and when to read it';
+
+  function end(): void {
+    name.end();
+    description.end();
+    onClose();
+  }
+
+  async function create(): Promise<void> {
+    setError('');
+    try {
+      if ((await rpc.call('skills.list', { every: true })).some((skill) => skill.name === slug))
+        return setError(`A skill named ${slug} exists already. Another name keeps it as it is.`);
+      const { path } = await rpc.call('skills.save', {
+        name: slug,
+        description: oneLine(description.text),
+        body: `# ${name.text.trim()}\n`,
+      });
+      if (canCall('files.readPath')) openFileTab({ path: joinPcPath(path, 'SKILL.md') });
+      onCreated();
+      end();
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  }
+
+  return (
+    <div class="stack">
+      <TextField label="Name" autofocus {...name.field} />
+      <TextArea label="What it is for and when to read it" maxChars={maxSkillPurpose} {...description.field} />
+      <DialogActions message={lacking || error} tone={lacking ? 'default' : 'error'}>
+        <Button large onClick={end}>
+          Cancel
+        </Button>
+        <Button
+          large
+          variant="primary"
+          busy={busy}
+          disabled={lacking !== '' || description.text.length > maxSkillPurpose}
+          onClick={() => run(create)}
+        >
+          Create
+        </Button>
+      </DialogActions>
+    </div>
+  );
+}
+
+/** For a page that may not read the PC's files. */
+function SkillViewer({ skill: { id, name, path, description }, onClose }: { skill: SkillInfo; onClose(): void }) {
+  const { data, error } = useLoad(() => rpc.call('skills.open', { id }), [id]);
+  return (
+    <Dialog open width={700} title={name} onClose={onClose}>
+      <div class="stack">
+        <small class="skill-location">{path}/SKILL.md</small>
+        <p>{description}</p>
+        <TextArea label="Skill text" rows={14} readOnly disabled={!data} value={data?.body ?? ''} onChange={() => {}} />
+      </div>
+      <DialogActions message={error ?? (data ? 'Read-only here' : 'Loading…')} tone={error ? 'error' : 'default'}>
+        <Button large onClick={onClose}>
+          Close
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../../../common/sound/pcm.ts';
+import { SpeechPieceCutter } from './live-words.ts';
 import { linePace, paceHint, wordsPerMinute } from './speaking-pace.ts';
-import { SpeechPieceCutter } from './speech-piece-cutter.ts';
 
 const blockMs = 20;
 

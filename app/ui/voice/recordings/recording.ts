@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import { clamp } from '../../../../common/clamp.ts';
 import { uploadLimits } from '../../../../common/methods/files.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
@@ -11,11 +12,9 @@ import { type DeviceChoice, DeviceChooser } from '../devices/device-chooser.ts';
 import { openRecordingStream, stopTracks } from '../devices/open-recording-stream.ts';
 import type { CameraFacing, RecordingKind } from '../devices/recording-kind.ts';
 import { finishTake } from './finish-take.ts';
-import { makeRecorder } from './make-recorder.ts';
-import { mediaSeconds } from './media-seconds.ts';
 import { setOpen, setRunning } from './open-recordings.ts';
 import { holdRecording } from './tell-of-recordings.ts';
-import type { StreamRecorder } from './wav-recorder.ts';
+import { type StreamRecorder, WavRecorder } from './wav-recorder.ts';
 
 const tickMs = 500;
 const deliveryMs = secondMs;
@@ -351,5 +350,50 @@ export class Recording {
     if (isHeld === (this.#release !== undefined)) return;
     this.#release?.();
     this.#release = isHeld ? holdRecording(draftKey) : undefined;
+  }
+}
+
+const videoTypes = ['video/webm;codecs=vp8,opus', 'video/webm;codecs=vp9,opus', 'video/webm', 'video/mp4'];
+/** A film with less is no pleasure to look at. */
+const leastVideoBits = 1_000_000;
+const usualVideoBits = 2_500_000;
+/** The encoder may go over what it is told. */
+const filledShare = 0.8;
+
+/** Records a film so that the longest one that is wanted still fits. */
+function makeRecorder(
+  kind: RecordingKind,
+  stream: MediaStream,
+  maxBytes: number,
+  maxSeconds = 0,
+): MediaRecorder | StreamRecorder {
+  if (kind === 'audio') return new WavRecorder(stream);
+  const fitting = (filledShare * maxBytes * 8) / maxSeconds;
+  return new MediaRecorder(stream, {
+    mimeType: videoTypes.find((type) => MediaRecorder.isTypeSupported(type)),
+    videoBitsPerSecond: Math.floor(clamp(fitting, leastVideoBits, usualVideoBits)),
+  });
+}
+
+/** A phone that saves power may load nothing before somebody presses play. */
+const longestWaitMs = 5 * secondMs;
+
+/** How long a file plays; 0 when it is no sound or film that this browser reads. */
+async function mediaSeconds(file: Blob): Promise<number> {
+  const [kind] = file.type.split('/');
+  if (kind !== 'audio' && kind !== 'video') return 0;
+  const player = document.createElement(kind);
+  const url = URL.createObjectURL(file);
+  try {
+    return await new Promise((resolve) => {
+      player.preload = 'metadata';
+      player.onloadedmetadata = () => resolve(Number.isFinite(player.duration) ? player.duration : 0);
+      player.onerror = () => resolve(0);
+      setTimeout(resolve, longestWaitMs, 0);
+      player.src = url;
+    });
+  } finally {
+    player.removeAttribute('src');
+    URL.revokeObjectURL(url);
   }
 }

@@ -1,11 +1,14 @@
 import type { LookFrame } from '../../../../common/methods/calls.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
+import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { base64Of } from '../../data/files/base64.ts';
 import { uploadAttachment } from '../../data/files/upload-file.ts';
-import { frameForAgents } from './frame-for-agents.ts';
-import { jpegOf, releaseGrabber, signatureOf } from './grab-frame.ts';
-import { cutOut, sharedView } from './shared-view.ts';
+import { settingsValue } from '../../data/settings.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
+import { framePicture, grabFrame, jpegOf, releaseGrabber, signatureOf } from './grab-frame.ts';
+import { cutOut, type Region, type SharedView, sharedView } from './shared-view.ts';
 
 /** Of 256 greys, on average over the picture. */
 const leastChange = 6;
@@ -77,4 +80,23 @@ async function smallEnough(frame: HTMLCanvasElement): Promise<string | undefined
 
 function changeBetween(before: readonly number[], now: readonly number[]): number {
   return now.reduce((sum, grey, at) => sum + Math.abs(grey - (before[at] ?? 0)), 0) / now.length;
+}
+
+interface AgentsFrame {
+  frame?: HTMLCanvasElement;
+  /** The programs whose windows are black in it. */
+  closed?: string[];
+}
+
+/**
+ * What agents get of that which the person shows. The app's window always shares the main screen, of which they get the same
+ * picture in Secure mode as by their own tools; none where what is closed to them cannot be covered. In a browser, the person
+ * picks what they share.
+ */
+async function frameForAgents({ kind, stream }: SharedView, region?: Region): Promise<AgentsFrame> {
+  const settings = settingsValue.peek();
+  const isOpen = settings !== null && effectiveSecurity(settings).mode !== 'secure';
+  if (kind !== 'screen' || !isPcWindow || isOpen) return { frame: await grabFrame(stream, region) };
+  const picture = await rpc.call('computer.preview', { forAgents: true }).catch(() => undefined);
+  return picture ? { frame: await framePicture(picture.dataUrl, region), closed: picture.closed } : {};
 }

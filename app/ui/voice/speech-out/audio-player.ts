@@ -1,3 +1,5 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { Sent } from '../../../../common/methods/methods.ts';
 import type { SpokenAudio } from '../../../../common/records/hearing.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
@@ -5,18 +7,11 @@ import { textLanguage } from '../../../../common/text/text-language.ts';
 import { type Clock, systemClock } from '../../../../common/time/clock.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { bytesOfBase64 } from '../../data/files/base64.ts';
-import type { PlayPcm } from './audio-output.ts';
-import type { ReadingOptions, SpeechEngine } from './speech-engine.ts';
-import { speechPieces } from './speech-pieces.ts';
+import type { SpeechEngine, SpokenLine, UsualReading } from './speech-queue.ts';
+import type { VoiceOutlet } from './voice-outlet.ts';
 
 const trustMs = 5 * minuteMs;
 const mostAhead = 2;
-
-export interface SpeakRequest {
-  text: string;
-  voice?: string;
-  language?: string;
-}
 
 /** Speaks without the PC. */
 export interface FallbackVoice extends SpeechEngine {
@@ -28,20 +23,20 @@ export interface FallbackVoice extends SpeechEngine {
 interface PlayerParts {
   /** The PC's voice may be asked. */
   active(): boolean;
-  speak(request: SpeakRequest): Promise<SpokenAudio>;
+  speak(request: Sent<'voice.speak'>): Promise<SpokenAudio>;
   /** Unlocks the page's sound, and never fails. */
   prepare(): Promise<void>;
   /** Whether a line could be spoken here. */
   heard(spoken: boolean): void;
-  play: PlayPcm;
+  play: VoiceOutlet['playSoon'];
   pause?(on: boolean): void;
   clock?: Clock;
 }
 
 /** One line on its way out. */
 interface Line {
-  options: ReadingOptions;
-  pieces: string[];
+  words: SpokenLine;
+  pieces: SpokenLine[];
   /** How many of them the PC was asked for. */
   asked: number;
   /** Characters of the pieces that are over. */
@@ -70,10 +65,11 @@ export class AudioPlayer implements SpeechEngine {
     this.#clock = parts.clock ?? systemClock;
   }
 
-  play(text: string, usual: ReadingOptions, onEnd: () => void, onSound: (sounds: boolean) => void): void {
+  play(given: SpokenLine, onEnd: () => void, onSound: (sounds: boolean) => void): void {
+    const words = inItsLanguage(given);
     const line: Line = {
-      options: optionsFor(text, usual),
-      pieces: speechPieces(text),
+      words,
+      pieces: piecesOf(words),
       asked: 0,
       spoken: 0,
       end: () => {
@@ -89,7 +85,7 @@ export class AudioPlayer implements SpeechEngine {
       void this.parts.prepare();
       line.sound(false);
       void this.#speakLine(line);
-    } else this.#speakOtherwise(line, text);
+    } else this.#speakOtherwise(line, words.text);
   }
 
   stop(): number {
@@ -116,18 +112,18 @@ export class AudioPlayer implements SpeechEngine {
     return this.#speaksOtherwise;
   }
 
-  ahead(text: string, options: ReadingOptions): void {
-    const [first] = speechPieces(text);
+  ahead(line: SpokenLine): void {
+    const [first] = piecesOf(inItsLanguage(line));
     if (!first || !this.#usable()) return;
-    const request = requestFor(first, optionsFor(text, options));
+    const request = requestFor(first);
     const fetch = () => this.#keepAhead(request);
     // The pieces of the line that is being spoken come first.
     if (this.#line && this.#line.asked < this.#line.pieces.length) this.#nextLine = fetch;
     else fetch();
   }
 
-  warm(options: ReadingOptions): void {
-    if (this.#usable() && !this.#trusted()) this.parts.speak(requestFor('Ok.', options)).catch(() => {});
+  warm(usual: UsualReading): void {
+    if (this.#usable() && !this.#trusted()) this.parts.speak(requestFor({ ...usual, text: 'Ok.' })).catch(() => {});
   }
 
   async #speakLine(line: Line): Promise<void> {
@@ -139,7 +135,7 @@ export class AudioPlayer implements SpeechEngine {
       coming = this.#ask(line);
       if (!audio.audio || !audio.sampleRate) continue;
       line.sound(true);
-      const { length } = line.pieces[at] ?? '';
+      const { length } = line.pieces[at]?.text ?? '';
       if (!(await this.#playPiece(line, audio, length))) return this.#speakRest(line, at);
       line.spoken += length + 1;
       line.sound(false);
@@ -152,7 +148,7 @@ export class AudioPlayer implements SpeechEngine {
     const piece = line.pieces[line.asked];
     if (piece === undefined) return undefined;
     line.asked++;
-    const request = requestFor(piece, line.options);
+    const request = requestFor(piece);
     const key = JSON.stringify(request);
     const coming = this.#ahead.get(key) ?? this.parts.speak(request);
     this.#ahead.delete(key);
@@ -164,7 +160,7 @@ export class AudioPlayer implements SpeechEngine {
     return coming;
   }
 
-  #keepAhead(request: SpeakRequest): void {
+  #keepAhead(request: Sent<'voice.speak'>): void {
     const key = JSON.stringify(request);
     if (this.#ahead.has(key)) return;
     const coming = this.parts.speak(request);
@@ -229,7 +225,13 @@ export class AudioPlayer implements SpeechEngine {
   #speakRest(line: Line, from: number): void {
     if (this.#line !== line) return;
     if (this.fallback.canSpeak()) line.sound(true);
-    this.#speakOtherwise(line, line.pieces.slice(from).join(' '));
+    this.#speakOtherwise(
+      line,
+      line.pieces
+        .slice(from)
+        .map(({ text }) => text)
+        .join(' '),
+    );
   }
 
   #speakOtherwise(line: Line, text: string): void {
@@ -239,7 +241,7 @@ export class AudioPlayer implements SpeechEngine {
     if (speaks) {
       this.#speaksOtherwise = true;
       this.#stopSound = () => this.fallback.stop();
-      this.fallback.play(text, line.options, line.end, line.sound);
+      this.fallback.play({ ...line.words, text }, line.end, line.sound);
     } else line.end();
   }
 
@@ -256,15 +258,63 @@ function noSound(): number {
   return 0;
 }
 
-/** It is read in its own language. */
-function optionsFor(text: string, usual: ReadingOptions): ReadingOptions {
-  return { ...usual, language: textLanguage(text, usual.language) };
+function inItsLanguage(line: SpokenLine): SpokenLine {
+  return { ...line, language: textLanguage(line.text, line.language) };
 }
 
-function requestFor(text: string, { ttsVoice = '', language }: ReadingOptions): SpeakRequest {
-  return {
-    text,
-    ...(settingPatterns.speaker.test(ttsVoice) && { voice: ttsVoice }),
-    ...(language && { language }),
-  };
+function piecesOf(line: SpokenLine): SpokenLine[] {
+  return speechPieces(line.text).map((text) => ({ ...line, text }));
+}
+
+/** The PC knows no voice of this device's system. */
+function requestFor(line: SpokenLine): Sent<'voice.speak'> {
+  const isSpeaker = settingPatterns.speaker.test(line.voice ?? '');
+  return dropUndefined<Sent<'voice.speak'>>({ ...line, voice: isSpeaker ? line.voice : undefined });
+}
+
+// A reply is spoken in pieces: the first is heard while the next is made.
+
+const longestClause = 90;
+const longestPiece = 400;
+const earliestCut = 200;
+/** A shorter piece does not stand alone. */
+const shortestPiece = 24;
+
+export function speechPieces(text: string): string[] {
+  const sentences = text.split(/(?<=[.!?…])\s+|[\r\n]+/).map((sentence) => sentence.trim());
+  const pieces: string[] = [];
+  let carried = '';
+  for (const sentence of sentences.filter(Boolean)) {
+    carried = joined(carried, sentence);
+    if (carried.length < shortestPiece) continue;
+    pieces.push(...clauses(carried).flatMap(cutLong));
+    carried = '';
+  }
+  return carried ? [...pieces, carried] : pieces;
+}
+
+function clauses(text: string): string[] {
+  if (text.length <= longestClause) return [text];
+  const pieces: string[] = [];
+  let open = '';
+  for (const clause of text.split(/(?<=[,;:])\s+/)) {
+    const longer = joined(open, clause);
+    if (open.length >= shortestPiece && longer.length > longestClause) {
+      pieces.push(open);
+      open = clause;
+    } else open = longer;
+  }
+  const before = open.length < shortestPiece ? pieces.pop() : undefined;
+  return [...pieces, joined(before ?? '', open)];
+}
+
+function cutLong(text: string): string[] {
+  if (text.length <= longestPiece) return [text];
+  const space = text.lastIndexOf(' ', longestPiece);
+  const at = space > earliestCut ? space : longestPiece;
+  return [text.slice(0, at).trim(), ...cutLong(text.slice(at).trim())];
+}
+
+function joined(first: string, second: string): string {
+  return first ? `${first} ${second}` : second;
 }

@@ -30,7 +30,7 @@ const speech = {
   },
   /** Resolves when the line is over, with what came out of the speaker for it. */
   async speak(text: string) {
-    const spoken = new Promise<void>((resolve) => channel.speak(text, resolve));
+    const spoken = new Promise<void>((resolve) => channel.speak({ text }, resolve));
     await spoken;
     return { sounds: sounds.splice(0), cannotSpeak: cannotSpeak.value, speaking: speechQueue.speaking() };
   },

@@ -1,8 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SpokenAudio } from '../../../../common/records/hearing.ts';
-import { AudioPlayer, type SpeakRequest } from './audio-player.ts';
-import type { ReadingOptions } from './speech-engine.ts';
-import { speechPieces } from './speech-pieces.ts';
+import { AudioPlayer, speechPieces } from './audio-player.ts';
 import { SpeechQueue } from './speech-queue.ts';
 import { systemVoice } from './system-voice.ts';
 
@@ -32,7 +30,7 @@ function speaker({ hasVoices = true } = {}) {
   const player = new AudioPlayer(
     {
       active: () => true,
-      speak: ({ text }: SpeakRequest) =>
+      speak: ({ text }) =>
         new Promise((resolve, reject) => {
           asked.push({ text, answer: (audio = sound) => resolve(audio), fail: () => reject(new Error('No voice.')) });
         }),
@@ -51,7 +49,7 @@ function speaker({ hasVoices = true } = {}) {
         out.voicesChanged = listener;
         return () => {};
       },
-      play(text, _options, onEnd) {
+      play({ text }, onEnd) {
         log.push(`device: ${text}`);
         out.endFallback = onEnd;
       },
@@ -59,8 +57,8 @@ function speaker({ hasVoices = true } = {}) {
     },
   );
   const queue = new SpeechQueue(player);
-  const channel = queue.channel((): ReadingOptions => ({}));
-  const speak = (text: string) => channel.speak(text, () => log.push('done'));
+  const channel = queue.channel(() => ({}));
+  const speak = (text: string) => channel.speak({ text }, () => log.push('done'));
   const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
   return { log, asked, out, queue, channel, speak, pass };
 }
@@ -70,7 +68,7 @@ const [first, second] = ['The first sentence is here.', 'The second sentence is 
 test('a line comes piece by piece from the PC, and counts as sound only while there is any', async () => {
   const { log, asked, out, queue, channel, speak, pass } = speaker();
   speak(`${first} ${second}`);
-  channel.ahead('What comes next is this.');
+  channel.ahead({ text: 'What comes next is this.' });
   expect([queue.speaking(), asked.length]).toEqual([false, 1]);
   asked[0]!.answer();
   await pass();
@@ -141,7 +139,7 @@ test('a cancelled line falls silent, is not done, and makes room for the next ch
   const { log, asked, out, queue, channel, speak, pass } = speaker();
   speak(first);
   speak('Never heard.');
-  queue.channel(() => ({})).speak(second, () => log.push('other done'));
+  queue.channel(() => ({})).speak({ text: second }, () => log.push('other done'));
   asked[0]!.answer();
   await pass();
   channel.cancel();
@@ -165,8 +163,7 @@ test('the device reads each line with a voice of its language, as far as it has 
   onTestFinished(() => void vi.unstubAllGlobals());
   for (const text of ['Das ist ein Test.', 'Ok.', '会议在三点。', 'Spotkanie jest jutro.'])
     systemVoice.play(
-      text,
-      { ttsVoice: 'Anna', language: 'en' },
+      { text, voice: 'Anna', language: 'en' },
       () => {},
       () => {},
     );
@@ -192,8 +189,8 @@ test('a line whose end the browser never tells is over in its time, and does not
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   const done: string[] = [];
-  const channel = new SpeechQueue(systemVoice).channel(() => ({ ttsVoice: 'Anna', language: 'en' }));
-  for (const line of ['lost', 'heard']) channel.speak(line, () => done.push(line));
+  const channel = new SpeechQueue(systemVoice).channel(() => ({ voice: 'Anna', language: 'en' }));
+  for (const line of ['lost', 'heard']) channel.speak({ text: line }, () => done.push(line));
   await vi.advanceTimersByTimeAsync(10_000);
   expect([done, cancel.mock.calls.length]).toEqual([[], 0]);
   await vi.advanceTimersByTimeAsync(2000);

@@ -1,27 +1,55 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { type Clock, systemClock } from '../../../../common/time/clock.ts';
-import type { ReadingOptions, SpeechEngine } from './speech-engine.ts';
 
-interface Line {
+/**
+ * A line as it is to be heard, from the chat to the loudspeaker. Whatever else a line needs is declared in `voice.speak`;
+ * then the voices of browser, phone and PC don't compile until they say what they make of it.
+ */
+export type SpokenLine = ParamsOf<'voice.speak'>;
+
+/** How this device reads what says nothing else. The voice may also be the name of one of its system. */
+export type UsualReading = Omit<SpokenLine, 'text'>;
+
+/** Each line ends by its `onEnd`, once, unless it was stopped before. */
+export interface SpeechEngine {
+  /** `onSound` tells when sound starts and stops within the line. */
+  play(line: SpokenLine, onEnd: () => void, onSound: (sounds: boolean) => void): void;
+  /** Says how many characters of the line were spoken. */
+  stop(): number;
+  /** Keeps silent within the line, or goes on with it. */
+  pause?(on: boolean): void;
+  /** Whether it can do so within the line under way. */
+  pauses?(): boolean;
+  /** A microphone may hear the line, whatever echo the browser takes out of it. */
+  echoes?(): boolean;
+  /** The line that probably comes next. */
+  ahead?(line: SpokenLine): void;
+  /** Wakes what makes the voice. */
+  warm?(usual: UsualReading): void;
+}
+
+interface WaitingLine {
   channel: symbol;
-  text: string;
-  options(): ReadingOptions;
+  /** As this device reads when it begins. */
+  line(): SpokenLine;
   done?(): void;
 }
 
 export interface SpeechChannel {
   /** `done` is not called for a line that was cancelled. */
-  speak(text: string, done?: () => void): void;
+  speak(line: SpokenLine, done?: () => void): void;
   /** Gives how many characters of the line under way were spoken. */
   cancel(): number;
-  ahead(text: string): void;
+  ahead(line: SpokenLine): void;
   warm(): void;
 }
 
 /** Speaks one line after another, and knows whether sound comes out: the microphone must not take it for the person. */
 export class SpeechQueue {
-  #waiting: Line[] = [];
-  #current?: Line;
+  #waiting: WaitingLine[] = [];
+  #current?: WaitingLine;
   /** Of the current line; not known at its start. */
   #sounds?: boolean;
   #quietSince = Number.NEGATIVE_INFINITY;
@@ -31,17 +59,18 @@ export class SpeechQueue {
     private readonly clock: Clock = systemClock,
   ) {}
 
-  channel(readingOptions: () => ReadingOptions): SpeechChannel {
+  channel(usualReading: () => UsualReading): SpeechChannel {
     const channel = Symbol();
-    const options = () => attempt(readingOptions) ?? {};
+    const usual = () => attempt(usualReading) ?? {};
+    const asRead = (line: SpokenLine): SpokenLine => ({ ...usual(), ...dropUndefined<SpokenLine>(line) });
     return {
-      speak: (text, done) => {
-        this.#waiting.push({ channel, text, options, done });
+      speak: (line, done) => {
+        this.#waiting.push({ channel, line: () => asRead(line), done });
         this.#next();
       },
       cancel: () => this.#cancel(channel),
-      ahead: (text) => this.engine.ahead?.(text, options()),
-      warm: () => this.engine.warm?.(options()),
+      ahead: (line) => this.engine.ahead?.(asRead(line)),
+      warm: () => this.engine.warm?.(usual()),
     };
   }
 
@@ -65,26 +94,26 @@ export class SpeechQueue {
 
   #next(): void {
     if (this.#current) return;
-    const line = this.#waiting.shift();
-    if (!line) return;
-    this.#current = line;
+    const next = this.#waiting.shift();
+    if (!next) return;
+    this.#current = next;
     this.#sounds = undefined;
-    const end = () => this.#end(line);
+    const end = () => this.#end(next);
     try {
-      this.engine.play(line.text, line.options(), end, (sounds) => this.#hear(line, sounds));
+      this.engine.play(next.line(), end, (sounds) => this.#hear(next, sounds));
     } catch (error) {
       console.error('[voice] a line was not spoken', error);
       end();
     }
   }
 
-  #hear(line: Line, sounds: boolean): void {
+  #hear(line: WaitingLine, sounds: boolean): void {
     if (line !== this.#current) return;
     if (this.#sounds && !sounds) this.#quietSince = this.clock.now();
     this.#sounds = sounds;
   }
 
-  #end(line: Line): void {
+  #end(line: WaitingLine): void {
     if (line !== this.#current) return;
     this.#leaveCurrent();
     try {

@@ -1,19 +1,18 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { languageCode } from '../../../../common/dictation/language-hint.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
+import { msPerSpokenChar } from '../../../../common/sound/speech-ms.ts';
 import { textLanguage } from '../../../../common/text/text-language.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { phoneHostPort } from '../../foundation/hosts.ts';
 import { nativePost, onNative } from '../../foundation/link/native/native-port.ts';
 import type { FallbackVoice } from './audio-player.ts';
-import { endByLimit } from './end-by-limit.ts';
-import type { ReadingOptions } from './speech-engine.ts';
+import type { SpokenLine } from './speech-queue.ts';
+import { endByLimit } from './voice-outlet.ts';
 
 /** Twice as long as a slow reader needs. */
 const limitFor = (text: string) => 10 * secondMs + text.length * 200;
-
-/** Nobody tells how far these voices are. */
-const usualMsPerChar = 65;
 
 /** Some browsers have none. */
 const synthesis = () => (globalThis as { speechSynthesis?: SpeechSynthesis }).speechSynthesis;
@@ -43,24 +42,27 @@ export const systemVoice: FallbackVoice = {
   },
   // Android's browsers end the line instead.
   pauses: () => !prefersNativeVoice() && !/Android/.test(navigator.userAgent),
-  play(text, options, onEnd) {
+  play(line, onEnd) {
+    const { text } = line;
     if (!text.trim()) return onEnd();
     let stopSpeaking = () => {};
-    const line = endByLimit(limitFor(text), () => {
+    const limit = endByLimit(limitFor(text), () => {
       stopSpeaking();
       onEnd();
     });
     const startedAt = Date.now();
     stopLine = () => {
-      line.drop();
+      limit.drop();
       stopSpeaking();
-      return Math.min(text.length, Math.round((Date.now() - startedAt) / usualMsPerChar));
+      return Math.min(text.length, Math.round((Date.now() - startedAt) / msPerSpokenChar));
     };
-    stopSpeaking = (prefersNativeVoice() ? speakNatively : speakHere)(text, options, line.end);
+    stopSpeaking = (prefersNativeVoice() ? speakNatively : speakHere)(line, limit.end);
   },
 };
 
-function speakNatively(text: string, { language }: ReadingOptions, end: () => void): () => void {
+/** The phone's app has one voice. */
+function speakNatively({ text, language, voice: _, ...rest }: SpokenLine, end: () => void): () => void {
+  rest satisfies NothingElse;
   const id = `line-${++lines}`;
   let speaks = true;
   const stopListening = onNative('speechDone', (message) => message.id === id && finish());
@@ -77,11 +79,12 @@ function speakNatively(text: string, { language }: ReadingOptions, end: () => vo
   };
 }
 
-function speakHere(text: string, { ttsVoice, language }: ReadingOptions, end: () => void): () => void {
+function speakHere({ text, voice: wanted, language, ...rest }: SpokenLine, end: () => void): () => void {
+  rest satisfies NothingElse;
   const started = attempt(() => {
     const line = new SpeechSynthesisUtterance(text);
     const voices = systemVoices();
-    const chosen = voices.find(({ name }) => name === ttsVoice);
+    const chosen = voices.find(({ name }) => name === wanted);
     const own = textLanguage(text, chosen?.lang ?? language);
     const speaksIt = ({ lang }: SpeechSynthesisVoice) => languageCode(lang) === languageCode(own);
     // A voice reads what it cannot speak, but nobody would understand it.
@@ -98,7 +101,7 @@ function speakHere(text: string, { ttsVoice, language }: ReadingOptions, end: ()
   };
 }
 
-/** To be called in a press, like `unlockAudio`. */
+/** To be called in a press, like `VoiceOutlet.unlock`. */
 export function unlockSystemVoice(): void {
   attempt(() => synthesis()?.speak(new SpeechSynthesisUtterance('')));
 }

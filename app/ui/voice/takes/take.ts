@@ -7,13 +7,12 @@ import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../common/sound/resampler.ts';
-import { pcm16Wav } from '../../../../common/sound/wav.ts';
+import { pcm16Wav, wavHead, wavHeadBytes } from '../../../../common/sound/wav.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { type HeldRecording, heldAttachment } from '../../data/files/held-recording.ts';
 import { hasVoice, type Piece } from '../pieces/cutter.ts';
-import { joinRecordings } from './join-recordings.ts';
-import { recordingName } from './recording-name.ts';
 import { DictationCancelled, TakeNotTranscribed } from './take-errors.ts';
 import type { JournalPiece, LeftTake, TakeJournal, WordsPlace } from './take-journal.ts';
 import { joinTranscripts, type Transcript } from './transcript.ts';
@@ -328,4 +327,43 @@ function heardPiece({ ms, heard, error }: TakePiece): HeardPiece[] {
 
 function textOf(error: unknown): string {
   return error ? errorText(error) || failedText : failedText;
+}
+
+/** An upload takes 20 MB, which is a little more. */
+const longestMs = 10 * minuteMs;
+
+/** Makes few recordings of many. All are WAV files with the same rate. */
+function joinRecordings<Recording extends { ms: number; blob: Blob }>(pieces: readonly Recording[]) {
+  const groups: Recording[][] = [];
+  let ms = 0;
+  for (const piece of pieces) {
+    ms += piece.ms;
+    const group = groups.at(-1);
+    if (group && ms <= longestMs) group.push(piece);
+    else {
+      groups.push([piece]);
+      ms = piece.ms;
+    }
+  }
+  return groups.flatMap((group) => {
+    const [first] = group;
+    if (!first || group.length === 1) return group;
+    const sounds = group.map(({ blob }) => blob.slice(wavHeadBytes));
+    const head = wavHead(sounds.reduce((sum, { size }) => sum + size, 0));
+    return {
+      ...first,
+      stored: undefined,
+      ms: group.reduce((sum, piece) => sum + piece.ms, 0),
+      blob: new Blob([head, ...sounds], { type: first.blob.type }),
+    };
+  });
+}
+
+/** In local time. From the second piece on, the number follows. */
+function recordingName(startedAt: number, piece: number): string {
+  const time = new Date(startedAt);
+  const two = (value: number) => String(value).padStart(2, '0');
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
+  const number = piece > 1 ? ` (${piece})` : '';
+  return `Dictation ${day} ${two(time.getHours())}-${two(time.getMinutes())}${number}.wav`;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cueAt } from './cue-at.ts';
+import { cueAt } from './voice-over-stage.tsx';
 
 const cues = [
   { text: 'one', start: 1, end: 3 },

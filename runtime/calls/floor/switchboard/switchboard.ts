@@ -1,12 +1,14 @@
+import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { meantBy } from '../../../../common/named.ts';
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
 import type { Log } from '../../../../machine/log/log.ts';
 import type { CallHub } from '../../hub/call-hub.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
 import { addressesEveryone, matchAgentNames } from './match-names.ts';
-import { parseSwitchboardAnswer, type SwitchboardAnswer } from './parse-switchboard-answer.ts';
 import type { SwitchboardMoment } from './switchboard-texts.ts';
 
 const answerMs = 4000;
@@ -157,4 +159,32 @@ export class Switchboard {
 
 function isFree({ state }: LiveCall): boolean {
   return state.voice?.transport === 'device-speech';
+}
+
+const mostBids = 2;
+const aboutChars = 80;
+
+interface SwitchboardAnswer {
+  /** The voice answers the person. */
+  live: boolean;
+  bids: { agentId: string; about: string }[];
+}
+
+/** Nothing when the model gave no usable answer. It may call an agent by its name. */
+function parseSwitchboardAnswer(
+  raw: unknown,
+  listening: readonly { agentId: string; name: string }[],
+): SwitchboardAnswer | undefined {
+  const answer = typeof raw === 'string' ? tryParseJson(raw.trim().replace(/^```(?:json)?|```$/gi, '')) : raw;
+  if (!isPlainObject(answer) || typeof answer.live !== 'boolean' || !Array.isArray(answer.bids)) return undefined;
+  const agents = listening.map(({ agentId, name }) => ({ id: agentId, name }));
+  const bids = new Map<string, string>();
+  for (const bid of answer.bids as unknown[]) {
+    const { agentId, about } = isPlainObject(bid) ? bid : { agentId: bid, about: '' };
+    if (typeof agentId !== 'string') continue;
+    const meant = meantBy(agentId, agents, ({ name }) => name);
+    if (meant.is !== 'one' || bids.has(meant.thing.id) || bids.size === mostBids) continue;
+    bids.set(meant.thing.id, typeof about === 'string' ? firstChars(oneLine(about), aboutChars) : '');
+  }
+  return { live: answer.live, bids: Array.from(bids, ([agentId, about]) => ({ agentId, about })) };
 }

@@ -1,17 +1,21 @@
+import { systemId } from '../../../../common/ids.ts';
 import { textPortion } from '../../../../common/portion.ts';
 import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import { joined, section } from '../../../../common/text/wording.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
+import { authorName } from '../../../org/agent-texts/lines/author-name.ts';
+import { lineContext } from '../../../org/agent-texts/lines/line-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { nameHere } from '../../../visibility/member-names.ts';
-import { realtimeVoiceInstructions } from '../realtime-voice.ts';
+import { isCallsChat } from '../../log/call-chat.ts';
+import { linesForVoice, realtimeVoiceInstructions } from '../realtime-voice.ts';
 import { mayTellWork, type WorkLines, workLinesFor } from '../work-lines.ts';
 import { agentBlocks } from './agent-blocks.ts';
-import { callVoiceRules } from './call-voice-rules.ts';
-import { chatTail } from './chat-tail.ts';
 
 const notesChars = 1200;
 /** Of all but the voice's own instructions. */
@@ -85,4 +89,38 @@ function chatText(lines: readonly string[], room: number): string {
 
 function bytesOf(text: string): number {
   return new TextEncoder().encode(text).length;
+}
+
+const rules = [
+  'I claim nothing the record does not hold: "done" only after the agent\'s post or its finished run says so.',
+  'I make no commitments – dates, prices, deleting, sending: I say "I\'ll pass that on".',
+  'A correction from the work wins over what I said: I say "Correction: …".',
+  'The agent is "I" and I am its voice: first person, one name; with several agents in the call I name who speaks when it changes.',
+  'When I do not know, I say what the work is doing now (its status) and that I will tell them when it reports – no guessing.',
+  'When they say "Stop" (or "Stopp"), my whole answer is one word, "Stopped." – "Gestoppt." in German – never "pausing", "okay" or an explanation; then I listen.',
+];
+
+function callVoiceRules(isOnlyVoice: boolean): string {
+  const first = isOnlyVoice
+    ? 'I am the one voice of this call: only I speak in it.'
+    : 'I am one voice of this call: only I speak for these agents; others speak in their own voices.';
+  return ['My rules in this call:', ...[first, ...rules].map((rule, index) => `${index + 1}. ${rule}`)].join('\n');
+}
+
+const readLines = 32;
+const shownLines = 16;
+const lineChars = 1000;
+
+type Call = Pick<LiveCallState, 'callId' | 'conversationId' | 'startedAt'>;
+
+/** The last lines of a call's chat, each with its author. Of the calls chat, only those of this call. */
+function chatTail(services: Services, { callId, conversationId, startedAt }: Call): string[] {
+  const context = lineContext(services);
+  const isOfCall = ({ meta, createdAt }: Message) => (meta.call ? meta.call.id === callId : createdAt >= startedAt);
+  const lines = linesForVoice(services, conversationId, readLines);
+  const shown = isCallsChat(services, conversationId) ? lines.filter(isOfCall) : lines;
+  return shown.slice(-shownLines).map((line) => {
+    const author = line.authorId === systemId && !line.meta.call ? 'Tamsel' : authorName(context, line);
+    return `${author}: ${brief(services.secrets.redact(line.body), lineChars)}`;
+  });
 }

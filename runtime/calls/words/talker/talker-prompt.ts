@@ -1,11 +1,24 @@
+import { join } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
+import type { LiveActivity } from '../../../../common/records/activity.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { brief, cleanLine, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
-import { asLines } from '../../../../common/text/wording.ts';
+import { asLines, joined, section } from '../../../../common/text/wording.ts';
+import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
+import { agentFiles, agentFolderPath } from '../../../storage/agent-folder.ts';
+import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
+import { workEverywhere } from '../../../turns/agent-activity.ts';
+import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
+import { openTasks } from '../brief/agent-blocks.ts';
+import { boundCall, staysNearby } from '../nearby-words.ts';
+import { linesForVoice } from '../realtime-voice.ts';
 import { callAgentsOf, nameWithRole } from '../voice-agent.ts';
 import { familiarVoiceLines, type VoiceFacts, voiceFacts } from '../voice-facts.ts';
-import { workKnowsSection } from './work-knows.ts';
 
 /** The agents of a call in which the free voice speaks for more than one. */
 export interface CallTeam {
@@ -88,4 +101,145 @@ function namesWithRoles(services: Services, agents: CallTeam['inCall']): string 
   return agents
     .map(({ id, name }) => nameWithRole({ name, role: lookUp(services, () => services.agents.get(id)?.role) ?? '' }))
     .join(', ');
+}
+
+const shownTasks = 12;
+const titleChars = 160;
+const shownLines = 16;
+const lineChars = 600;
+const lastRunChars = 2000;
+const shownColleagues = 6;
+const colleagueRunChars = 600;
+
+/** What the voice can answer from without asking the agent. */
+function workKnowsSection(
+  services: Services,
+  agentId: string,
+  chatId: string,
+  team?: Pick<CallTeam, 'inCall' | 'listening'>,
+): string {
+  const present = [agentId, ...(team?.inCall ?? []).map(({ id }) => id)];
+  const { nearby = false } = boundCall(services, chatId, present);
+  const chat = section(
+    'The last lines of this chat:',
+    lookUp(services, () => lastChatLines(services, agentId, chatId, { hasTeam: team !== undefined, nearby })) ?? [],
+  );
+  // Colleagues hear the call, and not what the agents do for others.
+  if (hasColleagues(services, chatId)) return chat;
+  const waiting = lookUp(services, () => waitingTaskFor(services.tasks, chatId, agentId, services.pcs.person()));
+  const lastRun = lookUp(services, () => lastRunExcerpt(services, agentId));
+  return asLines([
+    'What my work knows right now:',
+    lookUp(services, () => workNowLine(services, agentId, chatId)),
+    waiting && `My task ${inQuotes(waiting.title, titleChars)} waits on their answer.`,
+    lookUp(services, () => openTasksLines(services, agentId)),
+    lastRun && `My last run (last-run.md):\n${lastRun}`,
+    team &&
+      colleaguesKnow(
+        services,
+        [...team.inCall, ...team.listening].filter(
+          ({ id }) => id !== agentId && (nearby || !staysNearby(services, id)),
+        ),
+      ),
+    chat,
+  ]);
+}
+
+/** Each of them may be asked. */
+function colleaguesKnow(services: Services, colleagues: CallTeam['inCall']): string {
+  const blocks = colleagues.slice(0, shownColleagues).map(({ id, name }) => {
+    const lastRun = lookUp(services, () => lastRunExcerpt(services, id, colleagueRunChars));
+    const tasks = lookUp(services, () => openTasks(services, id));
+    return joined('\n', [`${name} – ${tasks ?? ''}`, lastRun && `${name}'s last run: ${oneLine(lastRun)}`]);
+  });
+  return section('What the work of the others knows:', blocks);
+}
+
+function openTasksLines(services: Services, agentId: string): string {
+  const tasks = services.tasks.openFor(agentId).slice(0, shownTasks);
+  return tasks.length === 0
+    ? 'My open tasks: none.'
+    : section(
+        'My open tasks:',
+        tasks.map((task) => openTaskLine(services, task)),
+      );
+}
+
+function openTaskLine(services: Services, task: TaskView): string {
+  const { title, running, status, waitingOn } = task;
+  const wait = status === 'waiting' && waitingOn ? ` – waiting on ${waitText(services, waitingOn)}` : '';
+  return `- ${brief(title, titleChars)} (${running ? 'I am working on it' : status}${wait})`;
+}
+
+function waitText(services: Services, { on, who, why }: NonNullable<Task['waitingOn']>): string {
+  const reason = why ? `: ${brief(why, titleChars)}` : '';
+  if (on === 'task') return `another task${reason}`;
+  if (on === 'outside') return `something outside${reason}`;
+  const name = !who || who === services.pcs.person() ? 'the person' : (knownMemberName(services, who) ?? 'someone');
+  return name + reason;
+}
+
+function lastRunExcerpt({ paths, secrets }: Services, agentId: string, chars = lastRunChars): string | undefined {
+  const read = () => readFileSync(join(agentFolderPath(paths.data, agentId), agentFiles.lastRun), 'utf8');
+  const text = secrets.redact(attempt(read)?.trim() ?? '');
+  if (text.length <= chars) return text;
+  const half = chars / 2;
+  return `${firstChars(text, half)}\n… (the middle of the file is left out)\n${lastChars(text, half)}`;
+}
+
+function lastChatLines(
+  services: Services,
+  agentId: string,
+  chatId: string,
+  { hasTeam, nearby }: { hasTeam: boolean; nearby: boolean },
+): string[] {
+  const person = knownMemberName(services, services.pcs.person()) ?? 'The person';
+  return linesForVoice(services, chatId, shownLines, nearby).flatMap(({ authorId, authorKind, meta, body }) => {
+    const text = brief(services.secrets.redact(body), lineChars);
+    if (authorId === services.pcs.person()) return `${person}: ${text}`;
+    if (authorKind !== 'agent') return [];
+    const name = authorId === agentId && !hasTeam ? 'me' : (services.agents.get(authorId)?.name ?? 'Colleague');
+    const isSpoken = meta.call?.voice !== undefined && (authorId === agentId || hasTeam);
+    return `${name}${isSpoken ? ' (live voice)' : ''}: ${text}`;
+  });
+}
+
+const pcNameChars = 60;
+
+/** What the agent does now, and who else works in the chat. */
+function workNowLine(services: Services, agentId: string, chatId: string): string {
+  const isHere = ({ chats = [] }: LiveActivity) => chats.includes(chatId);
+  const turns = workEverywhere(services).filter(({ split }) => !split);
+  const mine = turns.filter((turn) => turn.agentId === agentId);
+  const own = mine.find(isHere) ?? mine[0];
+  const others = new Map(
+    turns.filter((turn) => turn.agentId !== agentId && isHere(turn)).map((turn) => [turn.agentId, turn]),
+  );
+  const atWork = [...others.values()].map(
+    (turn) => `${services.agents.get(turn.agentId)?.name ?? 'A colleague'} ${activityText(services, turn, chatId)}`,
+  );
+  const now = own ? `busy ${activityText(services, own, chatId)}` : idleText(services, agentId);
+  return `My work right now: ${now}.${atWork.length > 0 ? ` At work in this chat: ${atWork.join('; ')}.` : ''}`;
+}
+
+function idleText(services: Services, agentId: string): string {
+  const elsewhere = services.pcs.agentElsewhere(agentId);
+  if (!elsewhere) return 'nothing is running';
+  const pc = pcName(services, elsewhere) || 'another PC';
+  return `nothing of mine runs that this PC hears of; my turns run on ${pc}`;
+}
+
+/** ` in this chat on the task "Order" (reading the offer) on Office-PC` */
+function activityText(services: Services, turn: LiveActivity, chatId: string): string {
+  const { chats = [], taskId, step, note, deviceId } = turn;
+  const place = chats.includes(chatId) ? 'in this chat' : chats.length > 0 ? 'in another chat' : 'in no chat';
+  const title = taskId && services.tasks.repo.get(taskId)?.title;
+  const doing = brief((step || note || '').replace(/[()]/g, ''), 160);
+  const pc = pcName(services, deviceId ?? services.pcs.self()?.id);
+  return `${place}${title ? ` on the task ${inQuotes(title, 160)}` : ''}${doing && ` (${doing})`}${pc && ` on ${pc}`}`;
+}
+
+function pcName({ pcs }: Services, deviceId: string | undefined): string {
+  const name = deviceId && pcs.store.get(deviceId)?.name;
+  return brief(cleanLine(name || '').replace(/[()"]/g, ''), pcNameChars);
 }

@@ -1,16 +1,16 @@
-import type { acpProviders } from '../../../../common/models/providers.ts';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { asObject, asText, tryParseJson } from '../../../../common/json.ts';
+import { type AcpProvider, isAcpProvider } from '../../../../common/models/coding-agents.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import { geminiPolicy } from './gemini-policy.ts';
-import { geminiSessionFiles } from './gemini-session-files.ts';
-
-export type AcpProvider = (typeof acpProviders)[number];
 
 /** The name under which an agent knows the runtime's MCP server. */
 export const hubServer = 'ostrel';
 
-/** How one agent is started and signed in. */
+/** How one agent is started. */
 export interface AcpAgentSpec {
-  provider: AcpProvider;
   /** The first that the agent's help names is taken, else `fallback`. */
   modeFlags?: string[];
   fallback: string;
@@ -19,12 +19,11 @@ export interface AcpAgentSpec {
   leanFlags?: Record<string, string[]>;
   env?: Record<string, string>;
   systemPromptVariable?: string;
-  /** Rules that make the agent ask before it acts, handed over as a file, and what its model is told of them. */
-  policy?: { flag: string; text: string; hint: string };
-  /** What the agent obeys, unasked, when it finds it in its working folder or above. */
-  folderSettings?: { here: string[]; above: string[] };
-  /** The method of `authenticate`; an agent without one signs in through a terminal. */
-  signInMethod?: RegExp;
+  /**
+   * Only what it asks about reaches the gate: rules that make it ask, as a file, and what its model is told of them. Where it
+   * takes none, it asks by its own.
+   */
+  policy: { flag: string; text: string; hint: string } | 'its own';
   /** How long it waits for the answer to a tool call. */
   longestCallMs?: number;
   /** A prompt that was cancelled before the agent acted leaves nothing in the session. */
@@ -54,9 +53,8 @@ const grokBorrowings = ['CLAUDE', 'CURSOR'].flatMap((from) =>
   ['SKILLS', 'RULES', 'AGENTS', 'MCPS', 'HOOKS'].map((what) => `GROK_${from}_${what}_ENABLED`),
 );
 
-const acpAgents: AcpAgentSpec[] = [
-  {
-    provider: 'gemini-cli',
+export const acpAgents: Record<AcpProvider, AcpAgentSpec> = {
+  'gemini-cli': {
     modeFlags: ['--acp', '--experimental-acp'],
     fallback: '--experimental-acp',
     leanFlags: {
@@ -72,23 +70,19 @@ const acpAgents: AcpAgentSpec[] = [
       hint: 'I list and search folders with files.list and files.search, and read files outside my working folder with files.read, all through tools.call.',
     },
     ownSignIn: { withoutBrowser: { NO_BROWSER: 'true' }, terminalMark: '\u001b[?1049h', methodId: 'oauth-personal' },
-    folderSettings: { here: ['.gemini'], above: ['.env', '.gemini/.env'] },
     forgetsStopped: true,
     longestCallMs: 10 * minuteMs,
-    signInMethod: /oauth|google/i,
     sessionFiles: geminiSessionFiles,
   },
-  {
-    provider: 'antigravity',
+  antigravity: {
     modeFlags: ['acp'],
     fallback: 'acp',
     fixedArgs: ['--process-per-session'],
     env: { ...noGoogleKeys, AGY_ADC_AUTH: '' },
-    signInMethod: /^oauth-personal\b/i,
+    policy: 'its own',
     sessionFiles: 'unknown',
   },
-  {
-    provider: 'copilot',
+  copilot: {
     modeFlags: ['--acp'],
     fallback: '--acp',
     leanFlags: {
@@ -97,24 +91,25 @@ const acpAgents: AcpAgentSpec[] = [
       '--no-ask-user': ['--no-ask-user'],
       '--excluded-tools': ['--excluded-tools=web_fetch,task,list_agents,read_agent,write_agent,skill'],
     },
+    policy: 'its own',
     sessionFiles: 'unknown',
   },
-  { provider: 'kimi-cli', modeFlags: ['acp'], fallback: 'acp', sessionFiles: 'unknown' },
-  {
-    provider: 'grok-cli',
+  'kimi-cli': { modeFlags: ['acp'], fallback: 'acp', policy: 'its own', sessionFiles: 'unknown' },
+  'grok-cli': {
     fallback: 'agent',
     fixedArgs: ['stdio'],
     env: {
       GROK_DISABLE_AUTOUPDATER: '1',
       ...allSetTo('0', ['GROK_MEMORY', 'GROK_GOAL', 'GROK_SUBAGENTS', 'GROK_WORKFLOWS', ...grokBorrowings]),
     },
+    policy: 'its own',
     silentAuth: /^cached[_-]?token$/i,
     sessionFiles: 'unknown',
   },
-];
+};
 
 export function acpAgentSpec(provider: string): AcpAgentSpec | undefined {
-  return acpAgents.find((spec) => spec.provider === provider);
+  return isAcpProvider(provider) ? acpAgents[provider] : undefined;
 }
 
 export function acpLaunchArgs(spec: AcpAgentSpec, help: string): string[] {
@@ -125,4 +120,35 @@ export function acpLaunchArgs(spec: AcpAgentSpec, help: string): string[] {
 
 export function helpNames(help: string, flag: string): boolean {
   return help.split(/[^\w-]+/).includes(flag);
+}
+
+/** What Gemini CLI keeps of a session, below its folder for the working folder of that session. */
+async function geminiSessionFiles(configDir: string, id: string): Promise<string[]> {
+  const root = join(configDir, 'tmp');
+  const found = await Promise.all(
+    (await namesIn(root)).map(async (project) => {
+      const folder = join(root, project);
+      const chats = join(folder, 'chats');
+      const [log, outputs] = [
+        join(folder, 'logs', `session-${id}.jsonl`),
+        join(folder, 'tool-outputs', `session-${id}`),
+      ];
+      // The name of a chat ends with the first part of the id, which another session may share.
+      const named = (await namesIn(chats)).filter((name) => name.includes(`-${id.slice(0, 8)}.json`));
+      const own = await Promise.all(
+        named.map(async (name) => ((await idIn(join(chats, name))) === id ? [join(chats, name)] : [])),
+      );
+      return [...own.flat(), join(chats, id), log, outputs, join(folder, id)];
+    }),
+  );
+  return found.flat();
+}
+
+async function idIn(path: string): Promise<string> {
+  const text = await readFile(path, 'utf8').catch(() => '');
+  return asText(asObject(tryParseJson(text) ?? tryParseJson(text.split('\n', 1)[0] ?? '')).sessionId);
+}
+
+function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => []);
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
-import { cliPrograms, providerName } from '../../../../common/models/providers.ts';
+import { type AcpProvider, codingAgents, isAcpProvider } from '../../../../common/models/coding-agents.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
@@ -13,12 +13,12 @@ import { cliEnv } from '../../cli/cli-env.ts';
 import type { CliExecutable } from '../../cli/run-cli.ts';
 import { runCli } from '../../cli/run-cli.ts';
 import type { AcpAgentSpec } from './acp-agents.ts';
-import { acpAgentSpec, acpLaunchArgs, helpNames } from './acp-agents.ts';
+import { acpAgents, acpLaunchArgs, helpNames } from './acp-agents.ts';
 
-export interface AcpLaunch
-  extends Pick<AcpAgentSpec, 'silentAuth' | 'folderSettings' | 'ownSignIn' | 'forgetsStopped'> {
+export interface AcpLaunch extends Pick<AcpAgentSpec, 'silentAuth' | 'ownSignIn' | 'forgetsStopped'> {
   /** What the model is told of the policy, when the agent takes one. */
   hint?: string;
+  provider: AcpProvider;
   name: string;
   command: string;
   args: string[];
@@ -39,30 +39,33 @@ export class AcpLauncher {
 
   /** Nothing for a provider that is no such agent, or whose program is not installed. */
   async resolve(place: LoginPlace): Promise<AcpLaunch | undefined> {
-    const spec = acpAgentSpec(place.provider);
-    const program = spec && (await this.services.finder.find(cliPrograms[spec.provider]));
-    if (!spec || !program) return undefined;
-    const { silentAuth, folderSettings, policy, ownSignIn, forgetsStopped } = spec;
-    const flags = await this.#flags(spec, program);
+    const { provider } = place;
+    if (!isAcpProvider(provider)) return undefined;
+    const program = await this.services.finder.find(codingAgents[provider].program);
+    if (!program) return undefined;
+    const spec = acpAgents[provider];
+    const { silentAuth, policy, ownSignIn, forgetsStopped } = spec;
+    const flags = await this.#flags(provider, program);
     return {
-      name: providerName(spec.provider),
+      provider,
+      name: codingAgents[provider].name,
       command: program.command,
       args: [...program.prefixArgs, ...flags],
-      env: { ...spec.env, ...this.#systemPrompt(spec), ...cliHomeEnv(place) },
+      env: { ...spec.env, ...this.#systemPrompt(provider), ...cliHomeEnv(place) },
       silentAuth,
-      folderSettings,
-      hint: policy && flags.includes(policy.flag) ? policy.hint : undefined,
+      hint: policy !== 'its own' && flags.includes(policy.flag) ? policy.hint : undefined,
       ownSignIn,
       forgetsStopped,
     };
   }
 
-  async #flags(spec: AcpAgentSpec, program: CliExecutable): Promise<string[]> {
-    const { provider, modeFlags, leanFlags, policy } = spec;
+  async #flags(provider: AcpProvider, program: CliExecutable): Promise<string[]> {
+    const spec = acpAgents[provider];
+    const { modeFlags, leanFlags, policy } = spec;
     const help = modeFlags || leanFlags ? await this.#help(provider, program) : '';
     const args = acpLaunchArgs(spec, help ?? '');
     // Without a help text the policy is given anyway: an agent that does not start is better than one that does not ask.
-    if (!policy || (help !== undefined && !helpNames(help, policy.flag))) return args;
+    if (policy === 'its own' || (help !== undefined && !helpNames(help, policy.flag))) return args;
     return [...args, policy.flag, this.#write(`${provider}-policy.toml`, policy.text)];
   }
 
@@ -88,7 +91,8 @@ export class AcpLauncher {
   }
 
   /** Without the file, the agent runs with its own prompt. */
-  #systemPrompt({ provider, systemPromptVariable: variable }: AcpAgentSpec): Environment | undefined {
+  #systemPrompt(provider: AcpProvider): Environment | undefined {
+    const variable = acpAgents[provider].systemPromptVariable;
     return variable ? attempt(() => ({ [variable]: this.#write(`${provider}-system.md`, systemPromptText) })) : {};
   }
 

@@ -1,15 +1,32 @@
-import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asObjects, asText } from '../../../../common/json.ts';
+import { isAbsolute, sep } from 'node:path';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { asObject, asObjects, asText, isPlainObject, type JsonObject, trimmed } from '../../../../common/json.ts';
+import type { GateCapability } from '../../../../common/security/security-settings.ts';
+import { hostOfAddress } from '../../../net/sites.ts';
+import type { GateRequest } from '../../../security/gate/gate-request.ts';
 import { gateStep } from '../../../security/gate/gate-step.ts';
+import { stepFingerprint } from '../../../security/step-fingerprint.ts';
 import type { Services } from '../../../services.ts';
+import { givenText } from '../../../tools/given-text.ts';
 import { commandRefusal } from '../../../tools/shell/command-refusal.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { cancelledOutcome } from '../connection/acp-agent.ts';
-import { acpGateRequest } from './gate-request.ts';
 import { askedHubToolName, callCommand, callPaths } from './tool-calls.ts';
 import type { TurnUpdates } from './turn-updates.ts';
 
 const optionKinds = { allow: ['allow_once', 'allow_always'], deny: ['reject_once', 'reject_always'] };
+
+const capabilities = new Map<unknown, GateCapability>([
+  ['execute', 'commands'],
+  ['edit', 'write'],
+  ['delete', 'write'],
+  ['move', 'write'],
+  ['read', 'read'],
+  ['search', 'read'],
+  ['fetch', 'web'],
+  // Another mode is one in which the agent asks less.
+  ['switch_mode', 'commands'],
+]);
 
 /** Answers the agent's question whether a call may run. */
 export async function answerPermission(
@@ -44,4 +61,35 @@ async function allowsOwnCall(services: Services, request: EngineRequest, call: J
 function acpPermissionOutcome(options: JsonObject[], verdict: keyof typeof optionKinds): JsonObject {
   const [option] = optionKinds[verdict].flatMap((wanted) => options.filter(({ kind }) => kind === wanted));
   return option ? { outcome: { outcome: 'selected', optionId: option.optionId } } : cancelledOutcome;
+}
+
+type Step = Omit<GateRequest, 'agentId' | 'runId' | 'path'> & { paths?: string[] };
+
+/** What the gate is asked about a call of the agent's own tools; nothing for one that touches nothing. */
+function acpGateRequest(call: JsonObject, cwd: string): Step | undefined {
+  const kind = asText(call.kind) || 'other';
+  const title = trimmed(call.title);
+  const command = [callCommand(call) ?? []].flat().join(' ');
+  const isSearch = (tool: string) => kind === 'search' && asText(call.toolCallId).startsWith(tool);
+  const searchesWeb = isSearch('google_web_search');
+  const capability = command ? 'commands' : searchesWeb ? 'web' : capabilities.get(kind);
+  if (!capability) return undefined;
+
+  const isAboutFiles = capability === 'read' || capability === 'write';
+  const paths = isAboutFiles ? callPaths(call).map((path) => (isAbsolute(path) ? path : cwd + sep + path)) : [];
+  const url = asText(asObject(call.rawInput).url) || /^Fetching content from: (\S+)$/.exec(title)?.[1];
+  // Without an input, only title and content tell one step from another.
+  const input = isPlainObject(call.rawInput) ? call.rawInput : { title, content: call.content ?? [] };
+  return dropUndefined({
+    capability,
+    paths,
+    summary: command ? `Run: ${command}` : title || `${kind} ${paths.join(', ')}`.trim(),
+    given: command || (capability === 'read' ? undefined : givenText(input)),
+    site: kind === 'fetch' && url ? hostOfAddress(url) : undefined,
+    address: kind === 'fetch' ? url || title || 'not known' : undefined,
+    series: !command && ['read', 'search', 'edit', 'fetch'].includes(kind),
+    web: searchesWeb ? 'search' : undefined,
+    isDeep: capability === 'read' && isSearch('') && !isSearch('list_directory') ? true : undefined,
+    fingerprint: stepFingerprint(`acp:${kind}`, { ...input, paths }),
+  });
 }

@@ -1,20 +1,25 @@
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import { asNumber, asObject } from '../../../../common/json.ts';
+import { asNumber, asObject, type JsonObject, trimmed } from '../../../../common/json.ts';
 import type { TokenUsage } from '../../../../common/models/model-call-error.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+import { readFile } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
 import { emitEvent } from '../../contract/engine-event.ts';
-import type { EngineRequest, EngineResult } from '../../contract/engine-request.ts';
+import type { EngineRequest, EngineResult, InputItem } from '../../contract/engine-request.ts';
 import type { AcpAgent, AcpSession } from '../connection/acp-agent.ts';
+import type { AcpAgentInfo } from '../connection/acp-connection.ts';
 import { acpModelSwitch } from '../connection/session-config.ts';
 import { untilAborted } from '../until-aborted.ts';
-import type { Ending } from './endings.ts';
-import { acpFailure, acpStopResult, interrupted } from './endings.ts';
+import { acpFailure, acpStopResult, type Ending, interrupted } from './endings.ts';
 import { answerPermission } from './permissions.ts';
-import { acpPromptBlocks } from './prompt-blocks.ts';
 import { TurnUpdates } from './turn-updates.ts';
+
+const maxInlineAudio = 20 * mebibyte;
 
 interface AcpTurn {
   agent: AcpAgent;
@@ -102,4 +107,52 @@ function usageOf(answer: JsonObject): TokenUsage | undefined {
   const count = (name: string) => Math.max(0, asNumber(usage[name]) ?? 0);
   const [inputTokens, outputTokens] = [count('inputTokens'), count('outputTokens') + count('thoughtTokens')];
   return inputTokens + outputTokens > 0 ? { inputTokens, outputTokens } : undefined;
+}
+
+type NamedItem = Extract<InputItem, { name: string }>;
+
+export async function acpPromptBlocks(
+  context: string,
+  input: InputItem[],
+  takes: Pick<AcpAgentInfo, 'images' | 'audio'>,
+): Promise<JsonObject[]> {
+  const items = await Promise.all(
+    input.map((item) => {
+      if (item.type === 'text') return texts(item.text);
+      if (item.type === 'image') return takes.images ? imageBlocks(item) : texts(`[image: ${item.path}]`);
+      return item.type === 'audio' && takes.audio ? audioBlocks(item) : fileBlocks(item);
+    }),
+  );
+  const blocks = [...texts(context), ...items.flat()];
+  // An agent takes a prompt that begins so for a command of its own, such as one that installs an extension.
+  const opening = blocks.map(({ text }) => trimmed(text)).find(Boolean) ?? '';
+  if (/^[/$]/.test(opening)) return [...texts('Message:\n'), ...blocks];
+  return blocks.length > 0 ? blocks : texts('(continue)');
+}
+
+async function imageBlocks({ path, mime }: { path: string; mime: string }): Promise<JsonObject[]> {
+  const data = await readFile(path, 'base64').catch(() => {});
+  return data ? [{ type: 'image', mimeType: mime, data }] : texts(`[image unavailable: ${basename(path)}]`);
+}
+
+async function audioBlocks(item: NamedItem): Promise<JsonObject[]> {
+  const { path, name, mime, text } = item;
+  try {
+    if ((await stat(path)).size > maxInlineAudio) return [link(item), ...texts(text)];
+    return [{ type: 'audio', mimeType: mime, data: await readFile(path, 'base64') }, ...texts(text)];
+  } catch {
+    return [...texts(`[audio unavailable: ${name}]`), ...texts(text)];
+  }
+}
+
+function fileBlocks(item: NamedItem): JsonObject[] {
+  return item.text ? texts(`[file: ${item.name} (${item.mime}) at ${item.path}]\n${item.text}`) : [link(item)];
+}
+
+function link({ path, name, mime }: NamedItem): JsonObject {
+  return { type: 'resource_link', uri: pathToFileURL(path).href, name, mimeType: mime };
+}
+
+function texts(text: string | undefined): JsonObject[] {
+  return text ? [{ type: 'text', text }] : [];
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { StreamedCalls } from './streamed-calls.ts';
+import { StreamedCalls } from './chat-conversation.ts';
 
 type Piece = [id: string | undefined, name: string | undefined, args: string | undefined, index?: number];
 

@@ -1,14 +1,19 @@
 import { attempt } from '../../../../common/attempt.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asText } from '../../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import { readHead } from '../../../../machine/files/read-window.ts';
+import { sniffBytes, sniffMime } from '../../../../machine/files/sniff-mime.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { gateStep } from '../../../security/gate/gate-step.ts';
 import type { SecurityGate } from '../../../security/security-gate.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
 import { mcpServerName, mcpToolPrefix } from '../command-line.ts';
-import { isRawToRead, rawFileText } from './raw-file.ts';
-import type { WorkPlace } from './step-facts.ts';
-import { claudeStepFacts } from './step-facts.ts';
+import { claudeStepFacts, type WorkPlace } from './step-facts.ts';
+
+/** A stored file is named by its content. */
+const storedFile = /[\\/]blobs[\\/]\w\w[\\/]\w\w[\\/][\da-f]{64}$/;
+
+export const rawFileText =
+  'Nothing was read: this file has no ending, so Read would show its raw bytes. files.read reads it.';
 
 export interface ClaudeSecurity {
   gate: SecurityGate;
@@ -81,4 +86,11 @@ function claudePermissionSettings({ read, web }: Pick<FileScope, 'read' | 'web'>
   // In its working folder it reads unasked.
   const ask = [...actingTools, ...(read === 'all' ? [storedFiles] : readTools)];
   return JSON.stringify({ disableAllHooks: true, permissions: { allow, ask } });
+}
+
+/** Read goes by a file's ending, and would hand over a stored PDF or picture as pages of broken text. */
+async function isRawToRead(path: string | undefined): Promise<boolean> {
+  if (!path || !storedFile.test(path)) return false;
+  const head = await readHead(path, sniffBytes).catch(() => undefined);
+  return head !== undefined && sniffMime(head) !== undefined;
 }

@@ -6,9 +6,8 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { settled } from '../../../../tests/support/test-turns.ts';
-import { claudePermissions } from './claude-permissions.ts';
+import { claudePermissions, rawFileText } from './claude-permissions.ts';
 import { permissionResponder } from './permission-responder.ts';
-import { rawFileText } from './raw-file.ts';
 import { claudeStepFacts } from './step-facts.ts';
 
 test.each([

@@ -1,18 +1,22 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { keepNewest } from '../../../../common/keep-newest.ts';
 import type { Account } from '../../../../common/records/account.ts';
+import { samePath } from '../../../../machine/files/path-keys.ts';
 import { NativeSessionSeal, untrustedSessionText } from '../../cli/native-sessions/native-session-seal.ts';
 import type { EngineRequest, SessionRef } from '../../contract/engine-request.ts';
 import type { ForkRequest, RebuildRequest } from '../../contract/session-requests.ts';
 import type { ClaudeOptions } from '../claude-cli.ts';
 import type { LeftProcess } from '../turn/left-process.ts';
 import type { TurnOutcome } from '../turn/live-turn.ts';
-import { ClaudeForks } from './claude-forks.ts';
 import { ClaudeTranscripts } from './claude-transcripts.ts';
+import { projectPrefix, type ResumeTarget, resumeTarget, tierOf } from './session-ref.ts';
 
 const maxFolders = 500;
 /** After its result, Claude Code soon has all of the turn in the transcript. */
 const writtenMs = 500;
+
+const maxPending = 200;
 
 /** What the engine knows of its sessions between turns. */
 export class ClaudeSessions {
@@ -96,11 +100,45 @@ export class ClaudeSessions {
     return left.reduce((sum, { count }) => sum + count, 0);
   }
 
+  /** Until its process is gone, a transcript grows. */
   async closed(ref: string): Promise<void> {
     await this.#closing.get(ref);
   }
 
   async allClosed(): Promise<void> {
     await Promise.all(this.#closing.values());
+  }
+}
+
+/** Claude Code forks a session only as it starts a turn, so a fork waits here for its first. */
+class ClaudeForks {
+  readonly #pending = new Map<string, ResumeTarget>();
+
+  constructor(private readonly transcripts: Pick<ClaudeTranscripts, 'transcriptOf'>) {}
+
+  async fork({ parentRef, account, cwd }: ForkRequest, parentCwd: string | undefined): Promise<SessionRef> {
+    const tier = tierOf(parentRef);
+    const path = await this.transcripts.transcriptOf(account, parentRef);
+    // By its id, a session is found only from the folder in which it ran.
+    const isElsewhere = !tier && !(parentCwd && samePath(parentCwd, cwd));
+    if (!path && isElsewhere) throw new Error("the parent session's transcript was not found in this account's home");
+    if (!path) throw new Error("the parent session's transcript is gone");
+    const id = randomUUID();
+    const ref = tier === 'project' ? projectPrefix + id : id;
+    this.#pending.set(ref, { ...resumeTarget(isElsewhere ? path : parentRef), fork: id });
+    keepNewest(this.#pending, maxPending);
+    return { ref, generation: 1 };
+  }
+
+  target(ref: string): ResumeTarget {
+    return this.#pending.get(ref) ?? resumeTarget(ref);
+  }
+
+  settle(ref: string, sessionId: string | undefined, ok: boolean): void {
+    if (ok || sessionId === this.#pending.get(ref)?.fork) this.drop(ref);
+  }
+
+  drop(ref: string): void {
+    this.#pending.delete(ref);
   }
 }

@@ -1,13 +1,12 @@
-import type { JsonObject } from '../../../../common/json.ts';
-import { asNumber, asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
+import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import type { Masker } from '../../../../common/redaction/mask-strings.ts';
-import { firstChars } from '../../../../common/text/cut-text.ts';
+import { clipMiddle, firstChars } from '../../../../common/text/cut-text.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { claudeLimitInfo } from '../../../models/accounts/usage/claude-usage.ts';
-import type { EngineEvent } from '../../contract/engine-event.ts';
+import type { EngineEvent, ToolEnd } from '../../contract/engine-event.ts';
+import { mcpToolPrefix } from '../command-line.ts';
+import { shownByOwn } from '../permissions/step-facts.ts';
 import { addUsage, allInputTokens, takeResult } from './take-result.ts';
-import { addNew, Thinking } from './thinking.ts';
-import { toolResultEvent, toolUseEvents } from './tool-events.ts';
 import { emptyTurnState } from './turn-state.ts';
 
 /** Turns the output lines of one turn into events and a state. What it does not understand, it passes over. */
@@ -175,4 +174,78 @@ export class ClaudeStreamParser {
     this.state.limits = limits;
     this.emit({ type: 'limits', limits });
   }
+}
+
+/** Reports each thought once, whether it streams or comes whole. */
+class Thinking {
+  readonly #open = new Map<number, { id: string; signature: string }>();
+  /** The ids of the messages whose thinking streamed; "*" stands for one without an id. */
+  readonly #streamed = new Set<string>();
+  readonly #taken = new Set<string>();
+  readonly #narrated = new Set<string>();
+  #messageId = '';
+
+  constructor(private readonly emit: (event: EngineEvent) => void) {}
+
+  stream(event: JsonObject): void {
+    const index = asNumber(event.index) ?? 0;
+    const open = this.#open.get(index);
+    const [block, delta] = [asObject(event.content_block), asObject(event.delta)];
+    if (event.type === 'message_start') {
+      this.#messageId = asText(asObject(event.message).id);
+      this.#open.clear();
+    } else if (event.type === 'content_block_start' && block.type === 'thinking') {
+      this.#open.set(index, { id: `${this.#messageId || 'm'}:${index}`, signature: asText(block.signature) });
+    } else if (delta.type === 'thinking_delta' && asText(delta.thinking)) {
+      this.#streamed.add(this.#messageId || '*');
+      this.emit({ type: 'reasoning', delta: asText(delta.thinking), id: open?.id });
+    } else if (delta.type === 'signature_delta' && open) open.signature += asText(delta.signature);
+    else if (event.type === 'content_block_stop' && open) {
+      this.#open.delete(index);
+      this.emit({ type: 'reasoning_end', id: open.id, signature: open.signature || undefined });
+    }
+  }
+
+  whole(messageId: string, block: JsonObject, index: number, isNarration: boolean): void {
+    const [text, signature] = [asText(block.thinking), asText(block.signature) || undefined];
+    if (isNarration && addNew(this.#narrated, `${messageId}\n${signature ?? index}`)) this.emit({ type: 'narration' });
+    if (!text.trim() || this.#streamed.has(messageId) || this.#streamed.has('*')) return;
+    if (!addNew(this.#taken, `${messageId}\n${text}`)) return;
+    const id = `${messageId || 'm'}:t${this.#taken.size}:${index}`;
+    this.emit({ type: 'reasoning', delta: text, id });
+    this.emit({ type: 'reasoning_end', id, signature });
+  }
+}
+
+/** Says whether the set did not hold the key yet. */
+function addNew(set: Set<string>, key: string): boolean {
+  return set.size < set.add(key).size;
+}
+
+/** `parent` is the call that started the sub-agent whose call this is. */
+export function toolUseEvents({ id, name: spelled, input }: JsonObject, mask: Masker, parent = ''): EngineEvent[] {
+  const name = asText(spelled) || 'tool';
+  const call = { type: 'tool_start', callId: asText(id), args: asObject(input), ...(parent && { parent }) } as const;
+  if (name.startsWith(mcpToolPrefix)) {
+    return [{ ...call, name: name.slice(mcpToolPrefix.length).replaceAll('__', '.'), own: false }];
+  }
+  const isCommand = name === 'Bash' && isPlainObject(input);
+  const note = isCommand ? `running ${firstChars(mask(asText(input.command)), 60)}` : `using ${name}`;
+  return [
+    { ...call, name, own: true, shows: shownByOwn.get(name) },
+    { type: 'status', note },
+  ];
+}
+
+export function toolResultEvent({ tool_use_id, content, is_error }: JsonObject, mask: Masker): ToolEnd {
+  const output = Array.isArray(content)
+    ? content.map((item) => asText(asObject(item).text)).join('\n')
+    : asText(content);
+  return {
+    type: 'tool_end',
+    callId: asText(tool_use_id),
+    ok: is_error !== true,
+    summary: firstChars(mask(output), 120),
+    ...(output && { output: clipMiddle(output) }),
+  };
 }

@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asObjects } from '../../../../common/json.ts';
+import { attempt } from '../../../../common/attempt.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { ProcessLease } from '../../../../machine/processes/process-lease.ts';
 import { emitEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
-import type { ClaudeOptions } from '../claude-cli.ts';
-import { graceMs } from '../claude-cli.ts';
+import { type ClaudeOptions, graceMs } from '../claude-cli.ts';
 import { interruptWaitMs, readOutput } from '../claude-process.ts';
 import { cliModelName } from '../command-line.ts';
 import { controlRequest, interruptRequest, textBlock, userLine, writeLine } from '../input-lines.ts';
@@ -18,7 +17,6 @@ import { permissionResponder } from '../permissions/permission-responder.ts';
 import { ClaudeStreamParser } from '../stream/stream-parser.ts';
 import { LeftProcess } from './left-process.ts';
 import { answerPrompt, isCheckSet, promptCheck } from './prompt-check.ts';
-import { SteeredLines } from './steered-lines.ts';
 
 export interface QueuedLine {
   text: string;
@@ -239,4 +237,50 @@ export class LiveTurn {
 /** Claude Code first tells a resumed session what became of its commands, and gives a result for that. */
 function isNoAnswer({ type, num_turns, is_error }: JsonObject): boolean {
   return type === 'result' && num_turns === 0 && is_error !== true;
+}
+
+/** Follows the lines that were steered into a turn until the model has read them and Claude Code is done with them. */
+class SteeredLines {
+  count = 0;
+  /** By uuid, until Claude Code replays the line. */
+  readonly #unread = new Map<string, (() => void) | undefined>();
+  /** These are in the input of the next model call. */
+  readonly #due: ((() => void) | undefined)[] = [];
+  readonly #open = new Set<string>();
+  /** Older versions do not say when they are done with a line. */
+  reportsLifecycle = false;
+
+  get anyOpen(): boolean {
+    return this.#open.size > 0;
+  }
+
+  get neverReplayed(): number {
+    return this.#unread.size;
+  }
+
+  sent(uuid: string, taken?: () => void): void {
+    this.count++;
+    this.#unread.set(uuid, taken);
+    this.#open.add(uuid);
+  }
+
+  inFirstLine(taken?: () => void): void {
+    this.#due.push(taken);
+  }
+
+  see(line: JsonObject): void {
+    const uuid = asText(line.uuid);
+    if (line.type === 'user' && line.isReplay === true && this.#unread.has(uuid)) {
+      this.#due.push(this.#unread.get(uuid));
+      this.#unread.delete(uuid);
+    } else if (line.type === 'command_lifecycle') {
+      if (line.state !== 'queued' && line.state !== 'started') this.#open.delete(asText(line.command_uuid));
+    }
+    const says = Array.isArray(line.capabilities) && line.capabilities.includes('msg_lifecycle_v1');
+    if (says || line.type === 'command_lifecycle') this.reportsLifecycle = true;
+  }
+
+  modelCallStarted(): void {
+    for (const taken of this.#due.splice(0)) attempt(() => taken?.());
+  }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { HistoryItem } from '../../contract/session-requests.ts';
 import type { ReplayTarget } from './map-native-call.ts';
-import { nativeCallReaders } from './native-call-readers.ts';
+import { nativeCallReaders } from './map-native-call.ts';
 import { replaySteps } from './replay-steps.ts';
 
 const target: ReplayTarget = { engine: 'codex', accountId: 'a', model: 'gpt-5.5', toolNames: ['files.read'] };

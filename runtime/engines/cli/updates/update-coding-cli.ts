@@ -1,5 +1,5 @@
 import { win32 } from 'node:path';
-import { cliPrograms } from '../../../../common/models/providers.ts';
+import { codingAgents } from '../../../../common/models/coding-agents.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { ProcessSupervisor } from '../../../../machine/processes/process-supervisor.ts';
@@ -17,7 +17,6 @@ export const selfUpdatingClis = ['claude', 'codex'] as const;
 export type SelfUpdatingCli = (typeof selfUpdatingClis)[number];
 export type UpdateOutcome = 'missing' | 'unused' | 'app' | 'busy' | 'failed' | 'current' | 'updated';
 
-const names = { claude: 'Claude Code', codex: 'Codex' };
 /** A desktop app keeps the CLI that it brought up to date itself. */
 const appFolders = /\\OpenAI\\Codex\\bin\\[^\\]+\\|\\WindowsApps\\|\.app\/Contents\//i;
 
@@ -27,7 +26,7 @@ export async function updateCodingCli(services: Services, provider: SelfUpdating
   if (accounts.demo) return 'missing';
   const isUsed = accounts.list().some((one) => one.provider === provider && one.enabled && !one.deviceId);
   if (outside.env.OSTREL_TEST_DATA || !isUsed) return 'unused';
-  const program = await finder.find(cliPrograms[provider]);
+  const program = await finder.find(codingAgents[provider].program);
   if (!program) return 'missing';
   const update = cliUpdateCommand(provider, program, await finder.find('npm'), process.platform);
   if (!update) return 'app';
@@ -40,7 +39,7 @@ export async function updateCodingCli(services: Services, provider: SelfUpdating
   // A turn may have begun while the version was read.
   if (isBusy()) return 'busy';
 
-  const name = names[provider];
+  const { name } = codingAgents[provider];
   const { command, args } = update;
   const limits = { timeoutMs: 10 * minuteMs, maxBytes: 65_536 };
   const { code, timedOut } = await runCli(supervisor, { command, prefixArgs: [], path: command }, args, {

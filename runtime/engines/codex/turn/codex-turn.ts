@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { isAbsolute } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
 import { deferred } from '../../../../common/deferred.ts';
 import { errorText } from '../../../../common/errors.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asText, isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { UsageLimits } from '../../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
@@ -10,26 +11,21 @@ import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 import type { RpcNotification } from '../../cli/stdio-rpc.ts';
 import { isVerifiedCliVersion } from '../../cli/verified-cli-version.ts';
-import type { EngineEvent } from '../../contract/engine-event.ts';
-import { emitEvent } from '../../contract/engine-event.ts';
+import { type EngineEvent, emitEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest, EngineResult, TraceCall } from '../../contract/engine-request.ts';
 import { WireToolNames } from '../../shared/tool-calls.ts';
 import { type CodexConnection, tryRequest } from '../app-server/codex-connection.ts';
 import { closedNotification } from '../app-server/codex-server.ts';
 import { injectItems, injectTrace } from '../rebuild/inject-items.ts';
-import type { AskedTurn } from '../requests/answer-server-request.ts';
-import { answerServerRequest } from '../requests/answer-server-request.ts';
+import { type AskedTurn, answerServerRequest } from '../requests/answer-server-request.ts';
 import { CodexApprovals } from '../requests/codex-approvals.ts';
-import { codexPolicies } from '../requests/codex-policies.ts';
 import type { CodexContext } from '../threads/codex-context.ts';
 import type { CodexHost } from '../threads/codex-host.ts';
 import { abortableRpc } from '../threads/thread-requests.ts';
-import { SteeredLines } from './steered-lines.ts';
 import { TranscriptReader } from './transcript-reader.ts';
 import { textInput } from './turn-input.ts';
 import { TurnItems } from './turn-items.ts';
-import type { TurnEnd } from './turn-stop.ts';
-import { codexTurnStop } from './turn-stop.ts';
+import { codexTurnStop, type TurnEnd } from './turn-stop.ts';
 import { TurnUsage } from './turn-usage.ts';
 
 const interruptGraceMs = 10 * secondMs;
@@ -276,4 +272,78 @@ export class CodexTurn {
       ...(compacted && { compacted }),
     };
   }
+}
+
+interface Line {
+  text: string;
+  taken?(): void;
+  sent?: boolean;
+}
+
+/**
+ * The lines that are on their way into a turn. For a line, Codex cuts off the message that the model is writing, and
+ * keeps nothing of it: so they wait until that message is whole.
+ */
+class SteeredLines {
+  #lines: Line[] = [];
+  /** The message that the model is writing. */
+  #open?: unknown;
+
+  constructor(private readonly send: (texts: string[]) => void) {}
+
+  add(text: string, taken?: () => void): void {
+    this.#lines.push({ text, taken });
+    this.#sendWaiting();
+  }
+
+  recall(taken: () => void): boolean {
+    const at = this.#lines.findIndex((line) => line.taken === taken && !line.sent);
+    return at >= 0 && this.#lines.splice(at, 1).length === 1;
+  }
+
+  started({ type, id, content }: JsonObject): void {
+    if (type === 'agentMessage') this.#open = id;
+    if (type !== 'userMessage') return;
+    const read = new Set(asObjects(content).map(({ text }) => text));
+    const taken = this.#lines.filter(({ sent, text }) => sent && read.has(text));
+    this.#lines = this.#lines.filter((line) => !taken.includes(line));
+    for (const line of taken) attempt(() => line.taken?.());
+  }
+
+  completed({ id }: JsonObject): void {
+    if (id === this.#open) this.stepEnded();
+  }
+
+  /** The model has ended its step. A message that broke off before never completes. */
+  stepEnded(): void {
+    this.#open = undefined;
+    this.#sendWaiting();
+  }
+
+  #sendWaiting(): void {
+    const waiting = this.#lines.filter(({ sent }) => !sent);
+    if (this.#open !== undefined || waiting.length === 0) return;
+    for (const line of waiting) line.sent = true;
+    this.send(waiting.map(({ text }) => text));
+  }
+}
+
+/**
+ * What a turn may do by itself; without a scope it only reads. The gate sees every edit, in either mode: it alone knows whose
+ * words a file holds, and which folder inside a writable one is spared.
+ */
+function codexPolicies(scope?: FileScope): JsonObject {
+  const policy = (approvalPolicy: string, sandboxPolicy: JsonObject) => {
+    return { approvalPolicy, approvalsReviewer: 'user', sandboxPolicy };
+  };
+  if (!scope) return policy('never', { type: 'readOnly', networkAccess: false });
+  const { write, web } = scope;
+  if (write === 'all') return policy('untrusted', { type: 'dangerFullAccess' });
+  return policy('untrusted', {
+    type: 'workspaceWrite',
+    writableRoots: write.filter((folder) => isAbsolute(folder)),
+    networkAccess: web === 'yes',
+    excludeTmpdirEnvVar: true,
+    excludeSlashTmp: true,
+  });
 }

@@ -1,4 +1,4 @@
-import { isCliProvider } from '../../../../common/models/providers.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
 import { elevenLabsAdapter } from './eleven-labs-adapter.ts';
 import { falAdapter } from './fal/fal-adapter.ts';
 import { geminiMediaAdapter } from './gemini/gemini-media-adapter.ts';

@@ -1,17 +1,14 @@
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
 import type { TimedText } from '../../../../common/records/hearing.ts';
-import type { Sound } from '../../../../common/sound/pcm.ts';
-import { audioLimits } from '../../../../common/sound/pcm.ts';
+import { audioLimits, type Sound } from '../../../../common/sound/pcm.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { resampleInTurns } from '../../audio/resample.ts';
 import { discardIfDamaged } from '../install/model-damage.ts';
 import { EngineLoader } from './engine-loader.ts';
-import type { EngineProcess, SampleSpan } from './engine-process.ts';
-import type { TimedWord } from './recognized-words.ts';
-import { tidyTranscript, wordTimes } from './recognized-words.ts';
+import type { EngineProcess, Recognition, SampleSpan } from './engine-process.ts';
 import { ResidentModels } from './resident-models.ts';
-import { speechLines } from './speech-lines.ts';
 import type { SpeechParts } from './speech-parts.ts';
 import { groupSpeech, quietPieces } from './utterances.ts';
 import { VoiceActivity } from './voice-activity.ts';
@@ -126,4 +123,54 @@ function joinSamples(sounds: Sound[]): Float32Array {
     at += samples.length;
   }
   return joined;
+}
+
+const usualTokenSeconds = 0.08;
+
+type TimedWord = TimedText & { confidence?: number };
+
+/** A word is as sure as its least sure token. */
+export function wordTimes(recognition: Recognition, offset: number): TimedWord[] {
+  const { tokens = [], timestamps = [], durations = [], ys_log_probs: logProbs = [] } = recognition;
+  if (tokens.length !== timestamps.length) return [];
+  const words: TimedWord[] = [];
+  for (const [at, token] of tokens.entries()) {
+    const start = offset + (timestamps[at] ?? 0);
+    const text = token.replaceAll('▁', ' ');
+    const word: TimedWord = (!text.startsWith(' ') && words.pop()) || { text: '', start, end: start };
+    const [duration = 0, logProb] = [durations[at], logProbs[at]];
+    word.text += text;
+    word.end = start + (duration > 0 ? duration : usualTokenSeconds);
+    if (logProb !== undefined) word.confidence = Math.min(word.confidence ?? Infinity, Math.exp(logProb));
+    words.push(word);
+  }
+  return words.map((word) => ({ ...word, text: word.text.trim() })).filter(({ text }) => text);
+}
+
+/** French keeps its blank before "!", "?", ";" and ":". */
+function tidyTranscript(text: string, language: string): string {
+  return oneLine(text).replace(language === 'fr' ? / (?=[.,])/g : / (?=[.,!?;:])/g, '');
+}
+
+/** Whole sentences, joined into lines that the voice takes at once. */
+export function speechLines(text: string, longest = 300): string[] {
+  const lines: string[] = [];
+  let line = '';
+  const endLine = () => {
+    if (line) lines.push(line);
+    line = '';
+  };
+  for (let sentence of text.trim().split(/(?<=[.!?…])\s+/)) {
+    while (sentence.length > longest) {
+      const blank = sentence.lastIndexOf(' ', longest);
+      const cut = blank > longest / 2 ? blank : longest;
+      endLine();
+      lines.push(sentence.slice(0, cut).trim());
+      sentence = sentence.slice(cut).trim();
+    }
+    if (line.length + 1 + sentence.length > longest) endLine();
+    line = `${line} ${sentence}`.trim();
+  }
+  endLine();
+  return lines.length > 0 ? lines : [text];
 }

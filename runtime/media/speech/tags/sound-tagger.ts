@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { soundModel } from '../../../../common/models/helper-speech-models.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
@@ -6,16 +7,14 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { speechModelDir } from '../../../../machine/files/speech-model-places.ts';
 import type { Services } from '../../../services.ts';
 import type { EngineLoader } from '../engine/engine-loader.ts';
-import type { EngineProcess } from '../engine/engine-process.ts';
+import type { EngineProcess, SampleSpan } from '../engine/engine-process.ts';
 import { speechThreads, taggerSettings } from '../engine/engine-settings.ts';
 import { ModelSlot } from '../engine/model-slot.ts';
 import type { SpeechParts } from '../engine/speech-parts.ts';
 import { isSpeechModelInstalled } from '../install/installed-model.ts';
 import { discardIfDamaged } from '../install/model-damage.ts';
 import type { ModelPulls } from '../install/model-pulls.ts';
-import type { SoundCell, SoundReport } from './sound-labels.ts';
-import { mergeSoundLabels } from './sound-labels.ts';
-import { soundWindows } from './sound-windows.ts';
+import { mergeSoundLabels, type SoundCell, type SoundReport } from './sound-labels.ts';
 
 interface TagOptions {
   /** Where the samples begin in their recording. */
@@ -120,4 +119,20 @@ async function tagWindows(
   }
   const endMs = cells.at(-1)?.endMs ?? startMs;
   return { startMs, endMs, labels: mergeSoundLabels(cells, msOf(hop)), partial: cells.length < windows.length };
+}
+
+const second = audioLimits.sampleRate;
+const maxCells = 150;
+
+/** Cuts a recording into cells. What is heard in the window around a cell counts for that cell. */
+export function soundWindows(length: number): { hop: number; windows: { cell: SampleSpan; window: SampleSpan }[] } {
+  const hop = Math.max(second, Math.ceil(length / maxCells / (second / 2)) * (second / 2));
+  const windowLength = Math.min(10 * second, 2 * hop);
+  const windows = Array.from({ length: Math.ceil(length / hop) }, (_, at) => {
+    const cell = { start: at * hop, end: Math.min(length, (at + 1) * hop) };
+    const centred = Math.round((cell.start + cell.end - windowLength) / 2);
+    const start = clamp(centred, 0, length - windowLength);
+    return { cell, window: { start, end: Math.min(length, start + windowLength) } };
+  });
+  return { hop, windows };
 }

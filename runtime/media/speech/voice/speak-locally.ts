@@ -1,16 +1,15 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import { raceAbort } from '../../../../common/race-abort.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
 import { textLanguage } from '../../../../common/text/text-language.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../../common/time/time-limit.ts';
 import type { Services } from '../../../services.ts';
 import { wavFile } from '../../audio/wav-file.ts';
-import type { GeneratedMedia, GenerationRequest } from '../../making/generation-request.ts';
-import { spokenText } from '../../making/generation-request.ts';
+import { type GeneratedMedia, type GenerationRequest, spokenText } from '../../making/generation-request.ts';
 import type { SpeakRequest } from '../local-speech.ts';
 import { speakerOf } from './speaker-of.ts';
-import { splitForSpeech } from './split-for-speech.ts';
 
 export interface SpeakOptions {
   signal?: AbortSignal;
@@ -92,4 +91,24 @@ async function within<Result>(
     if (stop?.aborted) throw new OstrelError('cancelled', 'Stopped.');
     throw limit.aborted ? new OstrelError('timeout', lateText) : error;
   }
+}
+
+/** Pieces of whole sentences. Only a sentence that is longer than the limit is cut. */
+export function splitForSpeech(text: string, limit = 2000): string[] {
+  const pieces: string[] = [];
+  let piece = '';
+  for (const sentence of oneLine(text).match(/[^.!?…]*[.!?…]* */g) ?? []) {
+    if (piece.length + sentence.length > limit) {
+      pieces.push(piece);
+      piece = '';
+    }
+    piece += sentence;
+    while (piece.length > limit) {
+      const blank = piece.lastIndexOf(' ', limit);
+      const cut = blank > limit / 2 ? blank : limit;
+      pieces.push(piece.slice(0, cut));
+      piece = piece.slice(cut);
+    }
+  }
+  return [...pieces, piece].map((each) => each.trim()).filter(Boolean);
 }

@@ -1,17 +1,28 @@
+import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
+import { shortAccountNames } from '../../../../common/models/accounts/account-labels.ts';
+import { weeklyWindow } from '../../../../common/models/accounts/usage-windows.ts';
 import { isPlanProvider } from '../../../../common/models/providers.ts';
-import type { Account, UsageSummary } from '../../../../common/records/account.ts';
+import type { Account, UsageLimits, UsageSummary } from '../../../../common/records/account.ts';
 import type { Run } from '../../../../common/records/run.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import type { AccountsService } from '../accounts-service.ts';
-import { checkIntervalMs, idleIntervalMs, isFirstCandidate, isWatched, type Pace, restsUntil } from './check-pace.ts';
-import { CheckQueue, type CheckRequest } from './check-queue.ts';
-import { usageSummaries } from './usage-summaries.ts';
-import { endsTurn, WorkInFlight } from './work-in-flight.ts';
+import {
+  behindIntervalMs,
+  checkIntervalMs,
+  idleIntervalMs,
+  isFirstCandidate,
+  isWatched,
+  type Pace,
+  restsUntil,
+} from './check-pace.ts';
 
 const maxFailures = 5;
+const staleAfterMs = 2 * minuteMs;
+const afterglowMs = 2 * minuteMs;
 
 /** Keeps the records fresh with few checks: rarely while nobody works, often for the accounts in use. */
 export class AccountChecker {
@@ -182,4 +193,137 @@ function hasUnlistedResets(account: Account): boolean {
 /** A new reading time alone is no news. */
 function comparable(summaries: UsageSummary[]): string {
   return JSON.stringify(summaries, (key, value) => (key === 'readAt' ? undefined : value));
+}
+
+interface CheckRequest {
+  id: string;
+  /** Nobody waits for the answer. */
+  background: boolean;
+  /** The engine is asked for the full reading, such as banked resets. */
+  details: boolean;
+}
+
+interface Waiting extends CheckRequest {
+  done: (() => void)[];
+}
+
+/** Runs one check at a time, in order. Requests for the same account become one. */
+class CheckQueue {
+  readonly #waiting: Waiting[] = [];
+  #running: Waiting | undefined;
+  #drained: Promise<void> | undefined;
+  #stopped = false;
+
+  /** Neither callback may fail. */
+  constructor(
+    private readonly run: (request: CheckRequest) => Promise<void>,
+    private readonly onDrained: () => void,
+  ) {}
+
+  get draining(): boolean {
+    return this.#drained !== undefined;
+  }
+
+  /** Resolves when the check has run. `anew` is for a change that a running check cannot have seen. */
+  add(request: CheckRequest, anew = false): Promise<void> {
+    if (this.#stopped) return Promise.resolve();
+    return new Promise((resolve) => {
+      const taker = this.#waiting.find(({ id }) => id === request.id) ?? (anew ? undefined : this.#answering(request));
+      if (taker) {
+        taker.background &&= request.background;
+        taker.details ||= request.details;
+        taker.done.push(resolve);
+      } else this.#waiting.push({ ...request, done: [resolve] });
+      this.#drained ??= Promise.resolve().then(() => this.#drain());
+    });
+  }
+
+  async drained(): Promise<void> {
+    await this.#drained;
+  }
+
+  /** Nobody is left waiting. */
+  stop(): void {
+    this.#stopped = true;
+    for (const { done } of this.#waiting.splice(0)) for (const resolve of done) resolve();
+  }
+
+  #answering({ id, background, details }: CheckRequest): Waiting | undefined {
+    const running = this.#running;
+    return running?.id === id && (background || !running.background) && (running.details || !details)
+      ? running
+      : undefined;
+  }
+
+  async #drain(): Promise<void> {
+    for (let request = this.#waiting.shift(); request; request = this.#waiting.shift()) {
+      this.#running = request;
+      await this.run(request);
+      this.#running = undefined;
+      for (const resolve of request.done) resolve();
+    }
+    this.#drained = undefined;
+    this.onDrained();
+  }
+}
+
+/** `workedMs` is how long agents have been working: readings are expected fresher once the faster checks have run. */
+function usageSummaries(accounts: readonly Account[], now: number, workedMs: number): UsageSummary[] {
+  const plans = accounts.filter((a) => a.enabled && isPlanProvider(a.provider) && a.state !== 'needs_login');
+  const names = shortAccountNames(plans);
+  return plans.map((account) => {
+    const { id, provider, label, limits } = account;
+    const active = isFirstCandidate(account, accounts, now);
+    const intervalMs = workedMs <= staleAfterMs ? idleIntervalMs : active ? 0 : behindIntervalMs;
+    const weekly = weeklyWindow(limits, now);
+    return dropUndefined({
+      accountId: id,
+      provider,
+      label,
+      name: names.get(id),
+      active,
+      weeklyRemainingPercent: weekly && Math.max(0, 100 - weekly.usedPercent),
+      weeklyResetsAt: weekly?.resetsAt,
+      limits: limits && { ...limits, stale: isStale(limits, now, intervalMs + staleAfterMs) },
+    });
+  });
+}
+
+function isStale({ readAt, windows }: UsageLimits, now: number, allowedMs: number): boolean {
+  return now - readAt > allowedMs || windows.some(({ resetsAt }) => resetsAt !== undefined && resetsAt <= now);
+}
+
+function endsTurn({ status }: Pick<Run, 'status'>): boolean {
+  return status === 'done' || status === 'failed' || status === 'interrupted';
+}
+
+/** Whether agents work, and on which accounts. They count as working for a while after the last turn. */
+class WorkInFlight {
+  readonly #accountOfRun = new Map<string, string | undefined>();
+  #lastEnd = -Infinity;
+  #since = 0;
+
+  note(run: Pick<Run, 'id' | 'status' | 'accountId'>, now: number): void {
+    if (run.status === 'queued' || run.status === 'running') {
+      if (!this.working(now)) this.#since = now;
+      this.#accountOfRun.set(run.id, run.accountId);
+    } else if (this.#accountOfRun.delete(run.id) || endsTurn(run)) this.#lastEnd = now;
+  }
+
+  working(now: number): boolean {
+    return this.#accountOfRun.size > 0 || now < this.#lastEnd + afterglowMs;
+  }
+
+  workedMs(now: number): number {
+    return this.working(now) ? now - this.#since : 0;
+  }
+
+  uses(accountId: string): boolean {
+    return [...this.#accountOfRun.values()].includes(accountId);
+  }
+
+  /** When the working time runs out unless another turn starts. */
+  endsAt(now: number): number | undefined {
+    return this.#accountOfRun.size === 0 && this.working(now) ? this.#lastEnd + afterglowMs : undefined;
+  }
 }

@@ -1,11 +1,18 @@
+import { defaultBaseUrl } from '../../../../common/models/provider-catalog.ts';
 import { isMediaProvider } from '../../../../common/models/providers.ts';
+import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account, AccountState } from '../../../../common/records/account.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
+import { modelFetch } from '../../../net/outgoing/model-fetch.ts';
+import type { Outside } from '../../../outside/outside.ts';
+import { accountHeaders } from '../../http/account-headers.ts';
 import { engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
-import { mediaKeyState } from '../keys/media-key-state.ts';
 import { sameConnection } from '../keys/same-connection.ts';
+
+const probeLimitMs = 10 * secondMs;
 
 type CheckOptions = { background: boolean; details: boolean };
 
@@ -55,4 +62,47 @@ function takeAnswer(accounts: AccountsService, before: Account, answer: AccountC
   const saved = accounts.save(next);
   if (answer.state === 'ok') signIns.homes.clearSignedOut(saved);
   return saved;
+}
+
+type KeyState = 'ok' | 'needs_login';
+
+/** Whether ElevenLabs or fal.ai takes the key. A probe that decides nothing changes nothing for a refused key. */
+async function mediaKeyState(
+  account: Account,
+  readKey: () => Promise<string | undefined>,
+  outside: Outside,
+): Promise<KeyState> {
+  const answer = await probe(account, readKey, outside).catch(() => undefined);
+  return answer ?? (account.state === 'needs_login' ? 'needs_login' : 'ok');
+}
+
+async function probe(
+  account: Account,
+  readKey: () => Promise<string | undefined>,
+  outside: Outside,
+): Promise<KeyState | undefined> {
+  const key = await readKey();
+  if (!key) return 'needs_login';
+  const base = serverBaseUrl(account);
+  if (account.provider === 'elevenlabs') return stateAt(outside, `${base}/user`, accountHeaders(key, 'xi-api-key'));
+  // A key that was given for another server is not shown to fal.ai.
+  if (base !== defaultBaseUrl('fal')) return undefined;
+  const model = encodeURIComponent('fal-ai/z-image/turbo');
+  return stateAt(
+    outside,
+    `${outside.addresses.falApi}/models/pricing?endpoint_id=${model}`,
+    accountHeaders(key, 'Key'),
+  );
+}
+
+/** 403 is a good key without the right to this one request. */
+async function stateAt(outside: Outside, url: string, headers: Record<string, string>): Promise<KeyState | undefined> {
+  const { status, ok, body } = await modelFetch(outside)(url, {
+    headers: { accept: 'application/json', ...headers },
+    redirect: 'error',
+    signal: AbortSignal.timeout(probeLimitMs),
+  });
+  await body?.cancel();
+  if (status === 401) return 'needs_login';
+  return ok || status === 403 ? 'ok' : undefined;
 }

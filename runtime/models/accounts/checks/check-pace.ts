@@ -1,6 +1,7 @@
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { engineAccounts } from '../../../../common/models/accounts/account-order.ts';
-import { engineKindOf, isCliProvider, isPlanProvider } from '../../../../common/models/providers.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
+import { engineKindOf, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 

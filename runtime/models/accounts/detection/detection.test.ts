@@ -7,8 +7,8 @@ import { testServices } from '../../../../tests/support/test-services.ts';
 import type { Environment } from '../../../outside/addresses.ts';
 import { anAccount } from '../account.test-support.ts';
 import { AccountsService } from '../accounts-service.ts';
+import { otherCompanyOffers } from './found-logins.ts';
 import { loginKey } from './login-keys.ts';
-import { otherCompanyOffers } from './login-offers.ts';
 
 /** The accounts of a PC that has only these programs, each a shell script. */
 async function pcWith(programs: Record<string, string>, env: Environment = {}): Promise<AccountsService> {
@@ -31,9 +31,9 @@ test('a scan reads the CLIs without showing them a key, and offers a signed-in o
   const accounts = await pcWith({ claude, codex, tailscale }, { OPENAI_API_KEY: 'sk-secret', FAL_KEY: ' ' });
   const report = await accounts.detect();
   expect(report.clis.slice(0, 3)).toMatchObject([
-    { provider: 'codex', loggedIn: false },
     { provider: 'claude', loggedIn: true, version: '2.1.7' },
-    { provider: 'gemini-cli' },
+    { provider: 'codex', loggedIn: false },
+    { provider: 'antigravity' },
   ]);
   expect(report).toMatchObject({
     tailscale: { running: true, dnsName: 'pc.ts.test' },

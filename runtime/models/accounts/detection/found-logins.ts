@@ -1,19 +1,18 @@
+import { dropUndefined } from '../../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { defaultLabel } from '../../../../common/models/accounts/account-labels.ts';
-import {
-  type AccountProvider,
-  isCliProvider,
-  isPlanProvider,
-  providerName,
-} from '../../../../common/models/providers.ts';
+import { onDefaultLogin } from '../../../../common/models/accounts/default-login.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
+import { type AccountProvider, isPlanProvider, providerName } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import type { DetectionReport, LoginOffer } from '../../../../common/records/detection-report.ts';
+import type { DetectedCli, DetectionReport, LoginOffer } from '../../../../common/records/detection-report.ts';
+import { pathKey } from '../../../../machine/files/path-keys.ts';
 import type { AccountsService } from '../accounts-service.ts';
-import type { LoginIdentity } from '../sign-ins/homes/login-files.ts';
+import { envKey } from '../keys/env-key.ts';
+import { type LoginIdentity, sameEmail } from '../sign-ins/homes/login-files.ts';
+import type { SharedHome } from '../sign-ins/homes/shared-homes.ts';
 import { defaultLoginKey, dismissKeysOf, homeKey, loginKey, matchesLogin, serverKey } from './login-keys.ts';
-import { defaultLoginAccount, holdsHome, otherCompanyOffers, type SharedLogin, thisPcOffers } from './login-offers.ts';
 import { type Scan, scanThisPc } from './scan-this-pc.ts';
-import { takeOnScan } from './take-on-scan.ts';
 
 const notOffered = 'That sign-in is not offered any more.';
 
@@ -148,4 +147,95 @@ export class FoundLogins {
 /** A plan's CLI that gave no answer last time may give one now. */
 function isStale({ clis }: Scan): boolean {
   return clis.some(({ provider, path, loggedIn }) => isPlanProvider(provider) && path && loggedIn === undefined);
+}
+
+type SharedLogin = SharedHome & LoginIdentity;
+
+interface Known {
+  accounts: Account[];
+  dismissed: string[];
+}
+
+function defaultLoginAccount(accounts: Account[], provider: string): Account | undefined {
+  return accounts.find((account) => account.provider === provider && onDefaultLogin(account));
+}
+
+function holdsHome(account: Account, { id, home }: SharedHome): boolean {
+  return account.id === id || (!!account.home && pathKey(account.home) === pathKey(home));
+}
+
+/** The PC's own logins that are no account yet. */
+function thisPcOffers(
+  clis: DetectedCli[],
+  identityOf: (provider: string) => LoginIdentity,
+  { accounts, dismissed }: Known,
+): LoginOffer[] {
+  return clis.flatMap(({ provider, loggedIn }) => {
+    const key = defaultLoginKey(provider);
+    if (!loggedIn || dismissed.includes(key) || defaultLoginAccount(accounts, provider)) return [];
+    const identity = identityOf(provider);
+    const declined = dismissed.some((stored) => matchesLogin(stored, provider, identity)) || undefined;
+    return dropUndefined<LoginOffer>({ key, provider, where: 'this-pc', email: identity.email, declined });
+  });
+}
+
+/** The logins that other companies on this PC made; several homes of one login make one offer. */
+export function otherCompanyOffers(shared: SharedLogin[], { accounts, dismissed }: Known): LoginOffer[] {
+  const isRemoved = ({ provider, home }: SharedLogin) => dismissed.includes(homeKey(provider, home));
+  const isDeclined = (login: SharedLogin) =>
+    isRemoved(login) || dismissed.some((key) => matchesLogin(key, login.provider, login));
+  const groups: [SharedLogin, ...SharedLogin[]][] = [];
+  for (const login of shared) {
+    if (login.signedIn === false || accounts.some((a) => holdsHome(a, login) || sameAddress(a, login))) continue;
+    const group = groups.find(([first]) => sameAddress(first, login) && ownersAgree(first, login));
+    if (group) group.push(login);
+    else groups.push([login]);
+  }
+  return groups.map((group) => {
+    const { provider, home, email } = group.find(isRemoved) ?? group[0];
+    const declined = group.some(isDeclined) || undefined;
+    return dropUndefined<LoginOffer>({
+      key: homeKey(provider, home),
+      provider,
+      where: 'other-company',
+      email,
+      declined,
+    });
+  });
+}
+
+function sameAddress(a: Pick<Account, 'provider' | 'email'>, b: SharedLogin): boolean {
+  return a.provider === b.provider && sameEmail(a.email, b.email);
+}
+
+function ownersAgree(a: LoginIdentity, b: LoginIdentity): boolean {
+  return !a.who || !b.who || a.who === b.who;
+}
+
+/** Takes on what costs nothing and needs no choice: local servers, and a fresh look at accounts that changed. */
+function takeOnScan(accounts: AccountsService, scan: Scan): void {
+  const dismissed = accounts.dismissed.keys();
+  for (const { provider, baseUrl } of scan.localServers) {
+    const all = accounts.list();
+    if (dismissed.includes(serverKey(provider, baseUrl))) continue;
+    if (all.some((account) => account.provider === provider && account.baseUrl === baseUrl)) continue;
+    const label = defaultLabel(provider, all);
+    accounts.save(accounts.blank(provider, { label, auth: 'local', baseUrl, state: 'ok', detected: true }));
+  }
+  for (const account of accounts.list().filter(({ enabled }) => enabled)) {
+    if (account.auth === 'env') followVariable(accounts, account);
+    else if (cliChanged(account, scan)) accounts.monitor.checkOnce(account.id);
+  }
+}
+
+function cliChanged(account: Account, { clis }: Scan): boolean {
+  const cli = clis.find(({ provider, path }) => provider === account.provider && path);
+  if (!cli) return false;
+  return account.state === 'error' || (onDefaultLogin(account) && cli.loggedIn === (account.state === 'needs_login'));
+}
+
+function followVariable(accounts: AccountsService, account: Account): void {
+  const hasKey = envKey(account, accounts.services.outside.env) !== undefined;
+  if (account.state !== 'needs_login' && !hasKey) accounts.save({ ...account, state: 'needs_login' });
+  else if (account.state === 'needs_login' && hasKey) accounts.monitor.checkOnce(account.id);
 }

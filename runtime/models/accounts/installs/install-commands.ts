@@ -1,4 +1,4 @@
-import type { InstallableCli } from '../../../../common/models/providers.ts';
+import type { InstallableCli } from '../../../../common/models/coding-agents.ts';
 import type { CliExecutable } from '../../../engines/cli/run-cli.ts';
 import type { Addresses, Environment } from '../../../outside/addresses.ts';
 
@@ -7,6 +7,11 @@ export interface InstallCommand {
   args: string[];
   /** Variables that the installer gets besides the runtime's. */
   env?: Environment;
+}
+
+interface ProgramInstall {
+  script?: VendorScript;
+  npmPackage?: string;
 }
 
 interface VendorScript {
@@ -18,32 +23,35 @@ interface VendorScript {
   leaves?: string;
 }
 
-const vendorScripts: Partial<Record<InstallableCli, VendorScript>> = {
+/** The vendor's script is tried first. */
+export const programInstalls: Record<InstallableCli, ProgramInstall> = {
   claude: {
-    address: 'claudeInstaller',
-    shell: 'bash',
-    channel: 'stable',
-    leaves: String.raw`$env:USERPROFILE\.local\bin\claude.exe`,
+    script: {
+      address: 'claudeInstaller',
+      shell: 'bash',
+      channel: 'stable',
+      leaves: String.raw`$env:USERPROFILE\.local\bin\claude.exe`,
+    },
   },
   codex: {
-    address: 'codexInstaller',
-    shell: 'sh',
-    env: { CODEX_NON_INTERACTIVE: '1' },
-    leaves: String.raw`$env:LOCALAPPDATA\Programs\OpenAI\Codex\bin\codex.exe`,
+    script: {
+      address: 'codexInstaller',
+      shell: 'sh',
+      env: { CODEX_NON_INTERACTIVE: '1' },
+      leaves: String.raw`$env:LOCALAPPDATA\Programs\OpenAI\Codex\bin\codex.exe`,
+    },
+    npmPackage: '@openai/codex@latest',
   },
   antigravity: {
-    address: 'antigravityInstaller',
-    shell: 'bash',
-    leaves: String.raw`$env:LOCALAPPDATA\agy\bin\agy.exe`,
+    script: {
+      address: 'antigravityInstaller',
+      shell: 'bash',
+      leaves: String.raw`$env:LOCALAPPDATA\agy\bin\agy.exe`,
+    },
   },
-  'grok-cli': { address: 'grokInstaller', shell: 'bash' },
-  'kimi-cli': { address: 'kimiInstaller', shell: 'bash' },
-};
-
-export const npmPackages: Partial<Record<InstallableCli, string>> = {
-  codex: '@openai/codex@latest',
-  'gemini-cli': '@google/gemini-cli@latest',
-  'grok-cli': '@xai-official/grok@latest',
+  'grok-cli': { script: { address: 'grokInstaller', shell: 'bash' }, npmPackage: '@xai-official/grok@latest' },
+  'kimi-cli': { script: { address: 'kimiInstaller', shell: 'bash' } },
+  'gemini-cli': { npmPackage: '@google/gemini-cli@latest' },
 };
 
 /** Nothing for a CLI whose vendor publishes no script. */
@@ -52,7 +60,7 @@ export function installScriptCommand(
   addresses: Addresses,
   platform: NodeJS.Platform,
 ): InstallCommand | undefined {
-  const script = vendorScripts[provider];
+  const { script } = programInstalls[provider];
   if (!script) return undefined;
   const { address, shell, channel, env, leaves } = script;
   if (platform === 'win32') return { ...powershellInstall(`${addresses[address]}.ps1`, channel, leaves), env };

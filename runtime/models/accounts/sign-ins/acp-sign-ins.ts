@@ -1,12 +1,15 @@
-import type { CliProvider } from '../../../../common/models/providers.ts';
+import {
+  type CliProvider,
+  codingAgents,
+  isCliProvider,
+  signsInByTerminal,
+} from '../../../../common/models/coding-agents.ts';
 import type { Account, SignInStart } from '../../../../common/records/account.ts';
 import { firstLine } from '../../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { probeAcpSignIn, startAcpSignIn } from '../../../engines/acp/acp-sign-in.ts';
-import { acpAgentSpec } from '../../../engines/acp/launch/acp-agents.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { defaultLoginKey } from '../detection/login-keys.ts';
-import { signInCommands } from './cli/sign-in-commands.ts';
 
 /** The sign-ins of the agents that speak the Agent Client Protocol. */
 export class AcpSignIns {
@@ -24,22 +27,22 @@ export class AcpSignIns {
       accounts.save(accounts.blank(provider, { auth: 'cli', label }));
     await accounts.checkNow(id);
     const account = accounts.require(id);
-    const inTerminal = signInCommands[provider]?.terminal;
-    if (account.state === 'needs_login' || (account.state === 'error' && inTerminal)) await this.login(account);
+    if (account.state === 'needs_login' || (account.state === 'error' && signsInByTerminal(provider)))
+      await this.login(account);
     return accounts.require(id);
   }
 
   async login(account: Account): Promise<SignInStart> {
     const { id, provider } = account;
-    const spec = acpAgentSpec(provider);
-    if (!spec?.signInMethod) return this.accounts.signIns.cli.login(account);
+    if (!isCliProvider(provider) || codingAgents[provider].signIn !== 'protocol')
+      return this.accounts.signIns.cli.login(account);
     if (this.#running.has(id)) return { started: true };
 
     const { engines, log } = this.accounts.services;
     this.#running.add(id);
     log.info('sign-in started', { account: id, provider });
     try {
-      const { done } = await startAcpSignIn(engines.get('acp'), account, spec);
+      const { done } = await startAcpSignIn(engines.get('acp'), account);
       void guardedAsync(log, 'sign-in not settled', async () => this.#settle(account, await done));
       return { started: true };
     } catch (error) {

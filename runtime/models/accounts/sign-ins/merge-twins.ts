@@ -1,8 +1,8 @@
+import { ownHomeProvider } from '../../../../common/models/coding-agents.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
-import { ownHomeProvider } from './homes/home-places.ts';
 
 /** Two accounts that hold the same login become one. Gives the function that stops this. */
 export function keepTwinsMerged(accounts: AccountsService): () => void {

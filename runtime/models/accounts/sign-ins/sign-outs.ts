@@ -1,5 +1,6 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
-import { isAcpEngine, isPlanProvider } from '../../../../common/models/providers.ts';
+import { isAcpProvider } from '../../../../common/models/coding-agents.ts';
+import { isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { AccountsService } from '../accounts-service.ts';
 
@@ -14,7 +15,7 @@ export class SignOuts {
   async logout(id: string): Promise<void> {
     const { accounts } = this;
     const before = accounts.require(id);
-    if (isAcpEngine(before.provider)) {
+    if (isAcpProvider(before.provider)) {
       throwBadRequest(`${before.label} has no sign-out Tamsel can start. Remove the account to stop using it.`);
     }
     this.#leaving.add(id);

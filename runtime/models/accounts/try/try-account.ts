@@ -1,26 +1,33 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { errorText } from '../../../../common/errors.ts';
+import { type ErrorData, errorText, OstrelError } from '../../../../common/errors.ts';
 import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError, paidUseReason, paidUseRefusal } from '../../../../common/models/accounts/paid-use.ts';
-import { paidUseHint, paidUseOffText } from '../../../../common/models/accounts/paid-use-texts.ts';
+import { type PaidUseCause, paidUseHint, paidUseOffText } from '../../../../common/models/accounts/paid-use-texts.ts';
 import { fullWindowsReset } from '../../../../common/models/accounts/usage-windows.ts';
+import { connectionIdOf } from '../../../../common/models/connection-entry.ts';
+import type { Effort } from '../../../../common/models/effort-levels.ts';
+import { tierIndex } from '../../../../common/models/model-tiers.ts';
 import { providerName } from '../../../../common/models/providers.ts';
 import type { Account, AccountTestResult } from '../../../../common/records/account.ts';
+import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { cutText, firstLine } from '../../../../common/text/cut-text.ts';
-import { secondMs } from '../../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
+import { timeLimit } from '../../../../common/time/time-limit.ts';
 import type { Engine } from '../../../engines/contract/engine.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { testDecisionConnection } from '../../decisions/test-decision-connection.ts';
+import { bookHelperCall } from '../../helper-calls/book-helper-call.ts';
+import { runHelperCall } from '../../helper-calls/run-helper-call.ts';
 import { engineOf } from '../account-engine.ts';
 import { maskKeys } from '../keys/mask-keys.ts';
 import { accountErrorKind } from '../marks/account-error-kind.ts';
 import { markAccountAfterError, releaseAccountHold } from '../marks/mark-account-after-error.ts';
 import { claudeFreePlanText, limitText, speaksOfPlan } from './failure-texts.ts';
-import { pickTestModel } from './pick-test-model.ts';
-import type { RunTestTurnNeeds } from './run-test-turn.ts';
-import { runTestTurn, testTurnLimitMs } from './run-test-turn.ts';
+
+const testTurnLimitMs = minuteMs;
+const effortOrder: Effort[] = ['low', 'none', 'medium', 'high', 'xhigh', 'max'];
 
 type Failure = Extract<AccountTestResult, { ok: false }>;
 
@@ -124,4 +131,97 @@ function signedOut({ auth }: Account): Failure {
 
 function failed(reason: Failure['reason'], message: string): Failure {
   return { ok: false, reason, message };
+}
+
+type RunTestTurnNeeds = Pick<
+  Services,
+  'clock' | 'log' | 'paths' | 'settings' | 'accounts' | 'engines' | 'catalog' | 'spend'
+>;
+
+interface TestTurn {
+  result: EngineResult;
+  ms: number;
+  timedOut: boolean;
+  /** Set when the turn's own usage reading showed that it went on at extra cost. */
+  paidCause?: PaidUseCause;
+}
+
+/** One turn without tools. It never fails, and is refused or cut where it would be paid use that is off. */
+async function runTestTurn(
+  services: RunTestTurnNeeds,
+  engine: Engine,
+  account: Account,
+  { id: modelId, model, effort }: TestModel,
+): Promise<TestTurn> {
+  const { accounts, settings, clock } = services;
+  const purpose = 'test turn';
+  const startedAt = clock.now();
+  const signal = timeLimit(testTurnLimitMs);
+  let paidCause: PaidUseCause | undefined;
+  let result: EngineResult;
+  try {
+    result = await runHelperCall(
+      services,
+      engine.id,
+      { account, model, effort },
+      {
+        purpose,
+        system: 'I am a connection check.',
+        input: [{ type: 'text', text: 'Reply with the single word OK.' }],
+        signal,
+        onEvent(event) {
+          if (event.type !== 'limits') return;
+          paidCause ??= paidUseReason(settings, accounts.get(account.id), event.limits, { now: clock.now(), model });
+        },
+      },
+    );
+    if (result.usage) bookHelperCall(services, {}, purpose, { account, route: { modelId }, usage: result.usage });
+  } catch (error) {
+    const unknown: ErrorData = { code: 'internal', message: 'The test turn could not start.' };
+    result = { text: '', stop: 'error', error: error instanceof OstrelError ? error.toData() : unknown };
+  }
+  return { result, ms: clock.now() - startedAt, timedOut: signal.aborted, paidCause };
+}
+
+interface TestModel {
+  /** The catalog's id. */
+  id: string;
+  model: string;
+  effort: Effort;
+}
+
+/** The cheapest chat model of the account. Before the catalog knows the account, the engine is asked. */
+async function pickTestModel(
+  services: Pick<Services, 'settings' | 'catalog'>,
+  engine: Engine,
+  account: Account,
+): Promise<TestModel | undefined> {
+  const { catalog } = services;
+  const [known] = catalog
+    .list()
+    .filter((entry) => entry.provider === account.provider && entry.accounts.includes(account.id) && isCheapChat(entry))
+    .sort(cheaperFirst);
+  if (known) return { id: known.id, model: known.model, effort: testEffort(known) };
+
+  const connection = connectionIdOf(account, services.settings.get().providers);
+  const [first] = (await engine.listModels(account).catch(() => []))
+    .filter(({ hidden }) => !hidden)
+    .map((listed) => ({ listed, entry: catalog.get(`${account.provider}:${listed.model}`) }))
+    .filter(({ entry }) => !entry || isCheapChat(entry))
+    .sort((a, b) => (a.entry && b.entry ? cheaperFirst(a.entry, b.entry) : Number(!a.entry) - Number(!b.entry)))
+    .map(({ listed }) => listed);
+  return first && { id: `${connection}:${first.model}`, model: first.model, effort: testEffort(first) };
+}
+
+function isCheapChat({ functions, strengths }: CatalogModel): boolean {
+  return !functions?.length && strengths['cheap-chat'] !== -1;
+}
+
+function cheaperFirst(a: CatalogModel, b: CatalogModel): number {
+  const cost = ({ relCost }: CatalogModel) => relCost ?? Number.MAX_VALUE;
+  return cost(a) - cost(b) || tierIndex(a.tier) - tierIndex(b.tier) || (a.id < b.id ? -1 : 1);
+}
+
+function testEffort({ efforts, defaultEffort }: Pick<CatalogModel, 'efforts' | 'defaultEffort'>): Effort {
+  return effortOrder.find((effort) => efforts.includes(effort)) ?? defaultEffort ?? 'low';
 }

@@ -1,10 +1,10 @@
 import { quotaLeftPercent } from '../../../../common/models/accounts/usage-windows.ts';
-import { isCliProvider } from '../../../../common/models/providers.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Route } from '../../../../common/records/route.ts';
 import type { Services } from '../../../services.ts';
-import { pinSourceWords } from '../ladder/pin-steps.ts';
+import { pinSourceWords } from '../policy/effective-policy.ts';
 import { isFastEnough, medianText } from './fast-helper-choice.ts';
 import { headroomOf, isCodexPlan, leastHeadroomPercent, planAccountsWithHeadroom } from './helper-default.ts';
 

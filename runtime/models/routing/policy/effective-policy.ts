@@ -1,8 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import { tierIndex } from '../../../../common/models/model-tiers.ts';
-import { isCliProvider } from '../../../../common/models/providers.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -20,6 +20,13 @@ export interface Pin {
   source: 'agent' | 'settings' | 'decision' | 'helper';
   self?: boolean;
 }
+
+export const pinSourceWords: Record<Pin['source'], string> = {
+  agent: 'my start model',
+  settings: 'the Work model in Settings',
+  decision: 'the Decisions model in Settings',
+  helper: 'helper default',
+};
 
 /** An agent's policy over the company's. */
 export interface EffectivePolicy extends Pick<ModelPolicy, 'floorTier' | 'ceilingTier' | 'costMode'> {

@@ -1,6 +1,7 @@
 import { billingClass } from '../../../../common/models/accounts/billing-class.ts';
 import { quotaLeftPercent } from '../../../../common/models/accounts/usage-windows.ts';
-import { isCliProvider, isLocalProvider } from '../../../../common/models/providers.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
+import { isLocalProvider } from '../../../../common/models/providers.ts';
 import { routingOf } from '../../../../common/models/routing-choice.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Settings } from '../../../../common/settings/settings.ts';

@@ -1,21 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
-import { asNumber, asText } from '../../../../common/json.ts';
+import { asNumber, asText, type JsonObject } from '../../../../common/json.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { whyToolUnavailable, worksHere } from '../../../tools/offer/availability.ts';
+import { checkArguments } from '../../../tools/pipeline/check-arguments.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { resultText } from '../../../tools/tool-result.ts';
-import type { Decision, DecisionRequest } from '../../decisions/decision.ts';
-import { decisionOutcome } from '../../decisions/decision.ts';
+import { toolNameOf } from '../../../tools/wire-names.ts';
+import { type Decision, type DecisionRequest, decisionOutcome, noneOption } from '../../decisions/decision.ts';
 import { boundWords } from '../../helper-calls/bound-words.ts';
-import { checkOptions } from './check-options.ts';
-import type { Source } from './resolve-source.ts';
-import { resolveSource } from './resolve-source.ts';
 
 const timeoutMs = 45 * secondMs;
 const stoppedText = 'Stopped before the decision.';
@@ -104,4 +103,58 @@ async function readSource(context: ToolContext, { tool, args }: Source): Promise
   const text = resultText(result);
   if (result.isError) throwBadRequest(`The source ${tool} gave no output for the decision: ${cutText(text, 300)}`);
   return `Output of ${tool}:\n${text}`;
+}
+
+/** The options by the text in which they go out. Refuses those that the decision model could not tell apart. */
+function checkOptions(options: readonly (string | number)[]): Map<string, string | number> {
+  const byLowerCase = new Map<string, { text: string; option: string | number }>();
+  for (const given of options) {
+    const text = String(given).trim();
+    if (!text) continue;
+    const option = typeof given === 'number' ? given : text;
+    const twin = byLowerCase.get(text.toLowerCase());
+    if (!twin) byLowerCase.set(text.toLowerCase(), { text, option });
+    else if (typeof twin.option !== typeof option) {
+      throwBadRequest(`The number ${text} and text "${text}" have the same label. Make the options distinct.`);
+    } else if (twin.text !== text) {
+      throwBadRequest(
+        `"${cutText(twin.text, 80)}" and "${cutText(text, 80)}" differ only in case, so the decision model cannot tell them apart. Make the options distinct.`,
+      );
+    }
+  }
+  if (byLowerCase.size < 2) throwBadRequest('Give at least two different options.');
+  if (byLowerCase.has(noneOption)) {
+    throwBadRequest('Leave out "none": the decision model can always answer that none of the options fits.');
+  }
+  return new Map([...byLowerCase.values()].map(({ text, option }) => [text, option]));
+}
+
+interface Source {
+  tool: string;
+  args?: JsonObject;
+}
+
+/** The read tool whose output a decision rests on. Refuses one that the agent could not call as it is. */
+function resolveSource(source: Source, context: ToolContext): Source {
+  const { services, mode } = context;
+  const name = toolNameOf(services.tools, source.tool);
+  const tool = services.tools.get(name);
+  if (!tool) {
+    throwBadRequest(`Unknown source tool "${cutText(source.tool, 100)}". Name a read tool I can use, e.g. files.list.`);
+  }
+  if (tool.category !== 'read') {
+    throwBadRequest(
+      `${name} cannot be a source: a source only reads (its category is ${tool.category}). I call it myself if I need it.`,
+    );
+  }
+  if (!worksHere(services, tool, services.modes.get(mode))) {
+    throwBadRequest(`${whyToolUnavailable(services, tool)} So it cannot be a source.`);
+  }
+  const args = checkArguments({ ...tool, name: `the source ${name}` }, source.args);
+  try {
+    tool.describe(args, context);
+  } catch (error) {
+    throwBadRequest(`Invalid arguments for the source ${name}: ${errorText(error)}`);
+  }
+  return { tool: name, args };
 }

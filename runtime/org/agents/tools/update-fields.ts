@@ -1,9 +1,23 @@
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
-import { homeMax } from '../../../../common/records/agent.ts';
+import { type AgentVoice, homeMax } from '../../../../common/records/agent.ts';
+import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
+import { voiceSpeeds } from '../../../models/voices/voice-offers.ts';
 import { textChanges } from '../../../tools/text-changes.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+
+const heedingSpeed = voiceEngineIds
+  .flatMap((id) => {
+    const limits = voiceSpeeds[id];
+    return limits === 'none' ? [] : `${voiceEngineLabels[id]} (clamped there to ${limits.join(' to ')})`;
+  })
+  .join(', ');
+
+const voiceFields = {
+  name: is.text(40).maybe(),
+  speed: is.number(0.25, 4).maybe(),
+} satisfies Record<keyof AgentVoice, unknown>;
 
 export const agentUpdateFields = {
   agentId: is.text().maybe().about('Default me.'),
@@ -54,10 +68,10 @@ export const agentUpdateFields = {
     ),
   look: is.text(240).maybe().about("Its look line: at least two things visible at thumbnail size; '' clears it."),
   voice: is
-    .record({ name: is.text(40).maybe(), speed: is.number(0.25, 4).maybe() })
+    .record(voiceFields)
     .maybe()
     .about(
-      '{} restores defaults. Names depend on the voice engine; speed is used by OpenAI Realtime (clamped there to 0.25 to 1.5) and ignored by the others.',
+      `{} restores defaults. Names depend on the voice engine; speed is used by ${heedingSpeed} and ignored by the others.`,
     ),
   home: is
     .text(homeMax)

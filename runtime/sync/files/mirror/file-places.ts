@@ -39,7 +39,10 @@ export class FilePlaces {
     );
   }
 
-  /** Keeps the file that stands there beside the one that is to come. */
+  /**
+   * Keeps the file that stands there beside the one that is to come. From then on the copy is a file of its own: it stays when
+   * a PC that hadn't heard of it writes over that edit.
+   */
   moveAside(path: string, by: number, sha = this.#shaOf(path)): void {
     const { disk } = this.tree;
     for (let nth = 1; nth < 100; nth++) {

@@ -28,12 +28,13 @@ function joinShares(came: CallShare | undefined, here: CallShare): CallShare {
   const read = new Map(came.read?.map(({ id, at }) => [id, at]));
   for (const { id, at } of here.read ?? []) read.set(id, Math.max(at, read.get(id) ?? 0));
   const costs = [came, here].flatMap(({ costUsd }) => costUsd ?? []);
-  return dropUndefined({
+  const joined: { [Part in keyof Required<CallShare>]: CallShare[Part] } = {
     pc: came.pc,
     costUsd: costs.length > 0 ? Math.max(...costs) : undefined,
     read: read.size > 0 ? Array.from(read, ([id, at]) => ({ id, at })) : undefined,
     left: joinLeft(came.left, here.left),
-  });
+  };
+  return dropUndefined<CallShare>(joined);
 }
 
 function joinLeft(came: CallShare['left'], here: CallShare['left']): CallShare['left'] {

@@ -40,6 +40,12 @@ test.each<[string, CallRecord, CallRecord, string]>([
   ['what was taken on in one', given(maraStopped, 'ben', 11), taken(maraStopped), 'mara / ben'],
   ['the same after that was let go on', given(maraStopped, 'ben', 11), taken(resumed(maraStopped)), 'ben / ben'],
   ['one that was let go on before it was taken there', resumed(maraStopped), taken(maraStopped), 'nothing'],
+  [
+    'the same beside a new stop',
+    stopped(given(maraStopped, 'ben', 11), 60, 'ida'),
+    taken(resumed(given(maraStopped, 'ben', 11))),
+    'ida / ',
+  ],
   ['what has begun with it', given(maraStopped, 'ben', 11), taken(resumed(given(maraStopped, 'ben', 11))), 'nothing'],
 ])('of a call that went on elsewhere, %s', (_, here, there, expected) => {
   const versions: Record<string, string> = { home: '0.3.47', office: '0.3.47' };

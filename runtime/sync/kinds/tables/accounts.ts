@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { textOrUndefined } from '../../../../common/columns.ts';
 import { asText, type JsonObject } from '../../../../common/json.ts';
+import { ownHomeProvider } from '../../../../common/models/coding-agents.ts';
 import { isAccountProvider } from '../../../../common/models/providers.ts';
-import { ownHomeProvider } from '../../../models/accounts/sign-ins/homes/home-places.ts';
 import { sameEmail } from '../../../models/accounts/sign-ins/homes/login-files.ts';
 import { sharedHomes } from '../../../models/accounts/sign-ins/homes/shared-homes.ts';
 import type { Services } from '../../../services.ts';

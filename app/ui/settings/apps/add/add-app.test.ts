@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { mailEntry, readMailFile } from './mailbox.ts';
-import { readPastedServers } from './pasted-servers.ts';
+import { readPastedServers } from './paste-json-form.tsx';
 import { withHandles } from './server-secrets.ts';
 import { isHomeNetwork, namedValues, nameForServer, splitCommand } from './typed-server.ts';
 

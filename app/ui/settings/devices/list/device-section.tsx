@@ -1,25 +1,39 @@
 import '../devices.css';
+import { useEffect, useState } from 'preact/hooks';
+import { asObject, isPlainObject } from '../../../../../common/json.ts';
 import type { DeviceView } from '../../../../../common/records/device.ts';
+import { listText } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { useList } from '../../../controls/hooks/use-list.ts';
+import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
-import { usePairing } from '../../../data/devices.ts';
+import { relativeTime } from '../../../controls/time-texts.ts';
+import { deviceList, usePairing } from '../../../data/devices.ts';
+import { photosAndFiles } from '../../../data/files/photos-and-files.ts';
+import { mayCall } from '../../../data/may-change.ts';
+import { keptDevicesKey } from '../../../data/offline/offline-store.ts';
 import { peopleById } from '../../../data/organisation.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { isPcWindow } from '../../../foundation/platform.ts';
+import { idbKv } from '../../../foundation/storage/idb-kv.ts';
 import { ListState } from '../../list-state.tsx';
 import { pcsToUpdate } from '../update/pc-action.ts';
 import { isUpdating, updatePcs } from '../update/update-pcs.ts';
 import { DeviceRow } from './device-row.tsx';
-import { isListed } from './device-texts.ts';
-import { RemoveStaleButton } from './remove-stale-button.tsx';
-import { useShownDevices } from './use-shown-devices.ts';
+import { isListed, isStale, lastUse } from './device-texts.ts';
 
-const order = { pc: 0, phone: 1, browser: 1 };
+const orderOfKinds = { pc: 0, phone: 1, browser: 1 };
+const mostNamed = 6;
+const keptVersion = 1;
+const maxDevices = 200;
 
 export function DeviceSection() {
   const { devices, error, loading } = useShownDevices();
   const mayRemove = usePairing()?.self.ceo === true;
   const shown = devices
     .filter((device) => isListed(device, peopleById.value))
-    .sort((a, b) => order[a.kind] - order[b.kind] || a.name.localeCompare(b.name));
+    .sort((a, b) => orderOfKinds[a.kind] - orderOfKinds[b.kind] || a.name.localeCompare(b.name));
   const others = shown.filter(({ self }) => !self);
   const row = (device: DeviceView) => (
     <DeviceRow key={device.id} device={device} devices={shown} mayRemove={mayRemove && !device.self} />
@@ -56,4 +70,83 @@ function UpdateAllButton({ devices }: { devices: readonly DeviceView[] }) {
       Update all ({pcs.length})
     </Button>
   );
+}
+
+/** What nobody else has goes with these PCs. Two of them may have the only copies of a file. */
+async function lossWith(devices: readonly DeviceView[]): Promise<string[]> {
+  const pcs = devices.filter((device) => device.kind === 'pc' && mayCall(device, 'devices.filesMade'));
+  const [id, ...also] = pcs.map((pc) => pc.id);
+  if (!id) return [];
+  const names = listText(pcs.map(({ name }) => name));
+  const made = await rpc.call('devices.filesMade', { id, also }).catch(() => undefined);
+  if (!made) return [`Whether only ${names} ${pcs.length > 1 ? 'have' : 'has'} photos and files is not known.`];
+  const whose = pcs.length > 1 ? 'only they have' : 'only it has';
+  return made.stored > 0 ? [`${photosAndFiles(made.stored)} are lost with ${names}: ${whose} them.`] : [];
+}
+
+function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
+  const [busy, run] = useBusyAction();
+  const stale = devices.filter((device) => isStale(device, Date.now()) && mayCall(device, 'devices.revoke'));
+  if (stale.length === 0) return null;
+
+  async function remove(): Promise<void> {
+    const names = stale
+      .slice(0, mostNamed)
+      .map((device) => `${device.name} (last used ${relativeTime(lastUse(device) ?? 0)})`);
+    const more = stale.length > mostNamed ? ` and ${stale.length - mostNamed} more` : '';
+    const title = `Remove ${stale.length === 1 ? '1 device' : `${stale.length} devices`} not seen for 30 days?`;
+    const left = `${names.join(', ')}${more}. They leave the company on every device; joining again needs a code on each.`;
+    const body = [left, ...(await lossWith(stale))].join(' ');
+    if (!(await confirmDialog({ title, body, confirmLabel: 'Remove', danger: true }))) return;
+    for (const { id, name } of stale)
+      if (!(await run(() => rpc.call('devices.revoke', { id }), `Could not remove ${name}`))) break;
+    await deviceList.reload();
+  }
+
+  return (
+    <Button variant="ghost" class="remove-stale" busy={busy} onClick={remove}>
+      Remove devices not seen for 30 days
+    </Button>
+  );
+}
+
+/** The live list, or on a phone or in a browser that has no link, the one of the last visit. */
+function useShownDevices() {
+  const { data, error, loading } = useList(deviceList);
+  const [kept, setKept] = useState<DeviceView[]>([]);
+  const isLoaded = deviceList.loaded.value;
+  const isLive = isLoaded && rpc.isOpen;
+
+  useEffect(() => {
+    if (!isPcWindow) void readKeptDevices().then(setKept);
+  }, []);
+  useEffect(() => {
+    if (isLive && !isPcWindow) keepDevices(data);
+  }, [isLive, data]);
+
+  const devices = isLoaded ? data : kept;
+  return { devices: isLive || isPcWindow ? devices : devices.map(outOfReach), error, loading };
+}
+
+/** Without a link, the page talks to none of the PCs. */
+function outOfReach(device: DeviceView): DeviceView {
+  if (device.kind !== 'pc') return device;
+  const isLinked = device.status === 'online' || device.status === 'connecting';
+  return { ...device, self: false, status: isLinked ? 'offline' : device.status };
+}
+
+function keepDevices(list: readonly DeviceView[]): void {
+  idbKv?.set(keptDevicesKey, { v: keptVersion, at: Date.now(), list }).catch(() => {});
+}
+
+async function readKeptDevices(): Promise<DeviceView[]> {
+  const { v, list } = asObject(await idbKv?.get(keptDevicesKey).catch(() => undefined));
+  const devices: unknown[] = v === keptVersion && Array.isArray(list) ? list : [];
+  return devices.filter(isDevice).slice(0, maxDevices);
+}
+
+function isDevice(value: unknown): value is DeviceView {
+  const { id, name, status, kind, caps, fingerprint } = asObject(value);
+  const hasTexts = [id, name, status, fingerprint].every((text) => typeof text === 'string');
+  return hasTexts && ['pc', 'phone', 'browser'].includes(String(kind)) && isPlainObject(caps);
 }

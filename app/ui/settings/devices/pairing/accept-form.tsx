@@ -4,6 +4,7 @@ import { whatItGets } from '../../../../../common/devices/crossing-texts.ts';
 import { plansLabel, type Receiver, tickedSince, toldOf } from '../../../../../common/devices/crossings.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import type { DeviceKind, DeviceView } from '../../../../../common/records/device.ts';
+import type { IncomingRequest, OlderPhone } from '../../../../../common/records/pairing.ts';
 import type { Person } from '../../../../../common/records/person.ts';
 import { nameKey } from '../../../../../common/text/name-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
@@ -16,12 +17,12 @@ import { TextField } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
+import { relativeTime } from '../../../controls/time-texts.ts';
 import { deviceList, pairingState } from '../../../data/devices.ts';
 import { peopleList, withProfile } from '../../../data/organisation.ts';
 import { pcsOfColleague } from '../../../data/whose-pcs.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { PersonForm, type PersonFormValue } from '../../../team/people/person-form.tsx';
-import { olderPhones, replaceLabel } from './older-phones.ts';
 import { type ShownRequest, viaOf } from './shown-request.ts';
 
 const phoneOpens = `It opens everything of yours, ${toldOf('ownPc')[0]} too`;
@@ -218,4 +219,17 @@ function askWhose(person: Person): string {
   return hasLeft(person)
     ? `${name} has left the company. Do they come back, or is it another ${name}?`
     : `There is a ${name} already. Is it their device, or that of another ${name}?`;
+}
+
+/** The older rows of the phone that asks, as far as they are the person's whose device it becomes. */
+function olderPhones(request: IncomingRequest, personId: string | undefined): OlderPhone[] {
+  const { kind, replaces = [] } = request;
+  return kind === 'personal' ? replaces : replaces.filter((row) => personId !== undefined && row.personId === personId);
+}
+
+/** "Replace the old Pixel (last used yesterday)" */
+function replaceLabel(rows: readonly OlderPhone[]): string {
+  const lastUsed = Math.max(...rows.map(({ lastSeenAt = 0 }) => lastSeenAt));
+  const old = rows.length === 1 ? 'old' : `${rows.length} old`;
+  return `Replace the ${old} ${rows[0]?.name}${lastUsed > 0 ? ` (last used ${relativeTime(lastUsed)})` : ''}`;
 }

@@ -2,8 +2,9 @@ import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-
 import { isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
 import { creditWords } from '../../../../../common/models/accounts/credit-words.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
+import { isCliProvider } from '../../../../../common/models/coding-agents.ts';
 import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
-import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
+import { isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account, AccountHold } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
 import { capitalized, countOf } from '../../../../../common/text/cut-text.ts';

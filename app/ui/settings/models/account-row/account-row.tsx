@@ -1,30 +1,50 @@
-import type { Account } from '../../../../../common/records/account.ts';
+import './account-row.css';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
+import { mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
+import type { Account, ResetOutcome } from '../../../../../common/records/account.ts';
+import { secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { Switch } from '../../../controls/choices/switch.tsx';
-import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
+import { type RunAction, useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { usePopover } from '../../../controls/layers/use-popover.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { Menu } from '../../../controls/menus/menu.tsx';
+import type { MenuItem, MenuSection } from '../../../controls/menus/menu-sections.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
 import { Tag } from '../../../controls/tag.tsx';
+import { comingTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
-import { modelList, signInFailures } from '../../../data/models.ts';
+import { modelList, newKeyWanted, signInFailures } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { changeAccount } from '../accounts/account-actions.ts';
+import {
+  askToRemove,
+  changeAccount,
+  deleteHistories,
+  renameAccount,
+  signOutAccount,
+  swapPlaces,
+} from '../accounts/account-actions.ts';
 import { accountIcon, stateLabel, stateTone } from '../accounts/account-state.ts';
-import { isChatGptPlanLogin, needsSignIn } from '../accounts/plans.ts';
-import { signInAccount } from '../sign-in/row-sign-in.ts';
+import { changeWhoseServer } from '../accounts/own-server.ts';
+import { isChatGptPlanLogin, isWatchedPlan, needsSignIn } from '../accounts/plans.ts';
+import { addLogin, signInAccount } from '../sign-in/row-sign-in.ts';
 import type { AccountControls } from './account-controls.ts';
 import { accountLines, canHoldCredits, modelsOfAccount, refusedLines } from './account-lines.ts';
-import { accountMenu } from './account-menu.ts';
 import { AccountSwitch } from './account-switch.tsx';
 import { LoginDetails } from './login-details.tsx';
-import { NewKeyField } from './new-key-field.tsx';
-import { ResetButton } from './reset-button.tsx';
-import './account-row.css';
-import { useState } from 'preact/hooks';
+
+const outcomeToasts: Record<ResetOutcome, Parameters<typeof showToast>[0]> = {
+  reset: { title: 'Limits reset', body: 'The plan has its full quota again.' },
+  nothingToReset: { title: 'Nothing to reset', body: 'No limit is used yet; the reset stays banked.', tone: 'error' },
+  noCredit: { title: 'No reset left', body: 'This plan has no banked reset any more.', tone: 'error' },
+  alreadyRedeemed: { title: 'Reset already used', body: 'It was redeemed somewhere else.', tone: 'error' },
+};
 
 interface AccountRowProps {
   account: Account;
@@ -123,4 +143,124 @@ function ActionSlot(controls: AccountControls) {
     return action('Check again', () => rpc.call('accounts.check', { id: account.id }));
   }
   return isChatGptPlanLogin(account) ? <ResetButton {...controls} /> : null;
+}
+
+/** For an account whose key is refused or gone. */
+function NewKeyField({ account, disabled, run }: AccountControls) {
+  const [typed, setTyped] = useState('');
+  const form = useRef<HTMLFormElement>(null);
+  const isWanted = newKeyWanted.value;
+  useEffect(() => {
+    if (!isWanted) return;
+    newKeyWanted.value = false;
+    form.current?.querySelector('input')?.focus();
+  }, [isWanted]);
+  const save = () =>
+    run(async () => {
+      await replaceKey(account, typed.trim());
+      setTyped('');
+      showToast({ title: 'New key stored', body: 'It is kept encrypted and never shown again.' });
+    });
+  return (
+    <form
+      ref={form}
+      class="line"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (typed.trim()) void save();
+      }}
+    >
+      <TextInput
+        type="password"
+        aria-label={`New key for ${account.label}`}
+        placeholder="New API key"
+        value={typed}
+        onChange={setTyped}
+      />
+      <Button type="submit" variant="primary" disabled={disabled || !typed.trim()}>
+        Save key
+      </Button>
+    </form>
+  );
+}
+
+/** The new value takes the old one's place in the secrets, from where the account has it. One that is gone has no place. */
+async function replaceKey(account: Account, apiKey: string): Promise<void> {
+  const { id, provider, label, baseUrl, priority, secretId = '' } = account;
+  const stored = (await rpc.call('secrets.list')).find((secret) => secret.id === (secretIdOf(secretId) ?? secretId));
+  if (stored) {
+    const { kind, label: name } = stored;
+    await rpc.call('secrets.save', { id: stored.id, label: name, kind, value: apiKey, hint: apiKey.slice(-4) });
+    return;
+  }
+  const added = await rpc.call('accounts.add', { provider, label, baseUrl, apiKey });
+  if (added.id !== id) await rpc.call('accounts.remove', { id });
+  await changeAccount(added, { priority });
+}
+
+/** Redeems one of the limit resets that a ChatGPT plan has banked. */
+function ResetButton({ account: { id, label, limits }, disabled, run }: AccountControls) {
+  const { available = 0, credits: [next] = [] } = limits?.resets ?? {};
+  if (available < 1) return null;
+
+  async function redeem(): Promise<void> {
+    const sure = await confirmDialog({
+      title: `Use a reset for ${label}?`,
+      body: "The plan's limits start afresh, and one banked reset is gone. This cannot be undone.",
+      confirmLabel: 'Use reset',
+    });
+    if (sure) showToast(outcomeToasts[(await rpc.call('accounts.useReset', { id, creditId: next?.id })).outcome]);
+  }
+
+  const expiry = next?.expiresAt ? `, expires ${comingTime(next.expiresAt)}` : '';
+  return (
+    <Button
+      title={next && `Next: ${next.title ?? 'a reset'}${expiry}`}
+      disabled={disabled}
+      onClick={() => run(redeem, 'Could not use the reset')}
+    >
+      Use reset ({available})
+    </Button>
+  );
+}
+
+interface MenuFacts {
+  /** The accounts of its provider, in their order. */
+  siblings: readonly Account[];
+  models: { any: boolean; shown: boolean; toggle(): void };
+  run: RunAction;
+}
+
+function accountMenu(account: Account, { siblings, models, run }: MenuFacts): MenuSection[] {
+  const { provider, enabled } = account;
+  const isLogin = account.auth === 'cli';
+  const item = (label: string, action: () => unknown, look?: Partial<MenuItem>): MenuItem => ({
+    label,
+    onSelect: () => run(action),
+    ...look,
+  });
+  const move = (label: string, direction: -1 | 1) => {
+    const neighbour = siblings[siblings.indexOf(account) + direction];
+    return item(label, () => neighbour && swapPlaces(account, neighbour, direction), { disabled: !neighbour });
+  };
+  const groups: (MenuItem | false)[][] = [
+    siblings.length > 1 ? [move('Move up', -1), move('Move down', 1)] : [],
+    [
+      item('Rename', () => renameAccount(account)),
+      item(models.shown ? 'Hide models' : 'Show models', models.toggle, { disabled: !models.any }),
+      mayBeOwnServer(account) && item('Whose server it is', () => changeWhoseServer(account)),
+      isLogin && ownHomeProvider(provider) && item('Add another account', () => addLogin({ provider })),
+      isLogin && item('Sign in', () => signInAccount(account)),
+      isWatchedPlan(account) &&
+        item('Sign out', () => signOutAccount(account), { disabled: account.state === 'needs_login' }),
+      item(enabled ? 'Disable' : 'Enable', () => changeAccount(account, { enabled: !enabled })),
+    ],
+    [
+      provider === 'claude' &&
+        !!account.home &&
+        item('Delete histories', () => deleteHistories(account), { danger: true }),
+      item('Remove', () => askToRemove(account), { danger: true }),
+    ],
+  ];
+  return groups.map((items) => ({ items: items.filter((entry) => entry !== false) }));
 }

@@ -1,20 +1,9 @@
-import type { CliProvider } from '../../../../../common/models/providers.ts';
+import { type CliProvider, signsInByTerminal } from '../../../../../common/models/coding-agents.ts';
 import { isPlanProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { capitalized } from '../../../../../common/text/cut-text.ts';
 
 // What the page knows of the plans that are used through a coding CLI.
-
-/** In the order of their rows. */
-export const planRowOrder: readonly CliProvider[] = [
-  'claude',
-  'codex',
-  'antigravity',
-  'grok-cli',
-  'kimi-cli',
-  'gemini-cli',
-  'copilot',
-];
 
 /** The plans that have a button of their own. */
 export const planProviders = ['claude', 'codex', 'antigravity'] as const;
@@ -22,8 +11,6 @@ export const planProviders = ['claude', 'codex', 'antigravity'] as const;
 export type ButtonPlan = (typeof planProviders)[number];
 
 export const planBrands: Record<ButtonPlan, string> = { claude: 'Claude', codex: 'ChatGPT', antigravity: 'Google' };
-
-export const multiAccountProviders: readonly string[] = ['codex', 'claude', 'gemini-cli', 'kimi-cli', 'grok-cli'];
 
 /** The CLIs whose row offers to install them, and for whom. */
 export const installHints: Partial<Record<CliProvider, string>> = {
@@ -48,10 +35,6 @@ export function planLabel(account: Pick<Account, 'plan'>): string | undefined {
   const plan = planOf(account);
   if (plan === 'api') return 'API key';
   return knownPlans.includes(plan) ? `${capitalized(plan)} plan` : account.plan?.trim();
-}
-
-export function signsInByTerminal(provider: string): boolean {
-  return ['copilot', 'kimi-cli', 'grok-cli'].includes(provider);
 }
 
 /** A terminal's sign-in cannot be read, so there a failed check counts as signed out. */

@@ -1,21 +1,25 @@
+import './add-connection-form.css';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
+import type { Sent } from '../../../../../common/methods/methods.ts';
 import { hostedProviders, localServers } from '../../../../../common/models/known-providers.ts';
 import { providerEntry } from '../../../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
+import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
+import type { Tone } from '../../../controls/tone.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { openOutside } from '../../../foundation/platform.ts';
-import type { FormMessage } from './add-connection.ts';
-import { addConnection, testEndpoint } from './add-connection.ts';
-import type { ConnectionDraft } from './connection-draft.ts';
-import { apiProtocolOptions, checkDraft, withService } from './connection-draft.ts';
-import './add-connection-form.css';
-import { useEffect, useRef, useState } from 'preact/hooks';
-import { useLatest } from '../../../controls/hooks/use-latest.ts';
+import { askWhoseServer } from '../accounts/own-server.ts';
+import { answers } from '../accounts/plans.ts';
+import { watchAccount } from '../accounts/watch-account.ts';
+import { apiProtocolOptions, type ConnectionDraft, checkDraft, modelsText, withService } from './connection-draft.ts';
 
 export interface OpenForm {
   kind: 'api' | 'local';
@@ -158,4 +162,34 @@ function GetKeyLink({ page }: { page: string }) {
       Get a key
     </button>
   );
+}
+
+interface FormMessage {
+  text: string;
+  tone: Tone;
+  failedTest?: boolean;
+}
+
+async function testEndpoint(endpoint: Sent<'accounts.test'>): Promise<FormMessage> {
+  try {
+    const { models } = await rpc.call('accounts.test', endpoint);
+    const failedTest = models.length === 0;
+    return { text: modelsText(models), tone: failedTest ? 'error' : 'ok', failedTest };
+  } catch (error) {
+    return { text: errorText(error), tone: 'error', failedTest: true };
+  }
+}
+
+/** An account that is entered again goes only when its successor is there. */
+async function addConnection(connection: Sent<'accounts.add'>, replaces?: Account): Promise<void> {
+  const added = await rpc.call('accounts.add', connection);
+  const { id } = added;
+  if (replaces && replaces.id !== id) await runOrNotify(() => rpc.call('accounts.remove', { id: replaces.id }));
+  void askWhoseServer(added);
+  void announceWhenChecked(id);
+}
+
+async function announceWhenChecked(id: string): Promise<void> {
+  const checked = await watchAccount(id, (account) => (account?.state === 'unknown' ? undefined : account));
+  if (checked && answers(checked)) showToast({ title: `${checked.label} added` });
 }

@@ -1,27 +1,35 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { orderedAccounts } from '../../../../../common/models/accounts/account-order.ts';
-import { isCliProvider, isLocalProvider, keyVariables } from '../../../../../common/models/providers.ts';
+import { cliProviders, isCliProvider } from '../../../../../common/models/coding-agents.ts';
+import {
+  isLocalProvider,
+  type KeyVariable,
+  keyVariables,
+  providerKeyVariables,
+  providerName,
+} from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
 import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { Rows } from '../../../controls/layout/rows.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { showToast } from '../../../controls/notices/toasts.ts';
 import { accountList } from '../../../data/models.ts';
 import { liveRuns } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { AccountRow } from '../account-row/account-row.tsx';
-import { planName, planProviders, planRowOrder } from '../accounts/plans.ts';
-import type { OpenForm } from '../add-connection/add-connection-form.tsx';
-import { AddConnectionForm } from '../add-connection/add-connection-form.tsx';
-import type { ConnectionDraft } from '../add-connection/connection-draft.ts';
-import { newDraft } from '../add-connection/connection-draft.ts';
+import { askToRemove } from '../accounts/account-actions.ts';
+import { accountIcon, notAnsweringText, stateLabel, stateTone } from '../accounts/account-state.ts';
+import { planName, planProviders } from '../accounts/plans.ts';
+import { AddConnectionForm, type OpenForm } from '../add-connection/add-connection-form.tsx';
+import { type ConnectionDraft, draftOfAccount, newDraft } from '../add-connection/connection-draft.ts';
 import { planSignIn } from '../sign-in/plan-sign-in.ts';
 import { SignInSheet } from '../sign-in/sign-in-sheet.tsx';
 import { runningPlan, setupView } from '../sign-in/sign-in-state.ts';
 import { SignInStatus } from '../sign-in/sign-in-status.tsx';
-import { ConnectionRow } from './connection-row.tsx';
-import { EnvKeyRow } from './env-key-row.tsx';
 import { PlanRows } from './plan-rows.tsx';
 import { useDetection } from './use-detection.ts';
 
@@ -78,7 +86,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   return (
     <div class="stack">
       <Rows>
-        {planRowOrder.map((provider) => (
+        {cliProviders.map((provider) => (
           <PlanRows
             key={provider}
             provider={provider}
@@ -141,4 +149,62 @@ function useRunningAccounts(): Record<string, number> {
   const runs = liveRuns.value.map(({ runId, engine, model }) => `${runId} ${engine} ${model}`).join();
   useEffect(() => void reload(), [runs]);
   return data;
+}
+
+/** A key or a server, as short as the first run shows it. */
+function ConnectionRow({ account, onEnterAgain }: { account: Account; onEnterAgain(draft: ConnectionDraft): void }) {
+  const [busy, run] = useBusyAction();
+  const problem = notAnsweringText(account);
+  const draft = problem && draftOfAccount(account);
+  const remove = (): unknown => (problem ? rpc.call('accounts.remove', { id: account.id }) : askToRemove(account));
+  return (
+    <SettingsRow
+      icon={accountIcon(account)}
+      label={account.label}
+      hint={
+        <span role="status" class={`toned tone-${problem ? 'error' : stateTone(account, Date.now())}`}>
+          {problem ?? stateLabel(account)}
+        </span>
+      }
+    >
+      {draft && (
+        <Button disabled={busy} onClick={() => onEnterAgain(draft)}>
+          Enter again
+        </Button>
+      )}
+      <Button variant="ghost" disabled={busy} onClick={() => run(remove)}>
+        Remove
+      </Button>
+    </SettingsRow>
+  );
+}
+
+/** Offers a key variable of the runtime's environment that no account reads yet. */
+function EnvKeyRow({ envVar }: { envVar: KeyVariable }) {
+  const [busy, run] = useBusyAction();
+  const provider = providerKeyVariables[envVar];
+  const accounts = accountList.value;
+  if (provider === 'ollama' || accounts.some((account) => account.auth === 'env' && account.envVar === envVar))
+    return null;
+  const connected = accounts.some((account) => account.provider === provider && account.auth !== 'env');
+
+  async function connect(): Promise<void> {
+    await rpc.call('accounts.add', { provider, envVar });
+    showToast({
+      title: `${providerName(provider)} connected`,
+      body: `Tamsel reads the key from ${envVar} while it runs and never stores it.`,
+    });
+  }
+
+  return (
+    <SettingsRow
+      icon="key"
+      label={providerName(provider)}
+      hint={`Key in ${envVar}${connected ? ' · already connected with another key' : ''}`}
+    >
+      <Button busy={busy} disabled={!canCall('accounts.add')} onClick={() => run(connect)}>
+        Use
+      </Button>
+    </SettingsRow>
+  );
 }

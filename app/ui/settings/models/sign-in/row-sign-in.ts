@@ -1,3 +1,4 @@
+import { signsInByTerminal } from '../../../../../common/models/coding-agents.ts';
 import type { AccountProvider } from '../../../../../common/models/providers.ts';
 import { isPlanProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account, SignInStart } from '../../../../../common/records/account.ts';
@@ -9,7 +10,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow, openOutside } from '../../../foundation/platform.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { stateLabel } from '../accounts/account-state.ts';
-import { answers, needsSignIn, signsInByTerminal } from '../accounts/plans.ts';
+import { answers, needsSignIn } from '../accounts/plans.ts';
 import { openSignInSheet, setupView } from './sign-in-state.ts';
 
 const watchMs = 30 * minuteMs;

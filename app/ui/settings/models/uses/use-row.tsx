@@ -1,9 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
-import type { ModelUse } from '../../../../../common/models/model-uses.ts';
-import { modelUseTexts } from '../../../../../common/models/model-uses.ts';
+import { type ModelUse, modelUseTexts } from '../../../../../common/models/model-uses.ts';
 import { routingForUse } from '../../../../../common/models/routing-for-use.ts';
 import type { Account } from '../../../../../common/records/account.ts';
-import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
+import type { ModelUseEntry, SetupAction } from '../../../../../common/records/model-use-entry.ts';
 import { Button } from '../../../controls/button.tsx';
 import { writeClipboard } from '../../../controls/clipboard.ts';
 import { leaveOnEnter } from '../../../controls/fields/settings-input.tsx';
@@ -13,15 +12,13 @@ import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
 import { updateSettings } from '../../../data/settings.ts';
-import { pullLocalModel } from '../../../data/speech-models.ts';
+import { chooseLocalModel, pullLocalModel } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { askWhoseModel } from '../accounts/own-server.ts';
-import { DownloadButton } from './download-button.tsx';
 import { downloadOf, thisPcValue } from './local-models.ts';
-import type { UseFacts } from './use-options.ts';
 import {
   modelOptions,
   otherModel,
@@ -29,6 +26,7 @@ import {
   providerOptions,
   routingKeyOf,
   storedValue,
+  type UseFacts,
 } from './use-options.ts';
 import { UseStateDot } from './use-state-dot.tsx';
 
@@ -158,4 +156,26 @@ function hintOf({ use, kind, stored, gone, note }: ModelUseEntry): string {
 async function copyKey(use: ModelUse): Promise<void> {
   await writeClipboard(`routing.${use}`);
   showToast({ title: `routing.${use} copied` });
+}
+
+interface Props {
+  action?: SetupAction;
+  /** Of the download that runs. */
+  percent?: number;
+  facts: UseFacts;
+}
+
+function DownloadButton({ action, percent, facts }: Props) {
+  const target = action?.kind === 'download-model' ? action.target : undefined;
+  if (!target && percent === undefined) return null;
+  const installed = facts.speechModels.find((model) => model.id === target && model.installed);
+  return (
+    <Button
+      large
+      disabled={percent !== undefined || !canCall('voice.pullLocal')}
+      onClick={() => (installed ? chooseLocalModel(installed) : target && pullLocalModel(target))}
+    >
+      {percent === undefined ? action?.label || 'Download' : `${percent} %`}
+    </Button>
+  );
 }

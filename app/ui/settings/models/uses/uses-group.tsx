@@ -1,11 +1,18 @@
+import './uses-group.css';
+import { signal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+import { billingClass } from '../../../../../common/models/accounts/billing-class.ts';
 import { paidUseBlocked } from '../../../../../common/models/accounts/team-readiness.ts';
 import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
+import type { Account } from '../../../../../common/records/account.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
 import type { CostMode } from '../../../../../common/settings/choices.ts';
+import type { Settings } from '../../../../../common/settings/settings.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { Button } from '../../../controls/button.tsx';
 import type { Choice } from '../../../controls/choices/arrow-choice.ts';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
+import { Switch } from '../../../controls/choices/switch.tsx';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -25,12 +32,8 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { settingsQuery } from '../../search/settings-query.ts';
 import { PaidUseRow } from '../paid-use-row.tsx';
-import { PaidUseSwitch } from './paid-use-switch.tsx';
 import { UseRow } from './use-row.tsx';
 import { UseStateDot } from './use-state-dot.tsx';
-import './uses-group.css';
-import { signal } from '@preact/signals';
-import { useEffect } from 'preact/hooks';
 
 const costModeOptions: Choice<CostMode>[] = [
   { value: 'best', label: 'Best' },
@@ -128,4 +131,24 @@ function usesSummary(entries: ModelUseEntry[] | undefined): { state?: ModelUseEn
   const waiting = entries.filter(({ state }) => state === 'setup').length;
   const more = waiting > 0 ? ` · ${countOf(waiting, 'more use needs', 'more uses need')} one step` : '';
   return { state: 'ready', text: `Models work${more}` };
+}
+
+interface PaidUseSwitchProps {
+  accounts: readonly Account[];
+  routing: Settings['routing'];
+}
+
+/** Takes back what "Allow" and "Yes" gave elsewhere. Left out where nothing could cost money. */
+function PaidUseSwitch({ accounts, routing: { allowPaidFallback: on } }: PaidUseSwitchProps) {
+  if (!on && accounts.every((account) => billingClass(account) === 'free')) return null;
+  const allow = (allowPaidFallback: boolean) =>
+    runOrNotify(() => updateSettings({ routing: { allowPaidFallback } }), 'Could not save');
+  return (
+    <SettingsRow
+      label="Paid use"
+      hint="Agents may work at extra cost, such as over an API key that is billed per use – otherwise that work waits"
+    >
+      <Switch label="Paid use" checked={on} disabled={!canCall('settings.update')} onChange={allow} />
+    </SettingsRow>
+  );
 }

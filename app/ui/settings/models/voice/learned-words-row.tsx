@@ -7,9 +7,10 @@ import { Rows } from '../../../controls/layout/rows.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { saveSettings } from '../../save-settings.ts';
 import { canEditSettings } from '../../settings-lock.ts';
-import { longestWord, mergeWords } from './learned-words.ts';
 
 const purpose = 'Names and terms speech recognition should know';
+const longestWord = 80;
+const mostWords = 1000;
 
 export function LearnedWordsRow({ words }: { words: readonly string[] }) {
   const [open, setOpen] = useState(false);
@@ -74,4 +75,19 @@ function LearnedWordsEditor({ words }: { words: readonly string[] }) {
       </section>
     </div>
   );
+}
+
+/** A word that is learned again moves to the end, in its new form. */
+export function mergeWords(words: readonly string[], added: readonly string[]): string[] {
+  const kept = new Map<string, string>();
+  for (const word of added.map(clean)) {
+    const key = word.toLowerCase();
+    if (word && word.length <= longestWord && !kept.has(key)) kept.set(key, word);
+  }
+  const others = words.filter((word) => !kept.has(clean(word).toLowerCase()));
+  return [...others, ...kept.values()].slice(-mostWords);
+}
+
+function clean(word: string): string {
+  return word.replace(/[\s\u0000-\u001f]+/g, ' ').trim();
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { mergeWords } from './learned-words.ts';
-import { voicesForLanguage } from './offered-voices.ts';
+import { mergeWords } from './learned-words-row.tsx';
+import { voicesForLanguage } from './reading-voice-row.tsx';
 
 test.each([
   [

@@ -1,13 +1,65 @@
+import './change-row.css';
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { countOf } from '../../../../../common/text/cut-text.ts';
+import {
+  type ChangeAuthor,
+  type SecurityChange,
+  unknownAuthors,
+} from '../../../../../common/records/security-change.ts';
+import { modeCards } from '../../../../../common/security/security-modes.ts';
+import { permissionLabels } from '../../../../../common/security/security-settings.ts';
+import { parseSecurityTextPath } from '../../../../../common/security/security-topics.ts';
+import { capitalized, countOf, oneLine } from '../../../../../common/text/cut-text.ts';
 import { Button } from '../../../controls/button.tsx';
 import { EmptyState } from '../../../controls/empty-state.tsx';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { pcText } from '../../../foundation/pc-text.ts';
+import { routeHash } from '../../../foundation/routes/route.ts';
 import { ListState } from '../../list-state.tsx';
-import { ChangeRow } from './change-row.tsx';
+
+const fieldLabels = new Map(
+  Object.entries({
+    ...permissionLabels,
+    securityMode: 'Mode',
+    mode: 'Mode',
+    pcAccess: pcText('Access to this PC'),
+    forEveryAgent: 'For every agent',
+    libraryPublish: 'Share in the public library',
+    readFolders: 'Chosen folders for reading',
+    writeFolders: 'Chosen folders for changes',
+    computerApps: 'Chosen apps',
+    webDomains: 'Chosen sites',
+  }),
+);
+
+const valueLabels = new Map(
+  Object.entries({
+    trust: 'Trust AI',
+    secure: 'Secure',
+    yes: 'Yes',
+    ask: 'Ask',
+    no: 'No',
+    all: 'Everywhere',
+    chosen: 'Chosen',
+    on: 'On',
+    off: 'Off',
+    whole: 'Full access',
+    careful: 'Careful',
+    shared: 'You too',
+    team: 'Only the team',
+  }),
+);
+
+const sourceNames = new Map([
+  [unknownAuthors.settingsFile, 'Direct file edit or a linked PC'],
+  [unknownAuthors.textFile, 'Direct file edit'],
+  [unknownAuthors.command, pcText('Command on this PC (no agent named)')],
+  [unknownAuthors.whileAway, 'Unknown'],
+]);
 
 interface HistoryProps {
   /** The history is read again whenever one of these changes. */
@@ -64,4 +116,74 @@ function OpenHistory({ changeToken, texts }: HistoryProps) {
       )}
     </SettingsGroup>
   );
+}
+
+function ChangeRow({ change, now }: { change: SecurityChange; now: number }) {
+  const [open, setOpen] = useState(false);
+  const { at, field, by, from, to, fromLength, toLength } = change;
+  const opens = isFreeTextChange(change);
+  const label = changeFieldLabel(field);
+  const preview = changePreview(change);
+  const { lead, name } = changeSource(by);
+  const agentId = by.kind === 'agent' ? by.id : undefined;
+
+  const toggle = (
+    <button type="button" class="touch-target" aria-expanded={open} onClick={() => setOpen(!open)}>
+      <span aria-hidden="true">{open ? '▾' : '▸'}</span> {label}
+    </button>
+  );
+  const facts = (
+    <>
+      <span>
+        {lead}
+        {agentId ? <a href={routeHash({ view: 'team', agentId })}>{name}</a> : name}
+      </span>
+      {(fromLength || toLength) && (
+        <span>Only the beginning of long values is shown. A change beyond it may not be visible here.</span>
+      )}
+      {!open && (
+        <span class="ellipsis" title={opens ? preview : undefined}>
+          {preview}
+        </span>
+      )}
+    </>
+  );
+  const values = (
+    <dl>
+      <dt>Before</dt>
+      <dd>{from || '(empty)'}</dd>
+      <dt>After</dt>
+      <dd>{to || '(empty)'}</dd>
+    </dl>
+  );
+  return (
+    <SettingsRow class="change-row" label={opens ? toggle : label} hint={facts} below={open && values}>
+      <small title={fullTime(at)}>{relativeTime(at, now)}</small>
+    </SettingsRow>
+  );
+}
+
+function changeFieldLabel(field: string): string {
+  const text = parseSecurityTextPath(field);
+  if (text) return pcText(`${permissionLabels[text.topic]} – text (${modeCards[text.mode].title})`);
+  const key = field.replace(/^(security|topic|trust|secure)[.:/]((trust|secure)[.:/])?/, '');
+  return pcText(fieldLabels.get(key) ?? capitalized(key.replace(/([a-z])([A-Z])/g, '$1 $2')));
+}
+
+function changeValue(value: string): string {
+  return valueLabels.get(value) ?? `"${oneLine(value)}"`;
+}
+
+function changePreview({ from, to }: Pick<SecurityChange, 'from' | 'to'>): string {
+  return `${changeValue(from)} → ${changeValue(to)}`;
+}
+
+function isFreeTextChange({ from, to }: Pick<SecurityChange, 'from' | 'to'>): boolean {
+  return [from, to].some((value) => value !== '' && !valueLabels.has(value));
+}
+
+/** The start of the line that says where a change came from, and the name that ends it. */
+function changeSource({ kind, name }: ChangeAuthor): { lead: string; name: string } {
+  if (kind !== 'other') return { lead: `Changed by: ${capitalized(kind)} · `, name };
+  return { lead: 'Source: ', name: sourceNames.get(name) ?? (name.trim() || 'Unknown') };
 }

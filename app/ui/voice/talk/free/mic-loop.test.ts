@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
 import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
-import { EchoGate } from './echo-gate.ts';
 import type { Heard } from './hear-speech.ts';
-import { MicLoop, type Utterance } from './mic-loop.ts';
-import { SoundLag } from './sound-lag.ts';
+import { EchoGate, MicLoop, SoundLag, type Utterance } from './mic-loop.ts';
 
 const rate = 16_000;
 const blockMs = 32;

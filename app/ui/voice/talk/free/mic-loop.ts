@@ -1,20 +1,17 @@
+import { echoShowsMs, quietMs, surePersonMs } from '../../../../../common/sound/hush-times.ts';
 import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
 import { audioLimits, pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
 import { pcm16Wav } from '../../../../../common/sound/wav.ts';
 import type { TurnModels } from '../../turn/turn-models.ts';
 import { UtteranceDetector } from '../../turn/utterance-detector.ts';
-import { EchoGate } from './echo-gate.ts';
 import type { Heard } from './hear-speech.ts';
-import { SoundLag } from './sound-lag.ts';
 
 const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
 /** What was said before the detector was sure. */
 const preRollMs = 300;
 /** Where the browser takes the app's voice out of the sound, it lets the first words through only faintly. */
 const overVoicePreRollMs = 800;
-/** The app's last sound is over by then: whoever begins to speak later answers it. */
-const tailMs = 200;
 /** Words may be over by then. Whether the turn is takes longer to tell. */
 const earlyMs = 96;
 /** One may be a cough. */
@@ -156,7 +153,7 @@ export class MicLoop {
 
   /** Whether the sound that was judged last came while the app was heard. */
   #isOverApp(): boolean {
-    return this.needs.isReading(tailMs + this.#lateMs + this.#detector.waitingMs);
+    return this.needs.isReading(quietMs + this.#lateMs + this.#detector.waitingMs);
   }
 
   /** Neither an echo nor a cough lasts so long. */
@@ -248,4 +245,72 @@ function recordingOf(pcm: readonly Uint8Array[]): Blob {
 
 function warnOfModels(error: unknown): void {
   console.warn('[ostrel] turn models off, the level detector decides:', error);
+}
+
+/** Whoever has been silent for longer does not speak now. */
+const pauseMs = 160;
+/** After a false alarm, only a longer sound is worth the next silence. */
+const wiserMs = 300;
+
+type Verdict = 'hush' | 'person' | 'nobody';
+
+/**
+ * Tells whether somebody speaks over the app's voice. The microphone hears that voice too, so at the first sound the app
+ * falls silent ("hush"), and a moment later the silence tells.
+ */
+export class EchoGate {
+  /** All times are those of the sound. */
+  #now = 0;
+  #hushedAt?: number;
+  #hadFalseAlarm = false;
+  /** How long somebody has spoken without a pause. */
+  #soundMs = 0;
+
+  get isJudging(): boolean {
+    return this.#hushedAt !== undefined;
+  }
+
+  /**
+   * Takes how much sound came, who speaks in what was looked at so far, and how much of it still waits for that. `lateMs`:
+   * the sound is that old.
+   */
+  feed(ms: number, speech?: { silentMs: number }, waitingMs = 0, lateMs = 0): Verdict | undefined {
+    this.#now += ms;
+    const speaks = speech !== undefined && speech.silentMs <= pauseMs;
+    this.#soundMs = speaks ? this.#soundMs + ms : 0;
+    if (this.#hushedAt === undefined) {
+      if (!speaks || (this.#hadFalseAlarm && this.#soundMs - speech.silentMs < wiserMs)) return undefined;
+      this.#hushedAt = this.#now + lateMs;
+      return 'hush';
+    }
+    const judgedMs = this.#now - waitingMs - this.#hushedAt;
+    if (judgedMs < (speaks ? surePersonMs : echoShowsMs)) return undefined;
+    this.#hushedAt = undefined;
+    this.#hadFalseAlarm = !speaks;
+    return speaks ? 'person' : 'nobody';
+  }
+
+  /** The app has stopped by itself. */
+  reset(): void {
+    this.#hushedAt = undefined;
+    this.#hadFalseAlarm = false;
+    this.#soundMs = 0;
+  }
+}
+
+/** The two clocks drift apart by less than this. */
+const drift = 0.0005;
+
+/** How far the sound that arrives is behind what sounds now: a busy page gets it late. */
+export class SoundLag {
+  #soundMs = 0;
+  #least = Number.POSITIVE_INFINITY;
+
+  /** Takes how much sound came, and when. */
+  feed(ms: number, now: number): number {
+    this.#soundMs += ms;
+    const behind = now - this.#soundMs;
+    this.#least = Math.min(this.#least + ms * drift, behind);
+    return behind - this.#least;
+  }
 }

@@ -61,7 +61,7 @@ async function talkingIn(
   const talk = new VoiceTalk({
     rpc: rpc as unknown as TalkNeeds['rpc'],
     voice: {
-      speak(text, done) {
+      speak({ text }, done) {
         said.push(text);
         end = done;
       },

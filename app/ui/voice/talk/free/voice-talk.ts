@@ -1,6 +1,6 @@
 import type { ListedCall } from '../../../../../common/records/call.ts';
 import type { Message } from '../../../../../common/records/message.ts';
-import { coughMs } from '../../../../../common/sound/cough.ts';
+import { coughMs } from '../../../../../common/sound/hush-times.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import type { RpcClient } from '../../../foundation/link/rpc-client.ts';
@@ -9,11 +9,10 @@ import type { SpeechChannel } from '../../speech-out/speech-queue.ts';
 import { isEcho } from '../../speech-text/is-echo.ts';
 import { speakableText } from '../../speech-text/speakable-text.ts';
 import type { VoiceConversation } from '../talk-state.ts';
-import { ChatFollower } from './follow-chat.ts';
 import type { Heard } from './hear-speech.ts';
 import type { Utterance } from './mic-loop.ts';
 import { PersonLines, type PersonLinesNeeds } from './person-lines.ts';
-import { ReadingAloud } from './reading-aloud.ts';
+import { ChatFollower, ReadingAloud } from './reading-aloud.ts';
 import { Talk } from './talk.ts';
 
 const mostTalks = 3;
@@ -312,6 +311,7 @@ export class VoiceTalk {
     }
   }
 
+  /** It is over, or goes on without this window, which must not end it then. */
   #callEnded(talk: Talk, why?: string): void {
     talk.callId = undefined;
     this.#end(talk, why);

@@ -3,7 +3,7 @@ import { desktopApi, phoneHostPort } from '../../../foundation/hosts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
 import { sharedView } from '../../snapshots/shared-view.ts';
-import { speechOutput } from '../../speech-out/audio-output.ts';
+import { speechOutlet } from '../../speech-out/speech-channel.ts';
 import { callDropped } from './voice-talk.ts';
 
 /** The runtime gives the call up by then. */
@@ -23,7 +23,7 @@ export function whileTalking(stopAll: (why?: string) => void): () => void {
   // shows one looks at something else.
   const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && stopAll(pageHidden);
   if (!desktopApi && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
-  over.signal.addEventListener('abort', playOnCallSpeaker(speechOutput()));
+  over.signal.addEventListener('abort', playOnCallSpeaker(speechOutlet.context));
   void keepScreenOn(over.signal);
   return () => over.abort();
 }

@@ -1,6 +1,4 @@
 import { clamp } from '../../../../../common/clamp.ts';
-import { soundLevel } from '../../../../../common/sound/sound-level.ts';
-import { meterLevel } from '../../sound/levels.ts';
 
 /** From here on, a level is speech and no noise. */
 export const speechFrom = 0.18;
@@ -73,15 +71,4 @@ export function whoSpeaks(person: number, agent: number): 'agent' | 'person' | u
 /** How far the ring around a face stands out. */
 export function speakingScale(level: number): number {
   return 1 + 0.18 * clamp(level, 0, 1);
-}
-
-/** Reads how loud a stream is right now. */
-export function streamLevel(context: AudioContext, stream: MediaStream): () => number {
-  const analyser = new AnalyserNode(context, { fftSize: 1024 });
-  context.createMediaStreamSource(stream).connect(analyser);
-  const samples = new Float32Array(analyser.fftSize);
-  return () => {
-    analyser.getFloatTimeDomainData(samples);
-    return meterLevel(soundLevel(samples));
-  };
 }

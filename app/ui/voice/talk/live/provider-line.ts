@@ -1,7 +1,5 @@
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
-import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
-import { streamLevel } from './call-levels.ts';
-import { soundForOthers } from './voice-sound.ts';
+import type { VoiceOutlet, VoiceStream } from '../../speech-out/voice-outlet.ts';
 
 const gatherMs = 1000;
 /** A network that lets nothing through fails only after a long time, in which nobody would hear anything. */
@@ -14,33 +12,21 @@ export type Exchange = (sdp: string) => Promise<{ sdp: string }>;
 /** One connection with a provider's voice: it sends a track, and plays what comes back. */
 export class ProviderLine {
   readonly #peer = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
-  readonly #sound = new Audio();
-  readonly #leaveSpeaker = playOnCallSpeaker(this.#sound);
+  readonly voice: VoiceStream;
   readonly #sender: RTCRtpSender;
   readonly #connected: Promise<void>;
-  /** What is heard of it here, for the others in the call. */
-  readonly #heard: GainNode;
-  #level = () => 0;
 
   constructor(
     track: MediaStreamTrack,
-    /** For the levels of what it plays. */
-    context: AudioContext,
+    outlet: VoiceOutlet,
     /** After it was connected. */
     lost: () => void,
   ) {
-    this.#sound.autoplay = true;
-    this.#heard = new GainNode(context);
-    this.#heard.connect(soundForOthers(context));
+    this.voice = outlet.stream();
     this.#sender = this.#peer.addTrack(track, new MediaStream([track]));
     // Providers expect it in an offer. What they tell there reaches the runtime on its own line.
     this.#peer.createDataChannel('oai-events');
-    this.#peer.ontrack = ({ streams: [stream] }) => {
-      if (!stream) return;
-      this.#sound.srcObject = stream;
-      this.#level = streamLevel(context, stream);
-      context.createMediaStreamSource(stream).connect(this.#heard);
-    };
+    this.#peer.ontrack = ({ streams: [stream] }) => stream && this.voice.play(stream);
     this.#connected = new Promise((resolve, reject) => {
       let isConnected = false;
       this.#peer.onconnectionstatechange = () => {
@@ -66,15 +52,6 @@ export class ProviderLine {
     if (!(await waitAtMost(connectMs, this.#connected))) throw new Error(noConnection);
   }
 
-  get level(): number {
-    return this.#sound.muted ? 0 : this.#level();
-  }
-
-  set muted(muted: boolean) {
-    this.#sound.muted = muted;
-    this.#heard.gain.value = muted ? 0 : 1;
-  }
-
   async send(track: MediaStreamTrack): Promise<void> {
     await this.#sender.replaceTrack(track);
   }
@@ -82,10 +59,7 @@ export class ProviderLine {
   close(): void {
     this.#peer.ontrack = this.#peer.onconnectionstatechange = null;
     this.#peer.close();
-    this.#leaveSpeaker();
-    this.#sound.pause();
-    this.#sound.srcObject = null;
-    this.#heard.disconnect();
+    this.voice.close();
   }
 }
 

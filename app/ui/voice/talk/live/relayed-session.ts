@@ -1,14 +1,17 @@
 import type { RealtimeEvent } from '../../../../../common/methods/calls.ts';
-import { coughMs } from '../../../../../common/sound/cough.ts';
+import { coughMs } from '../../../../../common/sound/hush-times.ts';
+import { pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
+import { soundLevel } from '../../../../../common/sound/sound-level.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { base64OfBytes, bytesOfBase64 } from '../../../data/files/base64.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { lostText } from '../../../foundation/link/rpc-error.ts';
+import { meterLevel } from '../../sound/levels.ts';
+import type { VoiceOutlet } from '../../speech-out/voice-outlet.ts';
 import { type LivePhase, personSpeaks } from '../talk-state.ts';
-import { AnswerPlayer } from './answer-player.ts';
-import { clearLevels } from './call-levels.ts';
-import type { VoiceMeans } from './held-voice.ts';
+import { clearLevels, voiceOutputLevels } from './call-levels.ts';
+import type { VoiceMeans } from './live-voice.ts';
 
 const sampleRate = 24_000;
 /** The runtime keeps the voice for so long when it hears nothing. */
@@ -30,7 +33,7 @@ export class RelayedSession {
   #cough?: ReturnType<typeof setTimeout>;
 
   constructor(private readonly needs: RelayedSessionNeeds) {
-    this.#player = new AnswerPlayer(needs.output);
+    this.#player = new AnswerPlayer(needs.outlet);
     needs.microphone.listener = {
       sound: (samples, rate) => this.#send(samples, rate),
       speech: (speaks) => this.#heard(speaks),
@@ -105,7 +108,7 @@ export class RelayedSession {
   /** The provider notices the person later than this window does, and a cough just as well. */
   #hush(speaks: boolean): void {
     clearTimeout(this.#cough);
-    void this.#player.hush(speaks);
+    this.needs.outlet.hush(speaks);
     if (speaks) this.#cough = setTimeout(() => this.#cut(), coughMs);
   }
 
@@ -115,5 +118,58 @@ export class RelayedSession {
     const playedMs = this.#player.cut();
     if (playedMs === undefined) return;
     rpc.call('calls.realtimeInterrupt', { sessionId: this.needs.sessionId, playedMs }).catch(() => {});
+  }
+}
+
+/** So that the first piece does not begin in the past. */
+const leadSeconds = 0.03;
+
+/** Plays a voice whose sound comes in pieces, without gaps, and knows how much of an answer was heard. */
+class AnswerPlayer {
+  /** What stops each piece. */
+  readonly #playing = new Set<() => void>();
+  #playAt = 0;
+  #answerMs = 0;
+  /** Of what still comes of an answer that was cut, nothing is played. */
+  #state: 'speaking' | 'done' | 'cut' = 'done';
+
+  constructor(private readonly outlet: VoiceOutlet) {}
+
+  begin(): void {
+    this.#state = 'speaking';
+    this.#answerMs = 0;
+  }
+
+  done(): void {
+    if (this.#state === 'speaking') this.#state = 'done';
+  }
+
+  play(pcm: Uint8Array): void {
+    const samples = pcm16ToFloat(pcm);
+    if (this.#state === 'cut' || samples.length === 0) return;
+    this.#playAt = Math.max(this.#playAt, this.outlet.context.currentTime + leadSeconds);
+    const beginsAt = performance.now() + this.#aheadMs();
+    const { seconds, stop } = this.outlet.play(samples, sampleRate, () => this.#playing.delete(stop), this.#playAt);
+    voiceOutputLevels.queue(meterLevel(soundLevel(samples)), beginsAt, seconds * 1000);
+    this.#playing.add(stop);
+    this.#playAt += seconds;
+    this.#answerMs += seconds * 1000;
+  }
+
+  /** Gives how much of the answer was heard; nothing when it was over. */
+  cut(): number | undefined {
+    this.outlet.hush(false);
+    if (this.#state !== 'speaking' && this.#playing.size === 0) return undefined;
+    const heardMs = Math.max(0, this.#answerMs - this.#aheadMs());
+    for (const stop of this.#playing) stop();
+    this.#playing.clear();
+    this.#playAt = 0;
+    this.#state = 'cut';
+    voiceOutputLevels.clear();
+    return Math.round(heardMs);
+  }
+
+  #aheadMs(): number {
+    return Math.max(0, this.#playAt - this.outlet.context.currentTime) * 1000;
   }
 }

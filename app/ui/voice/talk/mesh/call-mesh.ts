@@ -4,7 +4,6 @@ import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
 import { gathered } from '../live/provider-line.ts';
-import { speechSdp } from './opus-sdp.ts';
 
 const gatherMs = 1500;
 /** An answer may get lost. */
@@ -191,4 +190,34 @@ async function preferSpeech(sender: RTCRtpSender): Promise<void> {
   const wished = { maxBitrate, priority: 'high', networkPriority: 'high' } as const;
   const encodings = parameters.encodings?.length ? parameters.encodings : [{}];
   await sender.setParameters({ ...parameters, encodings: encodings.map((one) => ({ ...one, ...wished })) });
+}
+
+const speech = {
+  minptime: '10',
+  useinbandfec: '1',
+  usedtx: '1',
+  stereo: '0',
+  'sprop-stereo': '0',
+  maxaveragebitrate: '40000',
+};
+
+/** Asks the other side for sound that suits speech: little of it, none in pauses, and able to lose packets. */
+export function speechSdp(sdp: string): string {
+  const type = /^a=rtpmap:(\d+) opus\/48000/im.exec(sdp)?.[1];
+  if (!type) return sdp;
+  const lines = sdp.split('\r\n');
+  const start = `a=fmtp:${type} `;
+  const old = lines.find((line) => line.startsWith(start));
+  const given = (old?.slice(start.length) ?? '').split(';').flatMap((pair) => {
+    const [key = '', value = ''] = pair.trim().split('=');
+    return key ? [[key, value]] : [];
+  });
+  const line =
+    start +
+    Object.entries({ ...Object.fromEntries(given), ...speech })
+      .map((pair) => pair.join('='))
+      .join(';');
+  return lines
+    .flatMap((one) => (one === old ? line : !old && one.startsWith(`a=rtpmap:${type} `) ? [one, line] : one))
+    .join('\r\n');
 }

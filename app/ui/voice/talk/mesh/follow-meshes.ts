@@ -6,7 +6,7 @@ import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { othersSpeakOverTalk } from '../free/talk-window.ts';
-import { HeldVoice } from '../live/held-voice.ts';
+import { LiveVoice } from '../live/live-voice.ts';
 import { heardWindows, isVoiceActive, liveConversation, personSpeaks } from '../talk-state.ts';
 import { CallMesh } from './call-mesh.ts';
 import { WindowSound } from './window-sound.ts';
@@ -109,7 +109,7 @@ function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'd
 
 /** Whoever speaks in a call is not spoken over, at whichever window. */
 function othersSpeak(chatId: string, on: boolean): void {
-  if (liveConversation.peek() === chatId) HeldVoice.current?.session?.othersSpeak?.(on);
+  if (liveConversation.peek() === chatId) LiveVoice.current?.session?.othersSpeak?.(on);
   othersSpeakOverTalk(chatId, on);
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { speechSdp } from './opus-sdp.ts';
+import { speechSdp } from './call-mesh.ts';
 
 const wished = 'minptime=10;useinbandfec=1;usedtx=1;stereo=0;sprop-stereo=0;maxaveragebitrate=40000';
 const offer = (...lines: string[]) => ['v=0', 'a=rtpmap:9 G722/8000', ...lines, 'a=sendrecv', ''].join('\r\n');

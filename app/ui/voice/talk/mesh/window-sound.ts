@@ -1,6 +1,6 @@
 import { effect, untracked } from '@preact/signals';
+import { voiceSound } from '../../speech-out/voice-outlet.ts';
 import { CallMicrophone } from '../live/call-microphone.ts';
-import { voiceSound } from '../live/voice-sound.ts';
 
 /** What the other people in a call hear of this window: its person, and the live voice if it has one. */
 export class WindowSound {

@@ -1,5 +1,11 @@
 import { errorText, OstrelError } from '../../../../../common/errors.ts';
-import { cliPrograms, isCliProvider, providerName } from '../../../../../common/models/providers.ts';
+import {
+  type AgentsWith,
+  codingAgents,
+  isCliProvider,
+  signsInByTerminal,
+} from '../../../../../common/models/coding-agents.ts';
+import { providerName } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState, SignInStart } from '../../../../../common/records/account.ts';
 import { firstLine } from '../../../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
@@ -7,13 +13,31 @@ import { type Timers, unrefTimers } from '../../../../../common/time/timers.ts';
 import { guardedAsync } from '../../../../../machine/log/log.ts';
 import type { CliExecutable } from '../../../../engines/cli/run-cli.ts';
 import type { AccountsService } from '../../accounts-service.ts';
-import { signInCommands } from './sign-in-commands.ts';
 import { SignInRun } from './sign-in-run.ts';
 import { type SignInJob, spawnSignIn } from './spawn-sign-in.ts';
 
 const pastedCodeWaitMs = 60 * secondMs;
 const signOutWaitMs = 15 * secondMs;
 const windowFollowedMs = 30 * minuteMs;
+
+const claudeLogin = ['auth', 'login', '--claudeai'];
+
+const signInCommands: Partial<Record<string, SignInCommand>> = {
+  claude: { login: claudeLogin, logout: ['auth', 'logout'], away: { args: claudeLogin, paste: true } },
+  codex: { login: ['login'], logout: ['logout'], away: { args: ['login', '--device-auth'] } },
+  copilot: { login: [], ownFolder: true },
+  'grok-cli': { login: ['login'] },
+  'kimi-cli': { login: ['login'] },
+} satisfies Record<AgentsWith<'signIn', 'command' | 'terminal'>, SignInCommand>;
+
+interface SignInCommand {
+  login: string[];
+  logout?: string[];
+  /** From another device the person either types a device code into the page, or pastes the page's code back. */
+  away?: { args: string[]; paste?: boolean };
+  /** The CLI starts as an agent and would work on the folder it is started in. */
+  ownFolder?: boolean;
+}
 
 const isSignedIn = (state?: AccountState) => state === 'ok' || state === 'cooling';
 
@@ -33,12 +57,11 @@ export class CliSignIn {
     const { id, provider } = account;
     const row = signInCommands[provider];
     if (!row) return { started: false };
-    const { terminal, ownFolder } = row;
     const job: SignInJob = {
       action: 'login',
       args: row.login,
-      terminal,
-      ownFolder,
+      terminal: signsInByTerminal(provider),
+      ownFolder: row.ownFolder,
       ...(away && row.away && { ...row.away, away }),
     };
     const program = await this.#find(account);
@@ -97,7 +120,7 @@ export class CliSignIn {
   }
 
   async #find({ provider }: Account): Promise<CliExecutable | undefined> {
-    return isCliProvider(provider) ? this.accounts.services.finder.find(cliPrograms[provider]) : undefined;
+    return isCliProvider(provider) ? this.accounts.services.finder.find(codingAgents[provider].program) : undefined;
   }
 
   #start(account: Account, program: CliExecutable, job: SignInJob): SignInRun {

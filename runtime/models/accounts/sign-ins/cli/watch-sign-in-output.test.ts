@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
-import { type SignInPage, watchSignInOutput } from './watch-sign-in-output.ts';
+import { type SignInPage, watchSignInOutput } from './sign-in-run.ts';
 
 test.each<[string, SignInPage]>([
   ['(see \x1b[94mhttps://eu.claude.ai/a?b=1\x1b[0m).\r', { url: 'https://eu.claude.ai/a?b=1' }],

@@ -2,12 +2,12 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../../common/columns.ts';
-import type { CliProvider } from '../../../../../common/models/providers.ts';
+import { type CliProvider, ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
 import type { Account, AddedAccount } from '../../../../../common/records/account.ts';
 import { samePath } from '../../../../../machine/files/path-keys.ts';
 import type { AccountsService } from '../../accounts-service.ts';
 import { homeLogin, writeHomeLogin } from './home-login.ts';
-import { cliConfigDir, defaultCliHome, type LoginPlace, loginFiles, ownHomeProvider } from './home-places.ts';
+import { cliConfigDir, defaultCliHome, type LoginPlace, loginFiles } from './home-places.ts';
 import { copyNewerLogin, type HeldLogin, heldLogin, identitiesAgree, sameEmail } from './login-files.ts';
 import { type SharedHome, sharedHomes } from './shared-homes.ts';
 

@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { codingAgents, isCliProvider } from '../../../../../common/models/coding-agents.ts';
+import { codingAgentFiles } from '../../../../engines/cli/coding-agent-files.ts';
 import type { Environment } from '../../../../outside/addresses.ts';
 import type { Outside } from '../../../../outside/outside.ts';
 
@@ -8,32 +10,12 @@ export interface LoginPlace {
   home?: string;
 }
 
-const homeVariables: Partial<Record<string, string>> = {
-  codex: 'CODEX_HOME',
-  claude: 'CLAUDE_CONFIG_DIR',
-  'gemini-cli': 'GEMINI_CLI_HOME',
-  'kimi-cli': 'KIMI_CODE_HOME',
-  'grok-cli': 'GROK_HOME',
-};
-
-/** Google Antigravity and Copilot CLI know only the PC's one login. */
-export function ownHomeProvider(provider: string): boolean {
-  return Object.hasOwn(homeVariables, provider);
-}
-
 /** The variables that lead a CLI to an account's home. */
 export function cliHomeEnv({ provider, home }: LoginPlace): Environment {
-  const variable = homeVariables[provider];
+  const variable = isCliProvider(provider) && codingAgents[provider].homeVariable;
   if (!variable || !home) return {};
   // Gemini CLI's encrypted storage is one for the whole PC.
   return { [variable]: home, ...(provider === 'gemini-cli' && { GEMINI_FORCE_ENCRYPTED_FILE_STORAGE: 'false' }) };
-}
-
-export function defaultCliHome(provider: string, { env, home }: Outside): string | undefined {
-  if (provider === 'codex') return env.CODEX_HOME || join(home, '.codex');
-  if (provider === 'claude') return env.CLAUDE_CONFIG_DIR || join(home, '.claude');
-  if (provider === 'grok-cli') return env.GROK_HOME || join(home, '.grok');
-  return provider === 'gemini-cli' ? join(home, '.gemini') : undefined;
 }
 
 export function cliConfigDir({ provider, home }: LoginPlace, outside: Outside): string | undefined {
@@ -41,9 +23,18 @@ export function cliConfigDir({ provider, home }: LoginPlace, outside: Outside): 
   return provider === 'gemini-cli' ? join(home, '.gemini') : home;
 }
 
-/** The first file's stamp counts. On macOS, Claude Code keeps its login in the keychain. */
+export function defaultCliHome(provider: string, { env, home }: Outside): string | undefined {
+  if (!isCliProvider(provider)) return undefined;
+  const { configFolder } = codingAgentFiles[provider];
+  if (configFolder === 'unknown') return undefined;
+  const { homeVariable } = codingAgents[provider];
+  // Gemini CLI's variable names the folder that stands for the person's home.
+  const elsewhere = provider !== 'gemini-cli' && homeVariable && env[homeVariable];
+  return elsewhere || join(home, configFolder);
+}
+
+/** On macOS, Claude Code keeps its login in the keychain. */
 export function loginFiles(provider: string, platform = process.platform): string[] {
-  if (provider === 'codex' || provider === 'grok-cli') return ['auth.json'];
-  if (provider === 'claude') return platform === 'darwin' ? [] : ['.credentials.json'];
-  return provider === 'gemini-cli' ? ['oauth_creds.json', 'google_accounts.json'] : [];
+  if (!isCliProvider(provider) || (provider === 'claude' && platform === 'darwin')) return [];
+  return codingAgentFiles[provider].loginFiles;
 }
