@@ -99,6 +99,8 @@ export class OwnStamps {
   /** Whether this device made that version and has an older one, or none though nothing has taken it along. */
   #isUnknown({ kind, key, v }: Version, source: string): boolean {
     if (this.#restored.isOpen || stampSource(v) !== source) return false;
+    // Their keys are numbers: the other PC may still hold one under a number that has moved since.
+    if (kind === 'users' || kind === 'devices') return false;
     const units = new SyncUnits(this.services.db);
     const here = units.get(kind, key);
     if (!here) return !units.mayBeLetGo(v);
