@@ -17,8 +17,6 @@ interface Start {
 export interface HeardStarts {
   starts: readonly Start[];
   counted: number;
-  /** It was set back, and has yet to say from where it goes on. */
-  hasParted?: true;
 }
 
 /** Where a PC whose data was set back left what others have heard of it. */
@@ -98,19 +96,19 @@ export class PcStarts {
   /** That PC tells its starts. As long as it does not know that it was set back, what tells it stays. */
   follow(peer: SyncPeer, told: unknown): void {
     const [starts, heard] = [readStarts(told), this.heardOf(peer)];
-    if (starts.length === 0) return;
+    if (starts.length === 0 || (heard && partingOf(starts, heard))) return;
     const isKnown = heard?.starts.some(({ id }) => starts.some((start) => start.id === id));
-    const now: HeardStarts =
-      heard && partingOf(starts, heard)
-        ? { ...heard, hasParted: true }
-        : { starts, counted: (isKnown && heard?.counted) || 0 };
-    this.#kv.set(keptByDevice.starts, `${peer.device}`, now, 0);
+    this.#kv.set(keptByDevice.starts, `${peer.device}`, { starts, counted: isKnown ? heard?.counted : 0 }, 0);
   }
 
-  /** It has made, and sent here, these versions and whatever it claims. */
-  counted(peer: SyncPeer, stamps: readonly string[], claim: VersionVector): void {
+  /**
+   * It has made, and sent here, these versions and whatever it claims. `told`: its starts, when it has gone on from a new one
+   * since the link came up. Without that one, its stamps would look like those of data that was set back, at each link.
+   */
+  counted(peer: SyncPeer, stamps: readonly string[], claim: VersionVector, told: unknown): void {
+    if (told !== undefined && this.heardOf(peer)) this.follow(peer, told);
     const heard = this.heardOf(peer);
-    if (!heard || heard.hasParted) return;
+    if (!heard) return;
     const source = `${peer.user}.${peer.device}`;
     let counted = Math.max(heard.counted, claim[source] ?? 0);
     for (const stamp of stamps)

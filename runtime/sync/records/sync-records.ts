@@ -37,7 +37,7 @@ const editStep = 10;
 const selfMs = 20;
 /** More than a PC writes in years, and so more than a restore takes back. Counted on from any number, no stamps would be left. */
 const mostForgotten = 10_000_000;
-/** Few of all stamps, and beyond reach of a PC that leaps on each day since its disk is set back each night. */
+/** Few of all stamps, and more than a PC ever leaps whose disk is set back each night. */
 const alwaysWithinReach = 10_000_000_000;
 
 const fewVersions = 20;
