@@ -41,10 +41,7 @@ const besideWords = {
 } satisfies Record<keyof MemoryNote, Fact | undefined>;
 
 /** Whose words a note has, when they end, and that not everybody who reads the turn's answer may know them. */
-export function noteFacts(
-  services: Needs,
-  { runId }: { runId: string | undefined },
-): (note: Shown) => NoteFacts {
+export function noteFacts(services: Needs, { runId }: { runId: string | undefined }): (note: Shown) => NoteFacts {
   const isForAll = openToReaders(services, runId);
   return (note) => {
     const facts = Object.values(besideWords).map((fact) => fact?.(note, services));
