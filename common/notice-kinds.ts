@@ -3,7 +3,8 @@ import type { ChatNotifications } from './records/conversation.ts';
 interface NoticeRule {
   /**
    * Whether it goes beyond the open app: always, for somebody waits for the person; where their settings have it, which begin
-   * with it on or off; or never.
+   * with it on or off; or never. A company that is there already has its own list in its settings, so a new kind begins
+   * there with it off.
    */
   push: 'always' | 'on' | 'off' | 'never';
   /** The quietest setting of a chat that still lets it through. */
@@ -18,7 +19,7 @@ interface NoticeRule {
   goesWithTask: boolean;
 }
 
-/** What a notice may be. A new kind is one row here; what the settings call it stands in `notifications-section.tsx`. */
+/** What a notice may be. A new kind is a row here and, where people turn it on and off, its texts below. */
 export const noticeKinds = {
   info: { push: 'never', passes: 'usual', toast: 'never', stays: false, isLine: false, goesWithTask: false },
   todo: { push: 'always', passes: 'off', toast: 'always', stays: true, isLine: false, goesWithTask: true },
@@ -35,7 +36,22 @@ type KindsWith<Push extends NoticeRule['push']> = {
 }[NoticeKind];
 export type PushKind = KindsWith<'always' | 'on' | 'off'>;
 /** These are in the person's hands. */
-export type OptionalPushKind = KindsWith<'on' | 'off'>;
+type OptionalPushKind = KindsWith<'on' | 'off'>;
+
+/** What the settings say of them: on their page, and as the meaning of the word in `settings.json`. */
+export const optionalNotices: Readonly<Record<OptionalPushKind, { label: string; hint: string; meaning: string }>> = {
+  reply: {
+    label: 'Replies',
+    hint: 'Also notifies you when an agent has answered',
+    meaning: "an agent's answer in a chat",
+  },
+  done: {
+    label: 'Finished work',
+    hint: 'Also notifies you when an agent has finished a task',
+    meaning: 'finished work',
+  },
+};
+export const optionalKinds = Object.keys(optionalNotices) as OptionalPushKind[];
 
 /** A chat's `notifications` setting; absent for a notice of no chat. */
 type ChatLevel = ChatNotifications | undefined;

@@ -46,7 +46,7 @@ interface OwnerScope {
   page?: true;
 }
 
-/** A paired phone or browser of the owner; `secure` on this computer or over the tailnet. */
+/** A paired phone or browser of the owner, as its `Device` says; `secure` on this computer or over the tailnet. */
 export interface DeviceScope {
   kind: 'device';
   deviceId: string;

@@ -107,7 +107,7 @@ export interface ElementState {
   gone?: boolean;
 }
 
-/** What has become of an element or, without one, of a window. */
+/** What has become of an element or, without one, of a window. What its program does not tell stays open: an agent believes this. */
 export interface Outcome {
   element?: UiNode;
   /** Absent while its program does not tell. */

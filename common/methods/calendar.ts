@@ -1,7 +1,7 @@
 import { is } from '../fields/is.ts';
 import { type Params, readString, rejectParam } from '../fields/params.ts';
 import { isPersonId, ownerEntryId } from '../ids.ts';
-import type { CalendarEntry } from '../records/calendar-entry.ts';
+import { type CalendarEntry, type EntryKind, entryKinds } from '../records/calendar-entry.ts';
 import type { CalendarList, SharedCalendar } from '../records/calendar-list.ts';
 import type { CalendarSignIn, CalendarSourceView } from '../records/calendar-source.ts';
 import type { Task } from '../records/task.ts';
@@ -72,7 +72,7 @@ export const calendarMethods = {
       text: is.text(2000, { multiline: true }),
       startAt: time,
       endAt: time.maybe(),
-      kind: is.oneOf(['todo', 'auto', 'event']).maybe(),
+      kind: is.oneOf(['auto', ...(Object.keys(entryKinds) as EntryKind[])]).maybe(),
       clientId: is.text(100).maybe(),
     },
   ),

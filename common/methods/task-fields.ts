@@ -48,6 +48,9 @@ export const taskField = {
 export const changeable = columnsThat('tasks', { member: 'change' });
 export type Changeable = (typeof changeable)[keyof typeof changeable];
 
+/** All but the texts and the time, which have rules of their own. What agents write and read of them: `plain-fields.ts`. */
+export type PlainField = Exclude<Changeable, 'title' | 'notes' | 'doneWhen' | 'at' | 'minutes'>;
+
 /** Free text, and no choice of words. */
 export type Wording = { [Name in Changeable]: string extends NonNullable<Task[Name]> ? Name : never }[Changeable];
 

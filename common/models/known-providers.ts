@@ -1,9 +1,10 @@
 import type { AccountProvider } from './providers.ts';
 
 export interface ProviderCatalogEntry {
+  /** Its accounts' entries in settings.json go by it, so it stays. */
   id: string;
   name: string;
-  /** The provider of the account that it creates. */
+  /** The provider of the account that it creates: "compatible" for whatever speaks the usual chat completions. */
   provider: AccountProvider;
   kind: 'api' | 'media' | 'local';
   /** Empty where the person has to name the server. */

@@ -10,6 +10,7 @@ export interface Avatar {
   color?: number;
 }
 
+/** How an agent speaks with a live voice. The free voice reads all agents alike: `ReadingAloud` gets their words alone. */
 export interface AgentVoice {
   name?: string;
   /** `voiceSpeeds` says which voices heed it. */

@@ -1,9 +1,10 @@
+import { type BridgeKind, bridgeName } from '../bridges/bridge-kinds.ts';
 import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 
 /** A chat of the company linked to a chat of an outside messaging service. */
 export interface Bridge {
   id: string;
-  kind: string;
+  kind: BridgeKind;
   conversationId: string;
   externalChatId: string;
   /** The vault entry that holds the bot's credential. */
@@ -33,15 +34,16 @@ export function bridgeView({ secretId: _, cursor: __, ownerUserId: ___, ...view 
 }
 
 export function bridgeFromRow(row: Row): Bridge {
+  const kind = row.kind as BridgeKind;
   const updatedAt = Number(row.updated_at);
   const ownerUserId = textOrUndefined(row.owner_user_id) || undefined;
   const owner = {
-    name: textOrUndefined(row.owner_name) || 'Telegram user',
+    name: textOrUndefined(row.owner_name) || `${bridgeName(kind)} user`,
     linkedAt: numberOrUndefined(row.owner_linked_at) ?? updatedAt,
   };
   return dropUndefined({
     id: String(row.id),
-    kind: String(row.kind),
+    kind,
     conversationId: String(row.conversation_id),
     externalChatId: String(row.external_chat_id),
     secretId: String(row.secret_id),

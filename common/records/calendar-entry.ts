@@ -46,13 +46,30 @@ export interface MeetingFacts {
   ref?: string;
 }
 
+interface EntryWords {
+  /** To agents. */
+  name: string;
+  /** In what colleagues and other PCs get, of whom some have an earlier version. */
+  shared: 'event' | 'to-do';
+  /** "That time is taken by …" */
+  taken: string;
+}
+
+/** Only a to-do is a task as well, which has its title, state and rights. All else is an appointment to whatever asks. */
+export const entryKinds = {
+  event: { name: 'event', shared: 'event', taken: 'an appointment in the calendar' },
+  todo: { name: 'to-do block', shared: 'to-do', taken: 'a to-do the person placed' },
+} as const satisfies Record<string, EntryWords>;
+
+export type EntryKind = keyof typeof entryKinds;
+
 /** An appointment, or a to-do with a time as the calendar shows it. */
 export interface CalendarEntry extends TimeSpan {
   /** A to-do's entry has the id of its task. */
   id: string;
   /** The owner ("human"), a colleague, a room, or the agent whose to-do it is. */
   ownerId: string;
-  kind: 'event' | 'todo';
+  kind: EntryKind;
   taskId?: string;
   title?: string;
   notes?: string;
@@ -81,7 +98,7 @@ export function entryFromRow(row: Row): CalendarEntry {
   return dropUndefined<CalendarEntry>({
     id: String(row.id),
     ownerId: String(row.owner_id),
-    kind: row.kind === 'todo' ? 'todo' : 'event',
+    kind: Object.hasOwn(entryKinds, String(row.kind)) ? (row.kind as EntryKind) : 'event',
     taskId: textOrUndefined(row.task_id),
     title: textOrUndefined(row.title),
     notes: textOrUndefined(row.notes),

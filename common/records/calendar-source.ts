@@ -1,20 +1,17 @@
 import { dropUndefined, intToBool, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import type { CalendarKind, MeetingKind } from '../connectors/calendar-kinds.ts';
 
 /** The days around today that are read of a connected calendar. */
 export const daysRead = { back: 7, ahead: 61 };
 
-export type SourceKind = 'ics' | 'caldav' | 'google' | 'microsoft';
 type SourceStatus = 'ok' | 'error' | 'reconnect';
-
-/** The links that a calendar makes for online meetings. */
-export type MeetingKind = 'meet' | 'teams';
 
 /** A connected calendar. It never leaves the runtime: pages and agents get a `CalendarSourceView`. */
 export interface CalendarSource {
   id: string;
   /** The owner ("human"), a colleague or a room ("room:…"). */
   ownerId: string;
-  kind: SourceKind;
+  kind: CalendarKind;
   label: string;
   color?: string;
   /** A hidden calendar's entries are kept, but listed nowhere. */
@@ -38,7 +35,7 @@ export interface CalendarSource {
 export interface CalendarSourceView {
   id: string;
   ownerId: string;
-  kind: SourceKind;
+  kind: CalendarKind;
   label: string;
   visible: boolean;
   /** It can take meetings now, or it receives the copies of the person's own entries. */
@@ -71,7 +68,7 @@ export function sourceFromRow(row: Row): CalendarSource {
   return dropUndefined<CalendarSource>({
     id: String(row.id),
     ownerId: String(row.owner_id),
-    kind: row.kind as SourceKind,
+    kind: row.kind as CalendarKind,
     label: String(row.label),
     color: textOrUndefined(row.color),
     visible: intToBool(row.visible),

@@ -225,6 +225,7 @@ export interface CallMember {
 
 export type RingAlert = 'sound' | 'display';
 
+/** Whoever is listening says nothing, until a person, an agent or the switchboard brings them in. */
 export type CallRole = 'in' | 'listening' | 'knocking' | 'out';
 
 export interface LiveCallAgent {

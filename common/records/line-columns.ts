@@ -20,7 +20,7 @@ const attachments = cell(
 interface MetaField {
   /**
    * What a colleague in the chat gets of it: all, a form that `messageForColleague` makes, as it names people or says more
-   * than is theirs to know, or nothing.
+   * than is theirs to know, or nothing. Of their own lines they get no more.
    */
   colleague: 'all' | 'form' | 'none';
   /** Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew. */

@@ -1,3 +1,4 @@
+import type { unsentNotes } from '../bridges/bridge-kinds.ts';
 import { dropUndefined, type Row } from '../columns.ts';
 import type { DictationMarks, MarkRange } from '../dictation/marks.ts';
 import { humanId, isPersonId } from '../ids.ts';
@@ -87,7 +88,10 @@ interface LineBridge {
 
 export interface MessageMeta {
   status?: StatusLine;
-  /** A script's line stands under the person's name, scheduled ones too, but orders nothing in it. */
+  /**
+   * A script's line stands under the person's name, scheduled ones too, but orders nothing in it. "phone" is the bubble of the
+   * phone's app: a line that was written on a phone's page doesn't say so.
+   */
   via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
   speech?: Speech;
   marks?: DictationMarks;
@@ -111,7 +115,7 @@ export interface MessageMeta {
   call?: LineCall;
   bridge?: LineBridge;
   /** On a line of a chat that goes on in Telegram, which has not taken it yet, or never will. */
-  unsent?: 'waits' | 'refused';
+  unsent?: keyof typeof unsentNotes;
   /**
    * On the person's answer to an ask, also one that they typed into the chat. `byApp`: a mini-app wrote it. `byAgent`:
    * that agent gave it in their name.

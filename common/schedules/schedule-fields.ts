@@ -8,7 +8,7 @@ import { catchUpModes, isOnceSpec, lastInstant, repeatRules, type ScheduleSpec }
 
 export const maxClockTimes = 24;
 
-/** What a field of a schedule does. Its words stand in `describe-schedule.ts` for agents and on the page for people. */
+/** What a field of a schedule does. Its words stand in `schedule-for-agents.ts`, and on the page for people. */
 interface SpecField<Value> {
   /** What may be given, and what whoever gives something else is told. */
   fits(value: unknown, minEveryMs: number): boolean;
@@ -17,8 +17,6 @@ interface SpecField<Value> {
   leavesOut(value: Value, at: number, zone: string | undefined): 'time' | 'day' | undefined;
   /** The value for a person whose clocks show another zone from now on; `move` gives the same time of day there. */
   moved(value: Value, move: (at: number) => number, spec: ScheduleSpec): Value;
-  /** Whether the page's form can show it. A schedule with any other field is kept as it is, or gets a new rule. */
-  inForm: boolean;
 }
 
 const nothing = () => undefined;
@@ -31,43 +29,37 @@ const specFields: { [Field in keyof ScheduleSpec]-?: SpecField<NonNullable<Sched
     problem: `"everyMs" must be at least ${minuteMs} ms.`,
     leavesOut: nothing,
     moved: same,
-    inForm: true,
   },
-  cron: { fits: isCronExpression, problem: 'Invalid cron expression.', leavesOut: nothing, moved: same, inForm: true },
+  cron: { fits: isCronExpression, problem: 'Invalid cron expression.', leavesOut: nothing, moved: same },
   times: {
     fits: isClockTimeList,
     problem: `"times" must list 1 to ${maxClockTimes} different HH:MM times.`,
     leavesOut: nothing,
     moved: same,
-    inForm: true,
   },
   tz: {
     fits: (zone) => typeof zone === 'string' && isValidZone(zone),
     problem: 'Unknown time zone.',
     leavesOut: nothing,
     moved: same,
-    inForm: true,
   },
   window: {
     fits: (window) => isPlainObject(window) && isClockTime(window.from) && isClockTime(window.to),
     problem: 'Window times must be HH:MM.',
     leavesOut: (window, at, zone) => (inTimeWindow(at, zone, window) ? undefined : 'time'),
     moved: same,
-    inForm: false,
   },
   except: {
     fits: (dates) => Array.isArray(dates) && dates.every(isDate),
     problem: 'Excluded dates must be YYYY-MM-DD.',
     leavesOut: (dates, at, zone) => (dates.includes(localParts(at, zone).date) ? 'day' : undefined),
     moved: same,
-    inForm: false,
   },
   days: {
     fits: isWeekdayList,
     problem: '"days" must list weekdays from 0 (Sunday) to 6 (Saturday).',
     leavesOut: (days, at, zone) => (days.includes(localParts(at, zone).weekday) ? undefined : 'day'),
     moved: same,
-    inForm: true,
   },
   at: {
     fits: isInstant,
@@ -75,28 +67,24 @@ const specFields: { [Field in keyof ScheduleSpec]-?: SpecField<NonNullable<Sched
     leavesOut: nothing,
     // Hours pass alike everywhere: the start of an interval would only put it off.
     moved: (at, move, { everyMs = dayMs }) => (everyMs % dayMs === 0 ? move(at) : at),
-    inForm: true,
   },
   until: {
     fits: isInstant,
     problem: '"until" must be a time in epoch milliseconds.',
     leavesOut: nothing,
     moved: (until, move) => move(until),
-    inForm: true,
   },
   maxRuns: {
     fits: Number.isInteger,
     problem: '"maxRuns" must be a whole number.',
     leavesOut: nothing,
     moved: same,
-    inForm: false,
   },
   catchUp: {
     fits: (mode) => catchUpModes.some((known) => known === mode),
     problem: '"catchUp" must be "once", "all" or "skip".',
     leavesOut: nothing,
     moved: same,
-    inForm: true,
   },
 };
 
@@ -127,10 +115,6 @@ export function validateScheduleSpec(spec: UncheckedSpec, { minEveryMs = minuteM
 export function leftOut(spec: ScheduleSpec, at: number): 'time' | 'day' | undefined {
   const reasons = fieldsOf(spec).map(({ field, value }) => field.leavesOut(value, at, spec.tz));
   return reasons.includes('day') ? 'day' : reasons.find(Boolean);
-}
-
-export function fitsForm(spec: ScheduleSpec): boolean {
-  return fieldsOf(spec).every(({ field, value }) => field.inForm || (Array.isArray(value) && value.length === 0));
 }
 
 /**

@@ -7,7 +7,7 @@ export type CatchUp = (typeof catchUpModes)[number];
 
 /**
  * When a schedule fires. At most one of `repeatRules`; with none of them it fires once, at `at`.
- * A new field says in `schedule-fields.ts` what it does.
+ * A new field says in `schedule-fields.ts` what it does. PCs of the company with an older version go on without it.
  */
 export interface ScheduleSpec {
   /** For a repeating schedule the start: no fire before it. */

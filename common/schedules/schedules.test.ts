@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
 import { todoRepeatSpec } from '../tasks/todo-repeat.ts';
 import { parseWhen } from '../time/parse-when.ts';
-import { describeSchedule, isoInZone } from './describe-schedule.ts';
 import { fireTimes, nextFire, nextTodoRepeat } from './next-fire.ts';
 import { nextFireTimes } from './next-fire-times.ts';
 import { cronWords } from './repeat-words.ts';
 import { type UncheckedSpec, validateScheduleSpec } from './schedule-fields.ts';
-import { scheduleFromInput } from './schedule-from-input.ts';
+import { describeSchedule, isoInZone, scheduleFromInput } from './schedule-for-agents.ts';
 
 const tz = 'Europe/Berlin';
 /** Monday, 10:00 in Berlin. */

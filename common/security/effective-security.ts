@@ -1,6 +1,7 @@
 import { securitySettings } from '../settings/section-readers.ts';
 import type { Settings } from '../settings/settings.ts';
 import { defaultSecurity, type SecuritySettings } from './security-settings.ts';
+import type { trustSwitches } from './security-topics.ts';
 
 /** The settings as they apply now. */
 export function effectiveSecurity(settings: Pick<Settings, 'security'> | undefined): SecuritySettings {
@@ -11,8 +12,9 @@ export function effectiveSecurity(settings: Pick<Settings, 'security'> | undefin
 /** A section as it would apply in Trust AI mode, where only a few switches still count. */
 export function trustSecurity(section: SecuritySettings): SecuritySettings {
   const { money, publish, message, otherPcs } = section;
+  const kept = { money, publish, message } satisfies Record<(typeof trustSwitches)[number], unknown>;
   const feedback = feedbackPermission({ ...section, mode: 'trust' });
-  return { ...defaultSecurity('trust'), money, publish, message, feedback, ...(otherPcs && { otherPcs }) };
+  return { ...defaultSecurity('trust'), ...kept, feedback, ...(otherPcs && { otherPcs }) };
 }
 
 export function otherPcsPermission({ otherPcs }: Pick<SecuritySettings, 'otherPcs'>): 'yes' | 'ask' | 'no' {

@@ -19,38 +19,29 @@ export const permissionCategories = [
 
 export type PermissionCategory = (typeof permissionCategories)[number];
 
-/** Those whose switch counts in Trust AI mode too. */
-export const trustSwitches = ['money', 'publish', 'message'] as const satisfies PermissionCategory[];
-
 /** What a step can need of the gate. */
 export type GateCapability = PermissionCategory | 'otherPcs' | 'feedback';
 
 type YesOrAsk = 'yes' | 'ask';
+/** The others have choices of their own. */
+type Switches = Record<Exclude<PermissionCategory, 'read' | 'write' | 'web' | 'computer'>, YesOrAsk>;
 
-export interface SecuritySettings {
+export interface SecuritySettings extends Switches {
   mode: SecurityMode;
   read: 'all' | 'chosen';
   readFolders: string[];
   write: 'all' | 'chosen';
   writeFolders: string[];
-  commands: YesOrAsk;
   web: YesOrAsk | 'chosen';
   webDomains?: string[];
   computer: YesOrAsk | 'chosen';
   computerApps: string[];
-  phone: YesOrAsk;
-  message: YesOrAsk;
-  publish: YesOrAsk;
-  accounts: YesOrAsk;
-  setup: YesOrAsk;
-  team: YesOrAsk;
-  money: YesOrAsk;
   otherPcs?: YesOrAsk | 'no';
   pcUse?: 'shared' | 'team';
   feedback?: YesOrAsk | 'no';
 }
 
-export const permissionLabels = {
+export const permissionLabels: Readonly<Record<GateCapability | 'general' | 'captcha' | 'pcUse', string>> = {
   general: 'When to check with you',
   captcha: `Bot checks ("I'm not a robot")`,
   read: 'Reading files',
@@ -68,7 +59,45 @@ export const permissionLabels = {
   otherPcs: 'Calls from agents on other PCs',
   pcUse: 'Who uses this PC',
   feedback: "Feedback from agents to Tamsel's maker",
-} as const;
+};
+
+/** What stands below them on the settings page. */
+export const permissionHints: Readonly<Record<GateCapability, string>> = {
+  read: "Files outside the team's own folders",
+  write: 'Changing, creating and deleting files outside its own folders',
+  commands: 'PowerShell, Bash and other shells',
+  web: 'Browsing, searching and downloading',
+  computer: "Mouse and keyboard in other apps – never Tamsel's own window",
+  phone: 'Your linked phone',
+  message: 'E-mail, chats and comments to people outside the company',
+  publish: 'Social media, websites, releases',
+  accounts: 'Signing in, new accounts, stored passwords',
+  setup: "Settings, other agents' instructions, shared skills, themes",
+  team: 'Hiring, changing and archiving agents',
+  money: 'Stored cards, and buttons that pay or order',
+  otherPcs: 'Tools and files that agents on other PCs use on this PC',
+  feedback:
+    'An agent reports what fails in Tamsel, in its own words, which may tell what you were doing; only the maker reads it. You see each picture first, and say whether it goes. No = nothing is sent. Your Feedback button is separate.',
+};
+
+/** The steps before which the app asks the person, in an agent's own words. */
+export const askedBefore: Readonly<Record<GateCapability, string>> = {
+  read: 'each file elsewhere',
+  write: 'each change elsewhere',
+  commands: 'each command',
+  web: 'each search, page or download',
+  computer: 'each app I operate',
+  phone: 'each use of it',
+  message: 'each message',
+  publish: 'each post',
+  accounts: 'each sign-in, new account or use of a stored password',
+  setup: "each change to the settings, other agents' instructions, shared skills, modes, prompts or the theme",
+  team: 'each hire, change or archive of an agent',
+  money:
+    'each payment it can see (stored card data, a pay or order button it recognises in its browser; any other payment I ask them about myself)',
+  otherPcs: 'each one runs here',
+  feedback: "each report to Tamsel's maker",
+};
 
 export function defaultSecurity(mode: SecurityMode): SecuritySettings {
   const trusts = mode === 'trust';

@@ -18,6 +18,9 @@ export const trustAgreements = [
   'setup',
 ] as const satisfies SecurityTopic[];
 
+/** Those of them whose switch counts in Trust AI mode too. */
+export const trustSwitches = ['money', 'publish', 'message'] as const satisfies (typeof trustAgreements)[number][];
+
 /** The topics with a standard text of their own for a PC that only the team uses. */
 export const teamVariantTopics: readonly SecurityTopic[] = ['computer', 'write'];
 

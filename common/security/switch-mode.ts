@@ -3,8 +3,8 @@ import {
   permissionCategories,
   type SecurityMode,
   type SecuritySettings,
-  trustSwitches,
 } from './security-settings.ts';
+import { trustSwitches } from './security-topics.ts';
 
 const chosenLists = ['readFolders', 'writeFolders', 'computerApps', 'webDomains'] as const;
 

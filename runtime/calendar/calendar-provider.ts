@@ -20,14 +20,16 @@ export interface ReadWindow {
 }
 
 /** Everything in the window, or what changed since the last read. */
-export type ReadResult = (
-  | { full: ProviderEntry[] }
-  /** Removing a series removes its occurrences. */
-  | { upserts: ProviderEntry[]; removals: string[] }
-) & {
-  /** Stores what the next read goes on from. It runs once the rows have landed. */
-  keep?: () => void;
-};
+export type ReadResult =
+  /** It replaces what was read before, so a read that is not surely whole throws. */
+  (
+    | { full: ProviderEntry[] }
+    /** Removing a series removes its occurrences. */
+    | { upserts: ProviderEntry[]; removals: string[] }
+  ) & {
+    /** Stores what the next read goes on from. It runs once the rows have landed. */
+    keep?: () => void;
+  };
 
 export type AddressBusy = { address: string; busy: TimeSpan[] } | { address: string; unknown: string };
 

@@ -2,28 +2,40 @@ import { hash } from 'node:crypto';
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId } from '../../common/ids.ts';
-import { type CalendarEntry, localSource, type TimeSpan } from '../../common/records/calendar-entry.ts';
-import type { CalendarList } from '../../common/records/calendar-list.ts';
+import {
+  type CalendarEntry,
+  doneWithinMs,
+  type EntryKind,
+  entryKinds,
+  localSource,
+  type TimeSpan,
+} from '../../common/records/calendar-entry.ts';
+import type { AgentRunTime, CalendarList } from '../../common/records/calendar-list.ts';
 import type { Task } from '../../common/records/task.ts';
+import { fireTimes } from '../../common/schedules/next-fire.ts';
+import { runsLeft } from '../../common/schedules/schedule-spec.ts';
 import { firstChars, firstLine } from '../../common/text/cut-text.ts';
 import { dayMs, hourMs } from '../../common/time/durations.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { quickTask } from '../tasks/quick-add/quick-task.ts';
-import { agentRunsIn } from './agent-runs.ts';
+import { ScheduleStore } from '../tasks/schedules/schedule-store.ts';
 import { type CalendarChange, CalendarChanges } from './calendar-changes.ts';
-import { ShownTodos } from './shown-todos.ts';
 import { busySpans, isFixed } from './store/busy.ts';
 import { CalendarRepo, compareIds } from './store/calendar-repo.ts';
-import { todoEntry, todoMinutes } from './store/todo-entry.ts';
+import { todoEntry, todoMinutes, todoOwner } from './store/todo-entry.ts';
+
+const maxOfOneSchedule = 50;
+const maxRuns = 200;
 
 interface NewEntry {
   /** Its first line is the title. */
   text: string;
   startAt: number;
   endAt?: number;
-  /** All but "event" make a to-do. */
-  kind?: 'event' | 'todo' | 'auto';
+  /** "auto" makes a to-do. */
+  kind?: EntryKind | 'auto';
   clientId?: string;
 }
 
@@ -82,9 +94,11 @@ export class CalendarService {
     const text = entry.text.trim();
     const title = firstChars(firstLine(text).trim(), maxTitle);
     if (!title) throwBadRequest('Type what goes into the calendar.');
+    const { kind = 'auto' } = entry;
+    if (kind === 'auto' || kind === 'todo') return this.#addTodo(entry, text, by);
     // An agent gets free time only, as the person's calendars have it now.
-    if (entry.kind === 'event' && setterOf(by) === 'agent') await this.services.calendarSources.freshen();
-    return entry.kind === 'event' ? { event: this.#addEvent(entry, title, text, by) } : this.#addTodo(entry, text, by);
+    if (setterOf(by) === 'agent') await this.services.calendarSources.freshen();
+    return { event: this.#addAppointment({ ...entry, kind }, title, text, by) };
   }
 
   move(id: string, startAt: number, endAt: number, expectedRev: number, by: string): CalendarEntry {
@@ -127,7 +141,12 @@ export class CalendarService {
     return this.#announcer.listen(listener);
   }
 
-  #addEvent({ startAt, endAt = startAt + hourMs, clientId }: NewEntry, title: string, text: string, by: string) {
+  #addAppointment(
+    { kind, startAt, endAt = startAt + hourMs, clientId }: NewEntry & { kind: Exclude<EntryKind, 'todo'> },
+    title: string,
+    text: string,
+    by: string,
+  ) {
     // Made of the client id, so that an appointment sent again after a crash is the stored one.
     const id = clientId ? `cev_${hash('sha256', `${by}:${clientId}`).slice(0, 16)}` : newId('cev');
     const made = this.repo.get(id);
@@ -140,7 +159,7 @@ export class CalendarService {
     const entry: CalendarEntry = dropUndefined({
       id,
       ownerId,
-      kind: 'event',
+      kind,
       title,
       notes: text.includes('\n') ? text : undefined,
       startAt,
@@ -173,8 +192,9 @@ export class CalendarService {
     const taken = this.#planned(ownerId, span.startAt, span.endAt).find(isFixed);
     if (!taken) return;
     const { id: eventId, startAt, endAt, kind } = taken;
-    const what = kind === 'event' ? 'an appointment in the calendar' : 'a to-do the person placed';
-    throw new OstrelError('conflict', `That time is taken by ${what}.`, { details: { eventId, startAt, endAt } });
+    throw new OstrelError('conflict', `That time is taken by ${entryKinds[kind].taken}.`, {
+      details: { eventId, startAt, endAt },
+    });
   }
 
   #planned(ownerId: string, from: number, to: number): CalendarEntry[] {
@@ -196,4 +216,73 @@ function setterOf(by: string): 'person' | 'agent' {
 
 function refuseChanged(details: { id: string; rev?: number }): never {
   throw new OstrelError('conflict', 'This entry changed meanwhile. Reload and try again.', { details });
+}
+
+/** When schedules bring agents, or the one given, to work in the window. */
+function agentRunsIn({ db, agents }: Services, from: number, to: number, agentId?: string): AgentRunTime[] {
+  const agentIds = new Set(agentId ? [agentId] : agents.list().map(({ id }) => id));
+  return new ScheduleStore(db)
+    .list({ active: true })
+    .filter(({ ownerId }) => agentIds.has(ownerId))
+    .flatMap(({ id, ownerId, title, spec, createdAt, runs }) => {
+      const most = Math.min(maxOfOneSchedule, runsLeft(spec, runs));
+      // No run lies before its schedule was made.
+      const times = fireTimes(spec, Math.max(from, createdAt) - 1, to - 1, most);
+      return times.map((at) => ({ scheduleId: id, agentId: ownerId, title, at }));
+    })
+    .sort((a, b) => a.at - b.at || (a.scheduleId < b.scheduleId ? -1 : 1))
+    .slice(0, maxRuns);
+}
+
+/** Turns the changes of tasks into those of the calendar. It remembers what is shown, to tell when that leaves. */
+class ShownTodos {
+  /** The owner of each to-do in the calendar. */
+  readonly #owners = new Map<string, string>();
+  readonly #unsubscribes: (() => void)[];
+
+  constructor(
+    private readonly services: Services,
+    private readonly repo: CalendarRepo,
+    private readonly announcer: CalendarChanges,
+  ) {
+    const { bus } = services;
+    this.#load();
+    this.#unsubscribes = [
+      bus.on('task.upserted', (task) => this.#follow(task)),
+      bus.on('task.removed', ({ id }) => this.#leave(id)),
+      bus.on('ids.moved', () => this.#load()),
+    ];
+  }
+
+  stop(): void {
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
+  }
+
+  #load(): void {
+    const { clock, log } = this.services;
+    this.#owners.clear();
+    guarded(log, 'calendar: the to-dos with a time were not read', () => {
+      for (const task of this.repo.shownTodos(clock.now() - doneWithinMs)) {
+        const owner = todoOwner(task);
+        if (owner) this.#owners.set(task.id, owner);
+      }
+    });
+  }
+
+  #follow(task: Task): void {
+    const entry = todoEntry(task, personZone(this.services));
+    // Given to somebody else, it leaves one calendar for another.
+    if (this.#owners.get(task.id) !== entry?.ownerId) this.#leave(task.id);
+    if (entry) {
+      this.#owners.set(task.id, entry.ownerId);
+      this.announcer.changed(entry);
+    }
+  }
+
+  #leave(taskId: string): void {
+    const ownerId = this.#owners.get(taskId);
+    if (ownerId === undefined) return;
+    this.#owners.delete(taskId);
+    this.announcer.removed({ id: taskId, ownerId, taskId });
+  }
 }

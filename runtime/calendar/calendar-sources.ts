@@ -1,7 +1,8 @@
+import type { CalendarKind, SignInKind } from '../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import { nameAmong } from '../../common/named.ts';
-import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
+import type { CalendarSource, CalendarSourceView } from '../../common/records/calendar-source.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
@@ -10,24 +11,28 @@ import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { GoogleBlockWriter } from './blocks/google-block-writer.ts';
-import { addCaldavAccount, type CaldavAccount, changeCaldavPassword } from './caldav/add-caldav-account.ts';
+import {
+  addCaldavAccount,
+  type CaldavAccount,
+  calendarsToChoose,
+  changeCaldavPassword,
+  chooseCalendar,
+} from './caldav/add-caldav-account.ts';
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
-import { calendarsToChoose, chooseCalendar } from './caldav/choose-calendar.ts';
 import type { CalendarProvider } from './calendar-provider.ts';
 import { calendarEntryName } from './entry-name.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
 import type { LoopbackConsent } from './sign-in/loopback-consent.ts';
-import { addPublishedCalendar } from './sources/add-published-calendar.ts';
 import { CalendarMirror } from './sources/calendar-mirror.ts';
 import { CalendarSourceRepo } from './sources/calendar-source-repo.ts';
 import type { ProviderParts } from './sources/provider-parts.ts';
-import { PublishedCalendar } from './sources/published-calendar.ts';
+import { addPublishedCalendar, PublishedCalendar } from './sources/published-calendar.ts';
 import { SourceReader } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
-import { kindLabel, signInExpiredText } from './texts.ts';
-import { isRoomId } from './who/room-id.ts';
+import { kindLabel, signInExpired } from './texts.ts';
+import { isRoomId } from './who/calendar-who.ts';
 
 const firstReadMs = 4 * secondMs;
 const freshenWaitMs = 10 * secondMs;
@@ -36,11 +41,10 @@ const freshenWaitMs = 10 * secondMs;
 export class CalendarSources {
   /** What is written into them. */
   readonly meetings: MeetingWriter;
-  readonly google: LoopbackConsent;
-  readonly microsoft: LoopbackConsent;
+  readonly signIns: Record<SignInKind, LoopbackConsent>;
   readonly #sources: CalendarSourceRepo;
   readonly #mirror: CalendarMirror;
-  readonly #providers: Record<SourceKind, CalendarProvider>;
+  readonly #providers: Record<CalendarKind, CalendarProvider>;
   readonly #reader: SourceReader;
   readonly #blocks: GoogleBlockWriter;
   #firstRead?: unknown;
@@ -65,8 +69,7 @@ export class CalendarSources {
     const needsReconnect = (id: string) => this.#needsReconnect(id);
     this.#sources = sources;
     this.#mirror = mirror;
-    this.google = google.consent;
-    this.microsoft = microsoft.consent;
+    this.signIns = { google: google.consent, microsoft: microsoft.consent };
     this.#providers = {
       ics: new PublishedCalendar(services),
       caldav: new CalDavCalendar(services, parts),
@@ -113,8 +116,7 @@ export class CalendarSources {
   stop(): void {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
     unrefTimers.clear(this.#firstRead);
-    this.google.stop();
-    this.microsoft.stop();
+    for (const signIn of Object.values(this.signIns)) signIn.stop();
     this.#blocks.stop();
     this.#reader.stop();
   }
@@ -248,8 +250,8 @@ export class CalendarSources {
   #needsReconnect(id: string): void {
     const { kind } = this.#sources.get(id) ?? {};
     if (!kind) return;
-    this.#sources.patch(id, { status: 'reconnect', error: signInExpiredText(kind) });
-    if (kind === 'google') this.google.tokens.forget(id);
+    this.#sources.patch(id, { status: 'reconnect', error: signInExpired(kind).message });
+    if (kind === 'google') this.signIns.google.tokens.forget(id);
     this.#changed();
   }
 

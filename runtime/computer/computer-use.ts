@@ -1,9 +1,10 @@
 import type { Sight } from '../../common/desktop/closed-places.ts';
-import type { HandsResults, WindowRecord } from '../../common/desktop/hands.ts';
+import { type HandsResults, isInputOp, type WindowRecord } from '../../common/desktop/hands.ts';
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
-import { wereHandsBusy } from '../../machine/companies/hands-mark.ts';
+import { answerWithin } from '../../common/time/answer-within.ts';
+import { markHands, wereHandsBusy } from '../../machine/companies/hands-mark.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
 import type { LeaseOptions } from '../../machine/processes/process-lease.ts';
 import type { Services } from '../services.ts';
@@ -13,12 +14,10 @@ import type { ComputerActor } from './computer-actor.ts';
 import type { SeenElement } from './elements/element-refs.ts';
 import { RefTables } from './elements/ref-tables.ts';
 import { nodeLine, renderTree } from './elements/render-tree.ts';
-import { guardedHelper } from './guarded-helper.ts';
 import type { HelperClient } from './helper/helper-client.ts';
 import { HelperRoute, openAppNames } from './helper/helper-route.ts';
 import { type Asking, InputDriver } from './input/input-driver.ts';
 import { LastShots } from './input/last-shots.ts';
-import { letGo } from './let-go.ts';
 import { coverForAgent } from './pictures/cover-for-agent.ts';
 import { readPicture } from './pictures/read-picture.ts';
 import type { Screenshot } from './pictures/screenshot.ts';
@@ -35,8 +34,10 @@ import { SignInAfterRestart } from './windows/sign-in/sign-in-after-restart.ts';
 /** Characters of values that a search shows, shared by what it finds. */
 const longestFound = 20_000;
 
+const patienceMs = 1000;
+
 /** Elements as lines, each with a ref that holds for this caller. */
-export interface ElementLines {
+interface ElementLines {
   text: string;
   count: number;
   truncated: boolean;
@@ -315,5 +316,31 @@ export class ComputerUse {
     if (!this.recording) return;
     const why = `The person is recording a private input on this PC right now, so ${what} must wait until it ends (about a minute at most).`;
     throw new OstrelError('conflict', why);
+  }
+}
+
+/** Stop holds for every input, whoever sends it. Looking stays open, to the person's own view. */
+function guardedHelper(helper: HelperClient, activity: ComputerActivity, dataDir: string): HelperClient {
+  let inputs = 0;
+  return {
+    call: (op, args, options) =>
+      isInputOp(op)
+        ? activity.input(options?.signal, (signal) => {
+            markHands(dataDir, ++inputs > 0);
+            return helper.call(op, args, { ...options, signal }).finally(() => markHands(dataDir, --inputs > 0));
+          })
+        : helper.call(op, args, options),
+    running: () => helper.running(),
+    dispose: () => helper.dispose(),
+  };
+}
+
+/** Nothing stays held down: a helper that hangs makes room for one that lets go. */
+async function letGo(helper: HelperClient): Promise<void> {
+  try {
+    await answerWithin(patienceMs, helper.call('release', {}));
+  } catch {
+    await helper.dispose();
+    await helper.call('release', {});
   }
 }

@@ -1,3 +1,4 @@
+import { type MailServiceId, mailServices } from '../../common/connectors/mail-services.ts';
 import { publicDocumentStore } from '../../common/feedback/receiver.ts';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
@@ -52,13 +53,6 @@ const knownAddresses = {
   microsoftSignIn: 'https://login.microsoftonline.com',
   googleCalendar: 'https://www.googleapis.com/calendar/v3',
   microsoftGraph: 'https://graph.microsoft.com/v1.0',
-  icloudCaldav: 'https://caldav.icloud.com',
-  fastmailCaldav: 'https://caldav.fastmail.com',
-  gmxCaldav: 'https://caldav.gmx.net',
-  webDeCaldav: 'https://caldav.web.de',
-  mailboxOrgCaldav: 'https://dav.mailbox.org',
-  posteoCaldav: 'https://posteo.de:8443',
-  yahooCaldav: 'https://caldav.calendar.yahoo.com',
   documentStore: publicDocumentStore,
   // The maker's page that a phone opens from a pairing code.
   pairingPage: undefined,
@@ -70,22 +64,9 @@ const knownAddresses = {
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',
-  // Mozilla's public list of mail servers, and the servers of providers that need no look-up. "s" is TLS at once.
+  // Mozilla's public list of mail servers.
   mailSettings: 'https://autoconfig.thunderbird.net',
-  gmailImap: 'imaps://imap.gmail.com:993',
-  gmailSmtp: 'smtps://smtp.gmail.com:465',
-  icloudImap: 'imaps://imap.mail.me.com:993',
-  icloudSmtp: 'smtp://smtp.mail.me.com:587',
-  yahooImap: 'imaps://imap.mail.yahoo.com:993',
-  yahooSmtp: 'smtps://smtp.mail.yahoo.com:465',
-  gmxImap: 'imaps://imap.gmx.net:993',
-  gmxSmtp: 'smtp://mail.gmx.net:587',
-  webDeImap: 'imaps://imap.web.de:993',
-  webDeSmtp: 'smtp://smtp.web.de:587',
-  fastmailImap: 'imaps://imap.fastmail.com:993',
-  fastmailSmtp: 'smtps://smtp.fastmail.com:465',
-  protonImap: 'imap://127.0.0.1:1143',
-  protonSmtp: 'smtp://127.0.0.1:1025',
+  ...mailServiceAddresses(),
   // Under test only: the server that answers for every site from which a skill is installed.
   skillSites: undefined,
   // The maker's page, which push services are told as the sender's contact. The name is nobody's until there is one.
@@ -97,6 +78,17 @@ const knownAddresses = {
 type Known = typeof knownAddresses;
 
 export type Addresses = { [Name in keyof Known]: Known[Name] extends string ? string : string | undefined };
+
+type MailServiceAddress = `${MailServiceId}${'Imap' | 'Smtp' | 'Caldav'}`;
+
+function mailServiceAddresses() {
+  const addresses = Object.entries(mailServices).flatMap(([id, { imap, smtp, caldav }]) => [
+    [`${id}Imap`, imap ?? undefined],
+    [`${id}Smtp`, smtp ?? undefined],
+    [`${id}Caldav`, caldav ?? undefined],
+  ]);
+  return Object.fromEntries(addresses) as Record<MailServiceAddress, string | undefined>;
+}
 
 /** Nothing listens on this port. */
 export const nowhere = 'http://127.0.0.1:1';

@@ -1,6 +1,6 @@
 import { nameAmong } from '../../common/named.ts';
 import type { Device } from '../../common/records/device.ts';
-import { describeSchedule } from '../../common/schedules/describe-schedule.ts';
+import { describeSchedule } from '../../common/schedules/schedule-for-agents.ts';
 import { quoted } from '../../common/text/wording.ts';
 import type { Services } from '../services.ts';
 

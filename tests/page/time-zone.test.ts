@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isoInZone } from '../../common/schedules/describe-schedule.ts';
+import { isoInZone } from '../../common/schedules/schedule-for-agents.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { desktopWindow, newProfile, openPage } from './browser.ts';

@@ -1,5 +1,4 @@
-// What draws a tab of each kind, one `lazyView` a line. A stored tab of a kind without a line stays in the strip,
-// and says that it cannot be shown.
+// What draws a tab of each kind, one `lazyView` a line.
 import type { FunctionComponent } from 'preact';
 import { lazyView } from '../controls/lazy.tsx';
 import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
@@ -10,7 +9,7 @@ import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
  */
 type PaneView<Kind extends PanelKind> = FunctionComponent<{ tab: PanelTab<Kind> }>;
 
-export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {
+export const paneViews: { [Kind in PanelKind]: PaneView<Kind> } = {
   agent: lazyView(async () => (await import('./browsers/agent-browser-tab.tsx')).AgentBrowserTab),
   file: lazyView(async () => (await import('./contents/file/file-pane.tsx')).FilePane),
   folder: lazyView(async () => (await import('./contents/folder/folder-pane.tsx')).FolderPane),

@@ -1,9 +1,12 @@
 import { humanId } from '../../../common/ids.ts';
-import type { Changeable } from '../../../common/methods/task-fields.ts';
+import type { PlainField, Wording } from '../../../common/methods/task-fields.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { checklistOf } from '../../../common/tasks/steps.ts';
 import { isOpenTask, isPaused, lastMoved } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import { visibleText } from '../../../common/text/visible-text.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { clockTime, dayLabel, dayMonth } from '../../../common/time/format-time.ts';
@@ -12,26 +15,36 @@ import { elapsedLabel } from '../controls/time-texts.ts';
 import { authorName } from '../data/organisation.ts';
 import { teamOwner } from './task-rules.ts';
 
-// Every phrase about a task's time, age and state.
+// Every phrase about a task's words, time, age and state.
 
 export const needsYouText = 'Waits for your answer';
 export const onlyMeTip = 'You do this one; the AI keeps it in view';
 
 interface TaskMark {
+  /** One sign, which stands before the title in the task's row, in the colour of a warning. */
   mark: string;
+  /** What it means: in its tooltip and in the details. */
   text: string;
 }
 
-/** What a task's row and its details show of what people may change, besides its words and its time. */
-const taskMarks: Record<
-  Exclude<Changeable, 'title' | 'notes' | 'doneWhen' | 'at' | 'minutes'>,
-  (task: Task) => TaskMark | undefined
-> = {
+/** What a task's row and its details show of what people may change, besides its texts and its time. */
+const taskMarks: Record<PlainField, (task: Task) => TaskMark | undefined> = {
   priority: ({ priority }) => (priority > 0 ? { mark: '!', text: 'Important' } : undefined),
 };
 
 export function marksOfTask(task: Task): TaskMark[] {
   return Object.values(taskMarks).flatMap((markOf) => markOf(task) ?? []);
+}
+
+/** All that somebody reads before they give it on. */
+export function wordsOfTask({ title, notes, doneWhen, ledger }: Task): string {
+  const words: Record<Wording, string | undefined> = {
+    title,
+    notes,
+    doneWhen: doneWhen && `Done when: ${doneWhen}`,
+  };
+  const steps = checklistOf(ledger).map(({ text }) => `– ${text}`);
+  return visibleText(presentTexts([...Object.values(words), steps.join('\n')]).join('\n\n'));
 }
 
 const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];

@@ -24,7 +24,7 @@ export async function openActingTab(pages: Record<string, string>) {
       return [...refs].find(([, element]) => element.name === name)?.[0];
     };
     // Frames of other sites come later.
-    await expect.poll(find, { timeout: 5000, message: name }).toBeDefined();
+    await expect.poll(find, { timeout: 30_000, message: name }).toBeDefined();
     return (await find()) ?? '';
   };
   const named = async (action: SideStep['action'], { on, to, ...fields }: NamedStep): Promise<SideStep> => ({

@@ -139,7 +139,7 @@ test('what was planned on another PC while this one was off stays there until it
 
 test('a lost sign-in ends the copying; an account of another PC gets none', async () => {
   const { services, api, calls, needsReconnect } = await connected({ pcDeviceId: 'pc_1' });
-  api.putEvent = () => Promise.reject(signInExpired('Google'));
+  api.putEvent = () => Promise.reject(signInExpired('google'));
   await services.calendar.add({ text: 'Bank', kind: 'event', startAt }, 'human');
   await vi.waitFor(() => expect(needsReconnect).toHaveBeenCalledWith('cal_1'));
   expect(calls).toEqual(['create']);

@@ -1,16 +1,23 @@
 import { resolveSrv } from 'node:dns/promises';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import type { CalendarSource, CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarSourceRepo } from '../sources/calendar-source-repo.ts';
-import { storeSource } from '../sources/store-source.ts';
-import { emailAddressOf } from '../who/email-address.ts';
+import { storeSource } from '../sources/calendar-source-repo.ts';
+import { emailAddressOf } from '../who/calendar-who.ts';
 import { type DavState, keptCalendars, readDavState } from './dav-account.ts';
-import { davCandidates, mailDomain, presetServer } from './dav-candidates.ts';
 import { CalDavClient } from './dav-client.ts';
-import { discoverCalDav, type FoundAccount, listCalendars } from './discover-caldav.ts';
+import {
+  davCandidates,
+  discoverCalDav,
+  type FoundAccount,
+  listCalendars,
+  mailDomain,
+  presetServer,
+} from './discover-caldav.ts';
 
 export interface CaldavAccount {
   address: string;
@@ -106,4 +113,36 @@ async function findAccount({ outside }: Services, { address, server, ...login }:
   }
   if (failure && (server?.trim() || presetServer(mailDomain(address) ?? '', outside.addresses))) throw failure;
   throwBadRequest('Give the server address (for Nextcloud: https://cloud.example.com/remote.php/dav).');
+}
+
+/** A path may name the account, so others get this in its place. */
+function idOf(path: string): string {
+  return sha256Hex(path).slice(0, 12);
+}
+
+/** Nothing where there is no choice. */
+export function calendarsToChoose(
+  sources: CalendarSourceRepo,
+  { id }: CalendarSource,
+): CalendarSourceView['calendars'] {
+  const { writable = {}, writeHref } = readDavState(sources.state(id));
+  const calendars = Object.entries(writable).map(([path, name]) => ({
+    id: idOf(path),
+    name,
+    takesNew: path === writeHref,
+  }));
+  return calendars.length > 1 ? calendars : undefined;
+}
+
+/** New appointments go there from now on. */
+export function chooseCalendar(
+  { clock }: Pick<Services, 'clock'>,
+  sources: CalendarSourceRepo,
+  { id }: CalendarSource,
+  calendarId: string,
+): void {
+  const state = sources.state(id);
+  const writeHref = Object.keys(readDavState(state).writable ?? {}).find((path) => idOf(path) === calendarId);
+  if (!writeHref) throwBadRequest('The account has no such calendar to write to; read it again.');
+  sources.setState(id, { ...state, writeHref }, clock.now());
 }

@@ -7,7 +7,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { testCertificate } from '../../connectors/mail/wire/certificate.test-support.ts';
 import { readAddresses } from '../../outside/addresses.ts';
-import { davCandidates } from './dav-candidates.ts';
+import { davCandidates } from './discover-caldav.ts';
 
 const xml = (body: string) => `<?xml version="1.0"?><!-- > --><X:multistatus xmlns:X="DAV:">${body}</X:multistatus>`;
 const response = (href: string, prop: string, status = 200) =>
@@ -207,6 +207,7 @@ test.each<[{ address: string; server?: string }, string[] | string, string?]>([
   [{ address: 'x', server: 'http://localhost/dav/' }, ['http://localhost/dav/']],
   [{ address: 'x', server: 'http://cloud.example.com' }, 'Give the server address as https://'],
   [{ address: 'dana@me.com' }, ['https://caldav.icloud.com/']],
+  [{ address: 'dana@yahoo.de' }, ['https://caldav.calendar.yahoo.com/']],
   [{ address: 'dana@gmail.com' }, 'Google calendars connect through Google sign-in'],
   [{ address: 'dana@hotmail.co.uk' }, 'Outlook calendars connect through Microsoft sign-in'],
   [{ address: 'dana' }, 'Give the e-mail address of the account'],

@@ -3,6 +3,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
 import type {
   CalendarProvider,
@@ -12,7 +13,8 @@ import type {
   ReadWindow,
   Written,
 } from '../calendar-provider.ts';
-import { icsOccurrences } from '../ics/ics-occurrences.ts';
+import { RuleBudget } from '../ics/ics-limits.ts';
+import { earliest, icsOccurrences, type OccurrenceWindow, occurrencesOf } from '../ics/ics-occurrences.ts';
 import { placeOnlineLink } from '../ics/meeting-links.ts';
 import { answerIcsDate, answerIcsInvitation } from '../ics/write/answer-ics-invitation.ts';
 import { changeIcsObject } from '../ics/write/change-ics-object.ts';
@@ -21,12 +23,17 @@ import { isSeriesObject } from '../ics/write/object-lines.ts';
 import type { MeetingInput } from '../meetings/meeting.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
 import { DavAccount, onlyVersion, pathOfEntry, readDavState } from './dav-account.ts';
-import { davEntry, readCalendars } from './read-calendars.ts';
+import { davError, davUrl } from './dav-client.ts';
+import { eventsRequest, readMultistatus, xmlText } from './dav-xml.ts';
+import { pathOf } from './discover-caldav.ts';
 
 const noCalendarText = 'This CalDAV account has no calendar Tamsel may write to.';
 /** For an object that holds a single entry, whenever that is. */
 const anyTime: ReadWindow = { from: Date.UTC(1900, 0), to: Date.UTC(9000, 0) };
 const yearMs = 366 * dayMs;
+
+/** Longer paths and versions are no server's own. */
+const maxName = 2000;
 
 /** Accounts at servers that speak CalDAV. */
 export class CalDavCalendar implements CalendarProvider {
@@ -149,4 +156,60 @@ function ifGone(error: unknown): undefined {
 
 function refuseSeries(text: string): void {
   if (isSeriesObject(text)) throwBadRequest('This entry is part of a series; change it in the calendar app.');
+}
+
+/** An object of a calendar that touches the window. */
+interface DavObject {
+  path: string;
+  etag?: string;
+  text: string;
+}
+
+/** The entries of all the account's calendars. One that lies in two of them counts once. */
+async function readCalendars(account: DavAccount, window: ReadWindow, zone: string): Promise<ProviderEntry[]> {
+  const entries = new Map<string, ProviderEntry>();
+  const { calendars, address: self } = account.state;
+  const reading = { ...window, zone, self, budget: new RuleBudget() };
+  let missing = 0;
+  for (const calendar of calendars) {
+    const objects = await readObjects(account, calendar, window);
+    if (objects) await inTurns(addEntries(entries, objects, reading));
+    else missing++;
+  }
+  // A server that knows none of them any more has moved or is set up anew: that deletes nothing here.
+  if (missing === calendars.length) throw davError(404, 'The calendar');
+  return earliest([...entries.values()]);
+}
+
+function* addEntries(
+  entries: Map<string, ProviderEntry>,
+  objects: readonly DavObject[],
+  window: OccurrenceWindow,
+): Turns<void> {
+  for (const { path, etag, text } of objects) {
+    const { occurrences } = yield* occurrencesOf(text, window);
+    for (const entry of occurrences) {
+      if (!entries.has(entry.externalId)) entries.set(entry.externalId, davEntry(entry, path, etag));
+    }
+  }
+}
+
+/** Nothing when the calendar is gone. */
+async function readObjects(account: DavAccount, calendar: string, { from, to }: ReadWindow) {
+  const answer = await account.send('REPORT', calendar, { depth: '1', body: eventsRequest(from, to) });
+  if (answer.status === 404 || answer.status === 410) return undefined;
+  if (answer.status !== 207) throw davError(answer.status, 'The calendar');
+  return (await readMultistatus(answer.text)).flatMap(({ href, status = 200, prop }): DavObject[] => {
+    // What the server failed to give is not gone.
+    if (status >= 500) throw davError(status, 'The calendar');
+    const url = davUrl(href, answer.url);
+    const text = xmlText(prop, 'calendar-data');
+    if (!url || url.href.length > maxName || !text || status >= 300) return [];
+    return [{ path: pathOf(url), etag: xmlText(prop, 'getetag')?.slice(0, maxName), text }];
+  });
+}
+
+/** Changing an entry takes the path of its object. */
+function davEntry(entry: ProviderEntry, path: string, etag: string | undefined): ProviderEntry {
+  return { ...entry, ...(etag && { etag }), meeting: { ...entry.meeting, ref: path } };
 }

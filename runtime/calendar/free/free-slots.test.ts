@@ -6,8 +6,7 @@ import { danasCompany } from '../../../tests/support/test-company.ts';
 import type { DeviceMesh } from '../../devices/mesh/device-mesh.ts';
 import { addLinkedPc } from '../linked-pc.test-support.ts';
 import { calendarWho } from '../who/calendar-who.ts';
-import { freeGaps, sharedGaps } from './free-gaps.ts';
-import { busyOfMany, freeSlotsOn } from './free-slots.ts';
+import { busyOfMany, freeGaps, freeSlotsOn, sharedGaps } from './free-slots.ts';
 import { whenText } from './when-text.ts';
 
 const zone = 'Europe/Berlin';

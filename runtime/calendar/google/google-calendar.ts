@@ -1,3 +1,4 @@
+import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asText } from '../../../common/json.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
@@ -17,14 +18,13 @@ import type {
 import type { MeetingInput } from '../meetings/meeting.ts';
 import { googleClients } from '../sign-in/client-choice.ts';
 import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
+import { revokeToken } from '../sign-in/oauth-tokens.ts';
 import { googleSignIn, type OAuthPreset } from '../sign-in/presets.ts';
-import { revokeToken } from '../sign-in/token-calls.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
 import { overlaps } from '../store/busy.ts';
 import { GoogleCalendarApi, primaryCalendar } from './google-calendar-api.ts';
-import { googleEntry } from './google-entry.ts';
 import type { GoogleEvent } from './google-event.ts';
-import { answeredFields, changedEventFields, newEventFields } from './google-event-fields.ts';
+import { answeredFields, changedEventFields, googleEntry, newEventFields } from './google-event.ts';
 
 /** Guests hear of a change, and a Meet link may be asked for. */
 const writeQuery = { sendUpdates: 'all', conferenceDataVersion: '1' };
@@ -139,7 +139,7 @@ export class GoogleCalendar implements CalendarProvider {
       .flatMap((item) => googleEntry(item, zone) ?? [])
       .filter((entry) => overlaps(entry, { startAt: from, endAt: horizon }));
     const keep = () => {
-      const isUnnamed = list.summary && sources.get(id)?.label === this.#preset.label;
+      const isUnnamed = list.summary && sources.get(id)?.label === calendarKinds.google.name;
       sources.patch(id, {
         syncToken: list.nextSyncToken ?? null,
         ...(isUnnamed && { label: firstChars(list.summary ?? '', 80) }),

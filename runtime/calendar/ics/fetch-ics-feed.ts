@@ -1,6 +1,6 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
-import { calendarLink } from './calendar-link.ts';
 import { icsLimits } from './ics-limits.ts';
 import { readBoundedBody } from './read-bounded-body.ts';
 
@@ -42,4 +42,17 @@ function statusError(status: number): OstrelError {
       ? `The calendar link was refused (HTTP ${status}). It may have been reset.`
       : `The calendar link answered with HTTP ${status}.`,
   );
+}
+
+interface CalendarLink {
+  url: string;
+  host: string;
+}
+
+/** The web address of a published calendar; nothing for anything else, or for a link with a password in it. */
+export function calendarLink(text: string): CalendarLink | undefined {
+  const url = tryParseUrl(text.trim().replace(/^webcals?:/i, 'https:'));
+  const isLink =
+    (url?.protocol === 'https:' || url?.protocol === 'http:') && url.host && !url.username && !url.password;
+  return isLink ? { url: url.href, host: url.hostname } : undefined;
 }

@@ -109,7 +109,7 @@ const brokenBy = (code: string) => {
 };
 
 test.each<[string, unknown, string | RegExp]>([
-  ['a lost sign-in', signInExpired(), 'The calendar sign-in expired. Connect again.'],
+  ['a lost sign-in', signInExpired('caldav'), 'The calendar sign-in expired. Connect again.'],
   ['a status', new HttpFailure(500), /^The calendar server answered with HTTP 500.$/],
   ['a gateway that gave up', new HttpFailure(504), 'HTTP 504. It may have been written all the same'],
   ['a refusal', new OstrelError('conflict', 'It changed.'), 'It changed.'],

@@ -1,7 +1,8 @@
+import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { localSource } from '../../../common/records/calendar-entry.ts';
-import type { CalendarSource, SourceKind } from '../../../common/records/calendar-source.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Log } from '../../../machine/log/log.ts';
@@ -17,9 +18,9 @@ import type {
   Written,
 } from '../calendar-provider.ts';
 import type { CalendarRepo } from '../store/calendar-repo.ts';
-import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpiredText } from '../texts.ts';
-import { checkMeeting, checkMeetingChange } from './check-meeting.ts';
+import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpired } from '../texts.ts';
 import type { MeetingChange, MeetingInput, MeetingReply } from './meeting.ts';
+import { checkMeeting, checkMeetingChange } from './meeting.ts';
 import { EntryChanged, entryVersion, type SeenEntry } from './seen-entry.ts';
 
 interface MeetingWriterParts {
@@ -27,7 +28,7 @@ interface MeetingWriterParts {
   sources: { list(ownerId?: string): CalendarSource[]; get(id: string): CalendarSource | undefined };
   /** Removing a remote id removes its series. */
   mirror: { change(source: CalendarSource, upserts: ProviderEntry[], removals: string[]): unknown };
-  providers: Partial<Record<SourceKind, CalendarProvider>>;
+  providers: Partial<Record<CalendarKind, CalendarProvider>>;
   log: Log;
   /** Marks the source for a new sign-in. */
   needsReconnect(sourceId: string): void;
@@ -58,7 +59,7 @@ export class MeetingWriter {
 
   row(entryId: string): CalendarEntry | undefined {
     const entry = this.parts.entries.get(entryId);
-    return entry?.kind === 'event' ? entry : undefined;
+    return entry?.kind === 'todo' ? undefined : entry;
   }
 
   /** Why the source takes no meetings now. */
@@ -66,7 +67,7 @@ export class MeetingWriter {
     const provider = this.parts.providers[source.kind];
     if (!provider) return `${kindLabel(source.kind)} is a kind of calendar this version does not know.`;
     if (!provider.put) return `${kindLabel(source.kind)} is read only (added by link). ${connectHint}`;
-    return source.status === 'reconnect' ? signInExpiredText(source.kind) : provider.cannotWrite?.(source);
+    return source.status === 'reconnect' ? signInExpired(source.kind).message : provider.cannotWrite?.(source);
   }
 
   /** The first calendar that takes an owner's meetings; else the reason of the one that comes closest. */
@@ -148,7 +149,7 @@ export class MeetingWriter {
     } catch (error) {
       if (!(error instanceof ReconnectNeeded)) return unknown(failureText(error, source.kind, 'read'));
       needsReconnect(source.id);
-      return unknown(signInExpiredText(source.kind));
+      return unknown(signInExpired(source.kind).message);
     }
   }
 
@@ -203,7 +204,7 @@ export class MeetingWriter {
       log.warn('calendar entry not written', { sourceId, kind, code: failureCode(error) });
       if (error instanceof ReconnectNeeded) {
         needsReconnect(sourceId);
-        throw new OstrelError('unavailable', signInExpiredText(kind));
+        throw new OstrelError('unavailable', signInExpired(kind).message);
       }
       const told = { cause: error };
       const failure =

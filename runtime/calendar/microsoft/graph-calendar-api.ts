@@ -3,8 +3,7 @@ import { asObject, asObjects, asText, type JsonObject } from '../../../common/js
 import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
 import { signInExpired } from '../texts.ts';
-import { type GraphEvent, graphEventFields } from './graph-event.ts';
-import { graphDateTime } from './graph-time.ts';
+import { type GraphEvent, graphDateTime, graphEventFields } from './graph-event.ts';
 
 interface GraphRequest {
   method?: string;
@@ -110,7 +109,7 @@ export class GraphCalendarApi {
       });
     } catch (error) {
       if (!(error instanceof HttpFailure)) throw error;
-      if (error.status === 401) throw signInExpired('Microsoft');
+      if (error.status === 401) throw signInExpired('microsoft');
       if (error.status === allowed) return undefined;
       throw graphError(error.status);
     }

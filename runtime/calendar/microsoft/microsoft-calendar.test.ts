@@ -41,7 +41,7 @@ test('an Outlook calendar is read page by page', async () => {
     { title: 'Invited', meeting: { response: 'invited' } },
     { title: 'Trip', allDay: true, endAt: Date.parse('2026-03-06T00:00:00+01:00') },
   ]);
-  expect(calendarSources.microsoft.status()).toMatchObject({
+  expect(calendarSources.signIns.microsoft.status()).toMatchObject({
     configured: true,
     connected: true,
     sourceId: source()?.id,

@@ -20,9 +20,7 @@ import { microsoftSignIn } from '../sign-in/presets.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
 import { signInExpired } from '../texts.ts';
 import { GraphCalendarApi } from './graph-calendar-api.ts';
-import { graphEntry, takesTime } from './graph-entry.ts';
-import { changedEventFields, newEventFields } from './graph-event-fields.ts';
-import { graphTime } from './graph-time.ts';
+import { changedEventFields, graphEntry, graphTime, newEventFields, takesTime } from './graph-event.ts';
 
 const maxAsked = 20;
 const answerActions = { accepted: 'accept', tentative: 'tentativelyAccept', declined: 'decline' } as const;
@@ -119,7 +117,7 @@ export class MicrosoftCalendar implements CalendarProvider {
   }
 
   #apiOf({ id, secretId }: CalendarSource): GraphCalendarApi {
-    if (!secretId) throw signInExpired('Microsoft');
+    if (!secretId) throw signInExpired('microsoft');
     return this.#api((force) => this.consent.tokens.access(id, secretId, force));
   }
 

@@ -7,7 +7,7 @@ import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
 import { bookedFrom, calendarHere, sharedEntries } from '../who/calendar-here.ts';
-import { isSpan, someCalendar } from './calendar-request.ts';
+import { isSpan, someCalendar } from './ask-pc-calendar.ts';
 import { withOwnPcs } from './with-own-pcs.ts';
 
 const maxTitle = 120;

@@ -3,17 +3,21 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { SharedEntry } from '../../../common/records/calendar-list.ts';
+import { lastInstant } from '../../../common/schedules/schedule-spec.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { longestDaysMs } from '../../../common/time/durations.ts';
 import { isValidZone } from '../../../common/time/zone.ts';
 import type { Services } from '../../services.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
-import { isSpan, someCalendar } from './calendar-request.ts';
 
 const maxSpans = 2000;
 const maxEntries = 300;
 const maxUnread = 20;
 const maxTitle = 120;
 const maxBufferMin = 120;
+
+/** What those are told of a connected calendar who may not hear its name. */
+export const someCalendar = 'a connected calendar';
 
 /** Asks the PC of a colleague, or of the company's owner, for the calendar there. */
 export async function askPcCalendar(
@@ -68,4 +72,15 @@ function readEntries(list: unknown[]): SharedEntry[] {
         allDay: allDay === true || undefined,
       }),
     );
+}
+
+/** Whether something sent is a span of time, and no longer than that. */
+export function isSpan(value: unknown, maxDays = Number.POSITIVE_INFINITY): value is JsonObject & TimeSpan {
+  if (!isPlainObject(value)) return false;
+  const { startAt, endAt } = value;
+  return isTime(startAt) && isTime(endAt) && endAt > startAt && endAt - startAt <= longestDaysMs(maxDays);
+}
+
+function isTime(value: unknown): value is number {
+  return typeof value === 'number' && value >= 0 && value <= lastInstant;
 }

@@ -6,8 +6,8 @@ import { FakeCalendarSignIn } from '../../../fakes/fake-calendar-sign-in.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { type ClientChoice, googleClients, microsoftClients } from './client-choice.ts';
 import { LoopbackConsent } from './loopback-consent.ts';
+import { revokeToken } from './oauth-tokens.ts';
 import { googleSignIn, microsoftSignIn } from './presets.ts';
-import { revokeToken } from './token-calls.ts';
 
 async function calendarSignIn(kind: 'google' | 'microsoft' = 'google', env = {}) {
   const server = new FakeCalendarSignIn();

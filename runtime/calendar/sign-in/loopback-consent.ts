@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -11,9 +12,8 @@ import {
 } from '../../net/incoming/loopback-listener.ts';
 import type { Services } from '../../services.ts';
 import type { ClientChoice } from './client-choice.ts';
-import { OAuthTokens } from './oauth-tokens.ts';
+import { exchangeCode, OAuthTokens, saveRefreshToken } from './oauth-tokens.ts';
 import type { OAuthPreset } from './presets.ts';
-import { exchangeCode, saveRefreshToken } from './token-calls.ts';
 
 type Nullable<Fields> = { [Name in keyof Fields]?: Fields[Name] | null };
 
@@ -69,10 +69,16 @@ export class LoopbackConsent {
     return this.#open !== undefined;
   }
 
+  /** What the person can do while there is no app to sign in with. */
+  get whyNot(): string | undefined {
+    const { clients } = this.options;
+    return clients.clientId() ? undefined : clients.connectHint;
+  }
+
   status(): CalendarSignIn {
     const source = this.#source();
     return dropUndefined<CalendarSignIn>({
-      configured: Boolean(this.options.clients.clientId()),
+      configured: this.whyNot === undefined,
       connected: source !== undefined,
       sourceId: source?.id,
       waiting: this.waiting || undefined,
@@ -107,13 +113,15 @@ export class LoopbackConsent {
   }
 
   async #finish(listener: LoopbackListener, clientId: string): Promise<void> {
-    const { kind, label, ownAppHint } = this.options.preset;
+    const { kind, ownAppHint } = this.options.preset;
     try {
       await this.#complete(clientId, await listener.answer);
     } catch (error) {
       if (this.#open !== listener) return;
       const [text, reason] =
-        error instanceof OstrelError ? [error.message, error.code] : [`${label} was not connected.`, 'error'];
+        error instanceof OstrelError
+          ? [error.message, error.code]
+          : [`${calendarKinds[kind].name} was not connected.`, 'error'];
       this.lastError = this.options.clients.isBuiltIn(clientId) ? `${text} ${ownAppHint}` : text;
       this.services.log.info('calendar consent ended without a connection', { kind, reason });
     }
@@ -129,7 +137,7 @@ export class LoopbackConsent {
     const { kind } = preset;
     const tokens = await exchangeCode(preset, await clients.client(clientId), answer, clock.now());
     if (!preset.isEnough(tokens.granted)) {
-      throw new OstrelError('forbidden', `${preset.name} calendar access was not granted.`);
+      throw new OstrelError('forbidden', `${calendarKinds[kind].account} calendar access was not granted.`);
     }
     const account = await this.#describe(tokens.accessToken);
 
@@ -147,7 +155,7 @@ export class LoopbackConsent {
         const fresh = isOtherClient ? { syncToken: null, writeCalendarId: null } : {};
         sources.patch(id, { ...signedIn, error: null, ...fresh });
       } else {
-        const label = firstChars(account.label?.trim() ?? '', 80) || preset.label;
+        const label = firstChars(account.label?.trim() ?? '', 80) || calendarKinds[kind].name;
         sources.insert({ id, ownerId: humanId, kind, label, visible: true, ...signedIn, createdAt: clock.now() });
       }
       const { horizon: _, ...kept } = { ...state, ...account.state };

@@ -1,11 +1,8 @@
+import type { SignInKind } from '../../../common/connectors/calendar-kinds.ts';
 import type { Addresses } from '../../outside/addresses.ts';
 
 export interface OAuthPreset {
-  kind: 'google' | 'microsoft';
-  /** In texts, such as "Google sign-in expired". */
-  name: string;
-  /** Of the connected calendar and its secret. */
-  label: string;
+  kind: SignInKind;
   authUrl: string;
   tokenUrl: string;
   revokeUrl?: string;
@@ -26,8 +23,6 @@ const googleScopes = ['calendar.app.created', 'calendar.events.readonly', 'calen
 export function googleSignIn(addresses: Addresses): OAuthPreset {
   return {
     kind: 'google',
-    name: 'Google',
-    label: 'Google Calendar',
     authUrl: `${addresses.googleSignIn}/o/oauth2/v2/auth`,
     tokenUrl: `${addresses.googleTokens}/token`,
     revokeUrl: `${addresses.googleTokens}/revoke`,
@@ -44,8 +39,6 @@ export function microsoftSignIn(addresses: Addresses): OAuthPreset {
   const tenant = `${addresses.microsoftSignIn}/common/oauth2/v2.0`;
   return {
     kind: 'microsoft',
-    name: 'Microsoft',
-    label: 'Outlook',
     authUrl: `${tenant}/authorize`,
     tokenUrl: `${tenant}/token`,
     scopes: ['offline_access', 'User.Read', 'Calendars.ReadWrite'],

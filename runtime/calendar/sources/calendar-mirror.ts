@@ -1,11 +1,12 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import type { RuntimeEvents } from '../../../common/events.ts';
+import { newId, systemId } from '../../../common/ids.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import type { Services } from '../../services.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
 import type { CalendarSourceRepo } from './calendar-source-repo.ts';
-import { isSameEntry, mirroredEntry, renewedEntry } from './mirrored-entry.ts';
 
 interface MirrorCounts {
   added: number;
@@ -110,4 +111,35 @@ export class CalendarMirror {
 /** At Google, a series that was split has the old series' id with something else behind it. */
 function isOf(seriesId: string, { externalId = '' }: CalendarEntry): boolean {
   return externalId === seriesId || /^_\d{8}(T\d{6}Z?)?$/.test(externalId.slice(seriesId.length));
+}
+
+function mirroredEntry({ id: sourceId, ownerId }: CalendarSource, entry: ProviderEntry, now: number) {
+  return dropUndefined<CalendarEntry>({
+    id: newId('cev'),
+    ownerId,
+    kind: 'event',
+    ...entry,
+    sourceId,
+    setBy: 'sync',
+    state: 'planned',
+    readOnly: true,
+    createdBy: systemId,
+    rev: 0,
+    createdAt: now,
+    updatedAt: now,
+  });
+}
+
+/** What the calendar no longer says of the entry is gone here too. */
+function renewedEntry(stored: CalendarEntry, entry: ProviderEntry, now: number): CalendarEntry {
+  const { title, notes, allDay, tz, etag, meeting, ...kept } = stored;
+  return { ...kept, ...entry, rev: stored.rev + 1, updatedAt: now };
+}
+
+function isSameEntry(stored: CalendarEntry, entry: ProviderEntry): boolean {
+  return said(stored) === said(entry);
+}
+
+function said({ title, notes, startAt, endAt, allDay, tz, etag, meeting }: ProviderEntry | CalendarEntry): string {
+  return JSON.stringify([title, notes, startAt, endAt, allDay, tz, etag, meeting]);
 }

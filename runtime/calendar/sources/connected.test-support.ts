@@ -1,4 +1,5 @@
 import { expect, onTestFinished, vi } from 'vitest';
+import type { SignInKind } from '../../../common/connectors/calendar-kinds.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { FakeCalendarSignIn } from '../../../fakes/fake-calendar-sign-in.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -16,7 +17,7 @@ interface FakeService {
 }
 
 /** The runtime's services with the person signed in at a fake Google or Microsoft, whose calendar was read once. */
-export async function signedIn(kind: 'google' | 'microsoft', service: FakeService) {
+export async function signedIn(kind: SignInKind, service: FakeService) {
   const signIn = new FakeCalendarSignIn();
   onTestFinished(() => {
     signIn.close();
@@ -26,7 +27,7 @@ export async function signedIn(kind: 'google' | 'microsoft', service: FakeServic
   const services = await testServices({}, { ...(await signIn.listen()), ...(await service.listen()), ...app });
   services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
   const { calendarSources } = services;
-  const { authUrl } = await calendarSources[kind].connect();
+  const { authUrl } = await calendarSources.signIns[kind].connect();
   await fetch(authUrl);
   const source = () => calendarSources.list('human')[0];
   await vi.waitFor(() => {

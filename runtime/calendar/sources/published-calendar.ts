@@ -1,12 +1,16 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isPersonId } from '../../../common/ids.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { publicFetch } from '../../net/outgoing/public-fetch.ts';
 import type { ModelFetch } from '../../net/outgoing/stream-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarProvider, ReadResult, ReadWindow } from '../calendar-provider.ts';
-import { fetchIcsFeed } from '../ics/fetch-ics-feed.ts';
+import { calendarLink, fetchIcsFeed } from '../ics/fetch-ics-feed.ts';
 import { icsOccurrences } from '../ics/ics-occurrences.ts';
+import type { CalendarMirror } from './calendar-mirror.ts';
+import type { CalendarSourceRepo } from './calendar-source-repo.ts';
+import { storeSource } from './calendar-source-repo.ts';
+import { readWindow } from './source-reader.ts';
 
 /** Calendars that are published under a link, to read only. */
 export class PublishedCalendar implements CalendarProvider {
@@ -24,6 +28,35 @@ export class PublishedCalendar implements CalendarProvider {
 }
 
 /** A colleague's link must not reach into the owner's own network. */
-export function linkFetch(ownerId: string): ModelFetch {
+function linkFetch(ownerId: string): ModelFetch {
   return isPersonId(ownerId) ? publicFetch : (url, { headers, signal }) => fetch(url, { headers, signal });
+}
+
+interface NewLink {
+  url: string;
+  label?: string;
+  ownerId: string;
+  zone: string;
+}
+
+/** Reads the calendar first, so that a link which leads nowhere is never stored. */
+export async function addPublishedCalendar(
+  services: Services,
+  { sources, mirror }: { sources: CalendarSourceRepo; mirror: CalendarMirror },
+  { url, label, ownerId, zone }: NewLink,
+) {
+  const { clock, log } = services;
+  const link = calendarLink(url) ?? throwBadRequest('This is not a calendar link (https://… or webcal://…).');
+  const text = await fetchIcsFeed(linkFetch(ownerId), link.url);
+  const { name, occurrences } = await icsOccurrences(text, { ...readWindow(clock.now(), zone), zone });
+  const title = label?.trim() || name || link.host;
+  const source = await storeSource(
+    services,
+    sources,
+    { label: `Calendar link: ${title}`, kind: 'token', value: link.url, source: link.host },
+    { ownerId, kind: 'ics', label: title, writable: false, lastSyncAt: clock.now() },
+  );
+  const { added } = mirror.replace(source, occurrences);
+  log.info('calendar link added', { sourceId: source.id, events: added });
+  return source;
 }

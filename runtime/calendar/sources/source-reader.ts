@@ -1,5 +1,6 @@
+import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
-import { type CalendarSource, daysRead, type SourceKind } from '../../../common/records/calendar-source.ts';
+import { type CalendarSource, daysRead } from '../../../common/records/calendar-source.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
@@ -13,7 +14,7 @@ import type { CalendarSourceRepo } from './calendar-source-repo.ts';
 interface ReaderParts {
   sources: CalendarSourceRepo;
   mirror: CalendarMirror;
-  providers: Partial<Record<SourceKind, CalendarProvider>>;
+  providers: Partial<Record<CalendarKind, CalendarProvider>>;
   zone(): string;
   /** A read began or ended. */
   changed(): void;

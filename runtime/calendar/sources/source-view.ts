@@ -1,10 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type {
-  CalendarSource,
-  CalendarSourceView,
-  MeetingKind,
-  SourceKind,
-} from '../../../common/records/calendar-source.ts';
+import { calendarKindFacts } from '../../../common/connectors/calendar-kinds.ts';
+import type { CalendarSource, CalendarSourceView } from '../../../common/records/calendar-source.ts';
 
 interface SourceNow {
   writable: boolean;
@@ -22,10 +18,8 @@ export function sourceView(
 ): CalendarSourceView {
   const { id, ownerId, kind, label, visible, color, error, lastSyncAt, pcDeviceId } = source;
   const status = isReading ? 'syncing' : source.status;
-  const meetingKinds: Partial<Record<SourceKind, MeetingKind[]>> = {
-    google: ['meet'],
-    microsoft: makesTeams ? ['teams'] : undefined,
-  };
+  const { online } = calendarKindFacts(kind);
+  const makesLinks = online !== null && (kind !== 'microsoft' || makesTeams);
   return dropUndefined<CalendarSourceView>({
     id,
     ownerId,
@@ -38,7 +32,7 @@ export function sourceView(
     error: status === 'ok' || status === 'syncing' ? undefined : error,
     lastSyncAt,
     pcDeviceId,
-    meetingKinds: meetingKinds[kind],
+    meetingKinds: makesLinks ? [online] : undefined,
     calendars,
     tellsNobody: !tellsOthers || undefined,
   });

@@ -1,7 +1,7 @@
 import { isPersonId } from '../../../common/ids.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import type { ConnectionWatch } from '../../connectors/stopped/connection-watch.ts';
-import { personTodo } from '../../connectors/stopped/person-todo.ts';
+import { personTodo } from '../../connectors/stopped/connection-watch.ts';
 import type { Services } from '../../services.ts';
 import { CalendarSourceRepo } from './calendar-source-repo.ts';
 

@@ -12,7 +12,7 @@ function takesTime({ allDay, meeting }: CalendarEntry): boolean {
 
 /** Nobody but the person moves it: an appointment, or a to-do that a person placed. */
 export function isFixed(entry: CalendarEntry): boolean {
-  return takesTime(entry) && (entry.kind === 'event' || entry.setBy === 'person');
+  return takesTime(entry) && (entry.kind !== 'todo' || entry.setBy === 'person');
 }
 
 /** The time that the entries take. */

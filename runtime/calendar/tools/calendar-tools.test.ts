@@ -64,7 +64,7 @@ async function open(
       remove: async () => written,
     } as Partial<CalendarSources['meetings']> as CalendarSources['meetings'],
     addCaldav: async (one) => ({ ...dav, label: JSON.stringify(one) }),
-    google: { status: () => ({ configured: false, connected: false }) } as CalendarSources['google'],
+    signIns: { google: { whyNot: 'Google sign-in has no app here.' } } as CalendarSources['signIns'],
   };
   const company = await danasCompany({ calendarSources: sources as CalendarSources });
   const { services, mara } = company;

@@ -1,4 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { CalendarKind, SignInKind } from '../../../common/connectors/calendar-kinds.ts';
+import { mailServiceNames, mailServices } from '../../../common/connectors/mail-services.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -15,11 +17,19 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { isRoomId, roomIdOf } from '../who/room-id.ts';
+import { isRoomId, roomIdOf } from '../who/calendar-who.ts';
+
+/** The action that connects a calendar of each kind. */
+const connects = {
+  ics: 'add_ics',
+  google: 'google',
+  microsoft: 'microsoft',
+  caldav: 'caldav',
+} as const satisfies Record<CalendarKind, string>;
 
 const fields = {
   action: is
-    .oneOf(['list', 'add_ics', 'remove', 'sync', 'google', 'microsoft', 'caldav'])
+    .oneOf(['list', 'remove', 'sync', ...Object.values(connects)])
     .about(
       'list (also room ids and, per calendar, meetingKinds: the links it makes – meet, teams; microsoft/google: configured, connected), add_ics, remove, sync, google or microsoft: a sign-in link for the person when this app can sign in there (list shows configured), or caldav: connect an account by address and app password.',
     ),
@@ -48,19 +58,19 @@ const fields = {
 
 type Args = ReadOf<typeof fields>;
 
-const noGoogleApp =
-  "Google sign-in has no app here (this build has none built in and none of the person's own is set), so a Google calendar connects through its secret address in iCal format (Google Calendar › Settings › the calendar › Integrate calendar), added as a calendar by link (ICS). add_ics takes it.";
-const noMicrosoftApp =
-  "Microsoft sign-in has no app here (this build has none built in and none of the person's own is set), so an Outlook calendar connects through its published ICS address (Outlook on the web › Settings › Calendar › Shared calendars › Publish a calendar), added as a calendar by link (ICS). add_ics takes it.";
 const linkNote = 'I send this link to the person; the calendar appears once they confirm.';
 
-const wishes: Partial<Record<Args['action'], string>> = {
+const wishes: Record<Args['action'], string | undefined> = {
+  list: undefined,
+  sync: undefined,
   add_ics: 'connect a calendar by its link',
   caldav: 'connect a calendar with its password',
   google: 'make a link to connect a Google calendar',
   microsoft: 'make a link to connect an Outlook calendar',
   remove: 'disconnect the calendar',
 };
+
+const otherCaldav = mailServiceNames(({ name, caldav }) => caldav !== null && name !== mailServices.icloud.name);
 
 /** It shows or reads again what is connected already. */
 const isLook = (action: Args['action']) => action === 'list' || action === 'sync';
@@ -69,7 +79,7 @@ export const connectCalendarTool = defineTool({
   name: 'calendar.connect',
   description: `Lists, adds, syncs or removes the connected calendars of the person and of rooms. An added calendar shows on the Tasks page, calendar.list reads it, and calendar.meeting writes into the ones that can. Which way to connect:
 - Outlook, Microsoft 365 or Teams: microsoft (a sign-in link for the person), else the calendar's published ICS address.
-- iCloud (with an app-specific password from Apple's account page), Fastmail, GMX, web.de, mailbox.org, Posteo, Yahoo, Nextcloud: caldav.
+- iCloud (with an app-specific password from Apple's account page), ${otherCaldav.join(', ')}, Nextcloud: caldav.
 - Google: google (a sign-in link) when this app has the person's own Google client, else the secret address in iCal format (Google Calendar › Settings › the calendar › Integrate calendar), which I read where that Google account is signed in (the person's pane or their Chrome).
 - Anything else: add_ics with its https ICS address (read only).`,
   fields,
@@ -111,8 +121,8 @@ const checks: Partial<Record<Args['action'], (args: Args, context: ToolContext) 
     if (!calendarSources.nameOf(sourceId))
       throwBadRequest('No calendar with this sourceId (action "list" shows them).');
   },
-  google: (_, { services }) => checkSignIn(services, 'google', noGoogleApp),
-  microsoft: (_, { services }) => checkSignIn(services, 'microsoft', noMicrosoftApp),
+  google: (_, { services }) => checkSignIn(services, 'google'),
+  microsoft: (_, { services }) => checkSignIn(services, 'microsoft'),
   caldav({ address = '', password = '' }) {
     if (!address.trim()) throwBadRequest("Give address: the account's e-mail address (or its login name with server).");
     if (!secretIdOf(password)) {
@@ -135,8 +145,8 @@ const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown>
     return dropUndefined({
       sources: all.filter(({ ownerId }) => ownerId === humanId).map(sourceView),
       rooms: rooms.length > 0 ? rooms : undefined,
-      google: calendarSources.google.status(),
-      microsoft: calendarSources.microsoft.status(),
+      google: calendarSources.signIns.google.status(),
+      microsoft: calendarSources.signIns.microsoft.status(),
     });
   },
 
@@ -179,13 +189,14 @@ const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown>
   },
 };
 
-function checkSignIn({ calendarSources }: Services, kind: 'google' | 'microsoft', noApp: string): void {
-  if (!calendarSources[kind].status().configured) throwBadRequest(noApp);
+function checkSignIn({ calendarSources }: Services, kind: SignInKind): void {
+  const { whyNot } = calendarSources.signIns[kind];
+  if (whyNot) throwBadRequest(`${whyNot} add_ics takes it.`);
 }
 
 /** The service sends the person's yes to this very PC. */
-async function signInLink(services: Services, kind: 'google' | 'microsoft') {
-  const signIn = services.calendarSources[kind];
+async function signInLink(services: Services, kind: SignInKind) {
+  const signIn = services.calendarSources.signIns[kind];
   const { authUrl: link } = await signIn.connect();
   const where = `The link works only in a browser on ${gateNames(services).pc}, not on a phone or another PC.`;
   return { ok: true, link, note: linkNote, where };

@@ -1,13 +1,16 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
+import { type CalendarEntry, entryKinds, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
+import { listText } from '../../../common/text/present-texts.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { addDays } from '../../../common/time/local-time.ts';
 import { allDayDates } from '../all-day-dates.ts';
 import type { CalendarSources } from '../calendar-sources.ts';
 import { spanTexts } from '../free/free-slots.ts';
 import { wholeDaysText } from '../free/when-text.ts';
 import { entryVersion } from '../meetings/seen-entry.ts';
+import { someCalendar } from '../peers/ask-pc-calendar.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
 
 const maxText = 120;
@@ -38,7 +41,7 @@ export function entryView(
   const { id, kind, setBy, state, allDay, sourceId } = entry;
   return dropUndefined({
     id,
-    kind: kind === 'todo' ? 'to-do block' : 'event',
+    kind: entryKinds[kind].name,
     title: titleOf(entry, task),
     ...entrySpan(entry, zone),
     setBy,
@@ -103,4 +106,12 @@ function meetingView(entry: CalendarEntry) {
 /** Anybody can send the person an invitation. */
 function untrusted(text: string): string {
   return `[untrusted] ${brief(text, maxText)}`;
+}
+
+/** Names the calendars that could not be read; others than their owner don't hear what they are called. */
+export function staleText(unread: readonly string[], hearsNames: boolean): string | undefined {
+  if (unread.length === 0) return undefined;
+  const nameOf = (label: string) => (hearsNames && label !== someCalendar ? quoted(label, 60) : someCalendar);
+  const names = [...new Set(unread.map(nameOf))];
+  return `Can't be read now: ${listText(names)}. Appointments may be missing or old here, and hours that look free may be taken. calendar.connect list says why.`;
 }

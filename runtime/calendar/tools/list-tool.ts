@@ -16,11 +16,9 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { busyOfMany, freeSlotsOn, spanTexts } from '../free/free-slots.ts';
 import { askOwnPcs } from '../peers/with-own-pcs.ts';
 import { readWindow as mirroredDays } from '../sources/source-reader.ts';
-import { type CalendarTarget, calendarWho } from '../who/calendar-who.ts';
-import { readWhoList } from '../who/read-who-list.ts';
-import { entriesElsewhere, entryView, isConnected, untrustedNote } from './entry-view.ts';
+import { type CalendarTarget, calendarWho, readWhoList } from '../who/calendar-who.ts';
+import { entriesElsewhere, entryView, isConnected, staleText, untrustedNote } from './entry-view.ts';
 import { soleReader } from './sole-reader.ts';
-import { staleText } from './stale-text.ts';
 
 interface Window {
   from: number;

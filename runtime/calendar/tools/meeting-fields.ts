@@ -1,10 +1,22 @@
+import type { MeetingKind } from '../../../common/connectors/calendar-kinds.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
+import { humanId } from '../../../common/ids.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
+import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import { quoted } from '../../../common/text/wording.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
+import type { Services } from '../../services.ts';
 import { timeDescription } from '../../tasks/tools/task-arguments.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import type { ProviderEntry } from '../calendar-provider.ts';
+import { isMeetingLink } from '../ics/meeting-links.ts';
+import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 
-export const defaultMinutes = 30;
+const defaultMinutes = 30;
 
 const people = is.list(is.text(entryLimits.address), entryLimits.attendees).maybe();
 
@@ -46,4 +58,87 @@ export const meetingFields = {
     .about("Create: a sourceId from calendar.connect list; default the person's first calendar that can write."),
 };
 
+const kindWords: Record<WantedKind, string> = { any: 'an online meeting', meet: 'a Meet link', teams: 'a Teams link' };
+const kinds = Object.keys(kindWords);
+
 export type MeetingArgs = ReadOf<typeof meetingFields>;
+
+/** The time that an entry has now. */
+type StoredTime = Pick<ProviderEntry, 'startAt' | 'endAt' | 'allDay'>;
+
+interface Here {
+  now: number;
+  zone: string;
+}
+
+/** The time that a meeting is to take. `stored` is that of the entry that changes: it gives what the arguments leave open. */
+export function readMeetingTime(args: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
+  return (args.allDay ?? stored?.allDay) ? wholeDays(args, here, stored) : clockTimes(args, here, stored);
+}
+
+function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
+  const { zone } = here;
+  const first = start ? dateOf('start', start, here) : stored && localDate(stored.startAt, zone);
+  if (!first) throwBadRequest('Give start: the date of the all-day entry.');
+  const days = stored?.allDay ? Math.max(1, Math.round((stored.endAt - stored.startAt) / dayMs)) : 1;
+  const after = end ? addDays(dateOf('end', end, here), 1) : addDays(first, days);
+  if (after <= first) throwBadRequest('end must not be before start.');
+  return { startAt: localInstant(first, 0, zone), endAt: localInstant(after, 0, zone), allDay: true };
+}
+
+function clockTimes({ start, end, minutes }: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
+  const startAt = start ? clockTimeOf('start', start, here) : stored?.startAt;
+  if (startAt === undefined) throwBadRequest('Give start.');
+  const keptMs = stored && !stored.allDay ? stored.endAt - stored.startAt : defaultMinutes * minuteMs;
+  const lengthMs = minutes === undefined ? keptMs : minutes * minuteMs;
+  const endAt = end ? clockTimeOf('end', end, here) : startAt + lengthMs;
+  if (endAt <= startAt) throwBadRequest('end must be after start.');
+  return { startAt, endAt };
+}
+
+function dateOf(field: string, text: string, here: Here): string {
+  return namedDay(text, here.now, here.zone) ?? localDate(timeOf(field, text, here), here.zone);
+}
+
+/** Midnight is nobody's meeting: it is what a day without a clock time reads as. */
+function clockTimeOf(field: string, text: string, here: Here): number {
+  if (!namedDay(text, here.now, here.zone)) return timeOf(field, text, here);
+  throwBadRequest(`${field} names a day without a clock time: give one ("tomorrow 9:00"), or allDay true.`);
+}
+
+function timeOf(field: string, text: string, { now, zone }: Here): number {
+  return parseWhen(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 60)}.`);
+}
+
+type WantedKind = MeetingKind | 'any';
+
+export function readOnline(given = ''): OnlineMeeting | undefined {
+  const online = given.trim();
+  if (!online) return undefined;
+  if (kinds.includes(online) || isMeetingLink(online)) return online as OnlineMeeting;
+  return throwBadRequest(
+    'online is "any", "meet", "teams" or the https join URL of a meeting (Zoom, Webex, Teams, Meet, Whereby, Jitsi).',
+  );
+}
+
+/** The kind of link that the calendar itself is to make. */
+export function wantedKind(online: OnlineMeeting | undefined): WantedKind | undefined {
+  return kinds.includes(online ?? '') ? (online as WantedKind) : undefined;
+}
+
+/** The first of the person's calendars that makes such a link and takes meetings now. */
+export function calendarMaking({ calendarSources }: Services, kind: WantedKind, sourceId?: string): CalendarSourceView {
+  const source = calendarSources
+    .list(humanId)
+    .find((one) => (!sourceId || one.id === sourceId) && makes(one, kind) && !calendarSources.whyNot(one.id));
+  if (source) return source;
+  const who = sourceId ? 'This calendar cannot' : 'None of the connected calendars that can write can';
+  const other = sourceId ? '' : ', or calendar.connect adds a Google or Microsoft calendar';
+  return throwBadRequest(
+    `${who} make ${kindWords[kind]}. Put a link instead: online "<URL>" (a Zoom, Webex or Jitsi link from the person's connected app or personal meeting link)${other}.`,
+  );
+}
+
+function makes({ meetingKinds = [] }: CalendarSourceView, kind: WantedKind): boolean {
+  return kind === 'any' ? meetingKinds.length > 0 : meetingKinds.includes(kind);
+}

@@ -14,18 +14,22 @@ import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Written } from '../calendar-provider.ts';
 import { whenText } from '../free/when-text.ts';
-import { readInvited } from '../meetings/check-meeting.ts';
 import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
+import { readInvited } from '../meetings/meeting.ts';
 import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
 import { withOwnPcs } from '../peers/with-own-pcs.ts';
 import { overlaps } from '../store/busy.ts';
 import { calendarHere } from '../who/calendar-here.ts';
-import { entrySpan, entryView } from './entry-view.ts';
-import { type MeetingArgs, meetingFields } from './meeting-fields.ts';
-import { readMeetingTime } from './meeting-time.ts';
-import { calendarMaking, readOnline, wantedKind } from './online-meeting.ts';
+import { entrySpan, entryView, staleText } from './entry-view.ts';
+import {
+  calendarMaking,
+  type MeetingArgs,
+  meetingFields,
+  readMeetingTime,
+  readOnline,
+  wantedKind,
+} from './meeting-fields.ts';
 import { soleReader } from './sole-reader.ts';
-import { staleText } from './stale-text.ts';
 
 const noLinkNote =
   "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";

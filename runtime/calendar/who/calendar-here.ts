@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import { type CalendarEntry, entryKinds } from '../../../common/records/calendar-entry.ts';
 import type { SharedEntry } from '../../../common/records/calendar-list.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -48,7 +48,7 @@ export function sharedEntries(
       title: firstChars(title(entry), maxTitle) || 'Busy',
       startAt: entry.startAt,
       endAt: entry.endAt,
-      kind: entry.kind === 'todo' ? 'to-do' : 'event',
+      kind: entryKinds[entry.kind].shared,
       allDay: entry.allDay,
     }),
   );
@@ -66,6 +66,6 @@ export function bookedFrom(deviceId: string): string {
 }
 
 function sharedTitle(services: Services, entry: CalendarEntry, task: Task | undefined): string {
-  if (entry.kind === 'event') return entry.title ?? '';
+  if (entry.kind !== 'todo') return entry.title ?? '';
   return task && !isPrivateWork(services, task) ? task.title : '';
 }

@@ -1,4 +1,6 @@
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
+import type { AgentVoice } from '../../../common/records/agent.ts';
 import type { CallVoice } from '../../../common/records/call.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
@@ -30,9 +32,10 @@ export function voicePlan(
   besides = '',
 ): VoicePlan {
   const agentId = key || call.speaker() || voiceAgentOf(services, chatId);
-  const own = services.agents.get(agentId)?.voice;
-  const voice = own?.name ?? (key ? otherVoice(agentId, besides) : undefined);
-  const speed = speedFor(candidate.offer.id, own?.speed);
+  const { name, speed: ownSpeed, ...rest }: AgentVoice = services.agents.get(agentId)?.voice ?? {};
+  rest satisfies NothingElse;
+  const voice = name ?? (key ? otherVoice(agentId, besides) : undefined);
+  const speed = speedFor(candidate.offer.id, ownSpeed);
   const plan = { chatId, callId, key, agentId, leg, candidate };
   if (!isPersonSource(leg.source))
     return { ...plan, config: { voice, speed, instructions: outsideInstructions(services, agentId) } };

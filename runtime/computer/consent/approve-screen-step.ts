@@ -1,22 +1,45 @@
+import type { FilledField } from '../../../common/browser/element-facts.ts';
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
+import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import { passwordWords } from '../../../common/secrets/secret-field-labels.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import type { StepFacts } from '../../consent/step-facts.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
+import { approveLink } from '../../consent/approve-link.ts';
+import { approvePassword } from '../../consent/approve-password.ts';
+import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
+import { joined, pricedRows } from '../../consent/screen-words.ts';
+import type { OutOfSight, StepFacts } from '../../consent/step-facts.ts';
+import { entersText } from '../../consent/step-kinds.ts';
 import { paymentSight } from '../../consent/way-to-pay.ts';
 import { Yes } from '../../security/gate/yes.ts';
-import { isOffice, runsCommands } from '../../security/programs.ts';
+import {
+  isBrowser,
+  isFileShortcut,
+  isMail,
+  isOffice,
+  keepsToItself,
+  runsCommands,
+  showsOthers,
+} from '../../security/programs.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
-import { listWindows } from '../tools/known-windows.ts';
-import { approveWritten } from './approve-written.ts';
-import { siteOfFormula } from './fetching-formula.ts';
-import { readOutOfSight } from './out-of-sight.ts';
-import { readScreenStep, windowAt } from './read-screen-step.ts';
-import { wholeWindow } from './window-facts.ts';
+import { listWindows, topmostAt, windowName } from '../tools/known-windows.ts';
+import { isInDropDown, readNode, siteIn, wholeWindow, windowFacts } from './window-facts.ts';
 
-export interface ScreenCommit {
+/** As a table takes one. Other signs than "=" begin plain texts, too. */
+const formula = /(?:^|[\t\r\n])\s*(=|[+@-](?=\S))([^\t\r\n]*)/g;
+/** They ask other PCs, whatever the table's language calls them, with what stands in its cells. */
+const fetching = /(?:[\p{L}.]*(?:WEB|ВЕБ)[\p{L}.]+|[\p{L}.]+WEB|NETTJENESTE|VERKKOPALVELU|DDE|RTD|IMAGE|BILD)\s*\(/iu;
+const address = /\b[a-z]+:\/\/[^\s"'#)\]]+/i;
+
+/** Rows of a list behind another tab, such as what is attached to a letter. */
+const rows = new Set(['listitem', 'dataitem', 'treeitem']);
+const fileName = /(?:^|[/\\])[^/\\\n]+\.[\p{L}\d]{1,8}$/u;
+const mostBeside = 4;
+
+interface ScreenCommit {
   /** Named as the steps of a browser are. */
   action: string;
   key?: string;
@@ -137,4 +160,131 @@ function driverKeys(keys: string): string {
   };
   const parts = keys.trim().split(/\s*\+\s*/);
   return parts.map((part) => names[part.toLowerCase()] ?? part).join('+');
+}
+
+/** Before the agent's own words go into a field, by whatever keys. Throws the refusal. */
+async function approveWritten(
+  context: ToolContext,
+  { element, ...step }: Pick<ScreenCommit, 'action' | 'key' | 'value' | 'element'>,
+): Promise<void> {
+  if (!entersText(step)) return;
+  // What is wrong with the field, the step itself says.
+  const { field, window } = await fieldOf(context, element).catch((): Written => ({}));
+  const { process = 'a program' } = (await listWindows(context)).find(({ hwnd }) => hwnd === window) ?? {};
+  if (field && takesPassword(field)) await approvePassword(context, process);
+  else if (isBrowser(process)) await approveLink(context, step.value ?? '');
+}
+
+/** Programs no longer call it one while they show what stands there. */
+function takesPassword({ secret, role, name = '', aid = '' }: UiNode): boolean {
+  return secret === true || (role === 'edit' && passwordWords.test(`${name} ${aid}`));
+}
+
+interface Written {
+  field?: UiNode;
+  window?: number;
+}
+
+async function fieldOf({ services, signal }: ToolContext, element: ScreenCommit['element']): Promise<Written> {
+  const { helper } = services.computer;
+  if (!element) {
+    const { nodes, hwnd: window } = await helper.call('focused', {}, { signal });
+    return { field: nodes[0], window };
+  }
+  const { nodes } = await helper.call('tree', { hwnd: element.window, ...wholeWindow }, { signal });
+  return { field: nodes.find(({ rid }) => rid === element.rid), window: element.window };
+}
+
+/** The site that a formula in this text asks, "" where only its cells say which; nothing when none asks any. */
+function siteOfFormula(text: string): string | undefined {
+  for (const [, sign, body = ''] of text.matchAll(formula)) {
+    const [url = ''] = address.exec(body) ?? [];
+    // A link is only shown.
+    const isReference = sign === '=' && url && !/^\s*HYPERLINK\s*\(/i.test(body);
+    if (isReference || fetching.test(body)) return urlHost(url);
+  }
+  return undefined;
+}
+
+/** What goes out with a step although nobody sees it: it is scrolled away, or stands behind another tab. */
+async function readOutOfSight({ services, signal }: ToolContext, hwnd: number | undefined): Promise<OutOfSight> {
+  const { helper } = services.computer;
+  const tree = await helper.call('tree', { hwnd, ...wholeWindow, unseen: true }, { signal }).catch(() => undefined);
+  if (!tree) return { unseen: [], isCut: true };
+  const unseenCart = pricesOutOfSight(tree.nodes);
+  return {
+    unseen: fieldsOutOfSight(tree.nodes),
+    ...(unseenCart.length > 0 && { unseenCart }),
+    ...(tree.truncated && { isCut: true }),
+  };
+}
+
+function pricesOutOfSight(nodes: readonly UiNode[]): string[] {
+  const texts = nodes.filter(({ role, offscreen, name }) => offscreen && name && role !== 'edit');
+  return pricedRows(texts.map((node) => readNode(node, nodes)));
+}
+
+function fieldsOutOfSight(nodes: readonly UiNode[]): FilledField[] {
+  return nodes.flatMap((node) => {
+    if (!node.offscreen) return [];
+    const { name: label, value } = readNode(node, nodes);
+    if (node.role === 'edit') return value && !isInDropDown(nodes, node) ? [{ label, value }] : [];
+    const [file] = [node.value, label].map(String).filter((text) => rows.has(node.role) && fileName.test(text));
+    return file ? [{ label: 'Files', value: file, file: true as const }] : [];
+  });
+}
+
+/** What the step would touch, and what its window shows. */
+async function readScreenStep(
+  context: ToolContext,
+  { action, key, value, at, element, confirms }: ScreenCommit,
+  windows: readonly WindowRecord[],
+): Promise<Omit<StepFacts, 'action'>> {
+  const { helper } = context.services.computer;
+  const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
+  const app = window?.process ?? '';
+  const where = { where: windowName(window), window: window?.hwnd };
+  const keeps = keepsToItself(app);
+  if (key && isFileShortcut(key) && !isBrowser(app)) return where;
+
+  const read = async (hwnd?: number) =>
+    (await helper.call('tree', { hwnd, ...wholeWindow }, { signal: context.signal }).catch(() => undefined))?.nodes;
+  const nodes = await read(element?.window ?? window?.hwnd);
+  if (!nodes && element) return { ...where, role: 'button', name: element.name, claimsRole: true };
+  if (!nodes) return keeps ? where : { ...where, unread: true };
+  const others = window && !keeps ? besides(window, windows) : [];
+  const beside = (await Promise.all(others.map(({ hwnd }) => read(hwnd)))).flatMap((one) => (one ? [one] : []));
+  const typed = action === 'select' ? undefined : value;
+  const about = {
+    element,
+    at,
+    typed,
+    careful: isCareful(context),
+    keeps,
+    showsOthers: showsOthers(app),
+    isMail: isMail(app),
+  };
+  const alone = windowFacts(nodes, about);
+  const together = windowFacts(nodes, { ...about, beside });
+  // Else whatever changes in another window would take back the person's yes.
+  const [pays, paysAlone] = [together, alone].map((one) => paymentSight(one) === 'shown');
+  const facts = pays && !paysAlone ? together : alone;
+  if (facts.unread && keeps) return where;
+  const seller = joined([app || window?.title, isBrowser(app) ? (siteIn(nodes) ?? window?.title) : '']);
+  return { ...facts, ...where, seller, ...(confirms && { role: 'button', name: 'confirm', unread: undefined }) };
+}
+
+/** The topmost there; without a point, the one in front. */
+function windowAt(windows: readonly WindowRecord[], at?: Point): WindowRecord | undefined {
+  return at ? topmostAt(windows, at) : windows.find(({ foreground }) => foreground);
+}
+
+/** The other windows of a program that may say what a button here pays for. Of a browser, the one that opened it. */
+function besides({ hwnd, pid, process, rect }: WindowRecord, windows: readonly WindowRecord[]): WindowRecord[] {
+  const [x, y, width, height] = rect ?? [0, 0, 0, 0];
+  const middle = { x: x + width / 2, y: y + height / 2 };
+  const isBelow = (one: WindowRecord) =>
+    one.rect && one.rect[2] * one.rect[3] > width * height && topmostAt([one], middle) !== undefined;
+  const others = windows.filter((one) => one.hwnd !== hwnd && one.pid === pid && !one.minimized);
+  return others.filter((one) => (isBrowser(process) ? isBelow(one) : !showsOthers(process))).slice(0, mostBeside);
 }

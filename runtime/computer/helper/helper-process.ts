@@ -3,25 +3,25 @@ import {
   type HandsArgs,
   type HandsGuard,
   type HandsOp,
+  type HandsRefusal,
   type HandsResults,
   handsProtocol,
   isInputOp,
 } from '../../../common/desktop/hands.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
+import { asNumber, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { LineSplitter } from '../../../common/text/line-splitter.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Log, LogFields } from '../../../machine/log/log.ts';
 import { LazyService } from '../../../machine/processes/lazy-service.ts';
 import type { LeaseOptions } from '../../../machine/processes/process-lease.ts';
 import type { ProcessSupervisor } from '../../../machine/processes/process-supervisor.ts';
 import type { HelperCallOptions, HelperClient } from './helper-client.ts';
-import { deadlineOf } from './helper-deadlines.ts';
 import { goneError, protectedDesktopError, refusalError } from './helper-errors.ts';
-import { type HelperLine, parseHelperLine } from './helper-line.ts';
 import { resultReaders } from './helper-results.ts';
 
 const maxLineChars = 32 * mebibyte;
@@ -29,6 +29,15 @@ const maxComplaintChars = 2000;
 const maxFailedStarts = 3;
 /** The refusal after so many promises a way on in a minute. */
 const failedStartsMs = minuteMs;
+
+const usualMs = 15 * secondMs;
+const longer: Partial<Record<HandsOp, number>> = {
+  screenshot: 30 * secondMs,
+  ocr: 60 * secondMs,
+  tree: 30 * secondMs,
+  find: 30 * secondMs,
+  act: 30 * secondMs,
+};
 
 export interface HelperProgram extends Pick<LeaseOptions, 'command' | 'args' | 'env'> {
   startTimeoutMs: number;
@@ -228,4 +237,37 @@ export class HelperProcess implements HelperClient {
 function write({ child }: HelperChild, request: object): void {
   if (!child.stdin?.writable) throw new OstrelError('unavailable', 'The computer-use helper is not reachable.');
   child.stdin.write(`${JSON.stringify(request)}\n`);
+}
+
+/** A busy PC plays an input more slowly than planned. */
+function deadlineOf(op: HandsOp, inputMs: number): number {
+  return (longer[op] ?? usualMs) + 2 * inputMs;
+}
+
+type HelperLine =
+  | { kind: 'ready'; protocol: number; pid: number; dpiAware: boolean }
+  | { kind: 'answer'; id: number; result: unknown }
+  | ({ kind: 'refusal'; id: number } & HandsRefusal)
+  | { kind: 'noise'; text: string };
+
+function parseHelperLine(text: string): HelperLine {
+  const value = tryParseJson(text);
+  if (!isPlainObject(value)) return { kind: 'noise', text };
+  const { id, ready, protocol, pid, dpiAware } = value;
+  if (ready === true) {
+    return { kind: 'ready', protocol: asNumber(protocol) ?? 0, pid: asNumber(pid) ?? 0, dpiAware: dpiAware === true };
+  }
+  if (!Number.isInteger(id)) return { kind: 'noise', text };
+  if (value.ok === true) return { kind: 'answer', id: Number(id), result: value.result };
+  return { kind: 'refusal', id: Number(id), ...readRefusal(isPlainObject(value.error) ? value.error : {}) };
+}
+
+function readRefusal({ code, message, wheel }: JsonObject): HandsRefusal {
+  const { turned, planned } = isPlainObject(wheel) ? wheel : {};
+  const isCounted = Number.isInteger(turned) && Number.isInteger(planned);
+  return {
+    code: typeof code === 'string' ? code : 'internal',
+    message: typeof message === 'string' && message ? message : 'The computer-use helper failed.',
+    ...(isCounted && { wheel: { turned: Number(turned), planned: Number(planned) } }),
+  };
 }

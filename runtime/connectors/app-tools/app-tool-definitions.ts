@@ -1,6 +1,6 @@
 import { letterId } from '../../../common/connectors/letter-id.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
@@ -18,25 +18,27 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, Shows, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { usualPathArgs } from '../../tools/usual-path-args.ts';
-import { letterOf } from '../../visibility/colleague-ids.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { isMailSender, letterOf } from '../../visibility/colleague-ids.ts';
+import { colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
+import { parseAddresses } from '../mail/mime/mail-address.ts';
 import { mayBeCircle } from '../mail/rules/exchanges.ts';
 import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
-import { addresseesIn, lettersWith } from './addressees.ts';
+import type { AppToolHost } from './app-tool.ts';
 import { AppTool } from './app-tool.ts';
-import type { AppToolHost } from './app-tool-host.ts';
+import { priceRefusal } from './call-failure.ts';
 import { appInputSchema } from './input-schema.ts';
 import { shownLetter } from './mail-files.ts';
-import { newFileOf, newFileRefusal, savesFile } from './new-file.ts';
-import { isOwnLetter } from './own-letters.ts';
-import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
 import { runProtectedCall } from './run-protected-call.ts';
+import { newFileOf, newFileRefusal, savesFile } from './save-app-files.ts';
 import { appToolNames } from './tool-names.ts';
 
 const maxDescriptionChars = 400;
 const circleText =
   'Three replies went there within a short time, each answered at once: it may be a machine that answers every letter.';
+
+const mailArgs = ['to', 'cc', 'bcc'];
+const address = /^(?:[^<>@]*<)?[^\s<>@]+@[^\s<>@]+>?$/;
 
 /** The agents' tools of a connected app. One whose name or schema cannot be used is left out. */
 export function appToolDefinitions(
@@ -255,4 +257,55 @@ function descriptionOf({ app, tool }: AppTool): string {
   const isRepeated = description.toLowerCase().startsWith(title.toLowerCase());
   const text = title && description && !isRepeated ? `${title}. ${description}` : description || title;
   return cutText(`${app}: ${text || plainSnippet(tool.name, 120)}`, maxDescriptionChars);
+}
+
+// Whom a call of an app writes to, and whether a mailbox has written to them before.
+
+/** Of an app whose arguments nobody knows, each that is an address or a list of some. The agent may call them anything. */
+function addresseesIn({ connector }: AppTool, args: JsonObject): Addressee[] {
+  const isMail = connector.transport === 'mail';
+  const texts = isMail ? mailArgs.flatMap((name) => textsIn(args[name])) : textsIn(args).filter(isAddresses);
+  return texts.flatMap((text) => parseAddresses(text).map((one) => ({ address: one.address })));
+}
+
+/** The folder of sent mail has whatever went out from there, by whomever. */
+async function lettersWith({ connector, host }: AppTool, who: string, signal: AbortSignal) {
+  const people = async (side: 'from' | 'to', args: JsonObject) => {
+    const found = await host
+      .call(connector, 'search', { ...args, [side]: who, limit: 50 }, signal)
+      .catch(() => undefined);
+    const messages = asObjects(asObject(found?.structuredContent).messages);
+    return messages.flatMap((message) => parseAddresses(asText(message[side])));
+  };
+  const [from, to] = await Promise.all([people('from', {}), people('to', { folder: 'sent' })]);
+  return { from, to };
+}
+
+function isAddresses(text: string): boolean {
+  return text.split(/[,;]/).every((part) => address.test(part.trim()));
+}
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  return Array.isArray(value) || isPlainObject(value) ? Object.values(value).flatMap(textsIn) : [];
+}
+
+/**
+ * Whether the letter is one that the turn is about; any may be where nobody knows which these are. Where the turn has moved
+ * it, `mover` has told its new id.
+ */
+function isOwnLetter({ services, runId }: ToolContext, letter: string, mover: string): boolean {
+  const senders = colleaguesBehind(services, runId).filter(isMailSender);
+  const own = new Set(senders.map(letterOf));
+  if (own.has(undefined)) return true;
+  const mailbox = mover.replace(/^app\.|\.[^.]*$/g, '');
+  const moves = new Set<string>();
+  for (const { kind, name, data } of services.runs.items(runId, { kinds: ['tool_call', 'tool_result'] })) {
+    const callId = asText(data.callId);
+    if (name !== mover) continue;
+    if (kind === 'tool_call' && own.has(letterId(mailbox, asText(asObject(data.args).id)))) moves.add(callId);
+    const [, id] = (kind === 'tool_result' && moves.has(callId) && / New id: (.+)$/.exec(asText(data.output))) || [];
+    if (id) own.add(letterId(mailbox, id));
+  }
+  return own.has(letter);
 }

@@ -1,8 +1,9 @@
+import type { JsonObject } from '../../../common/json.ts';
+import type { ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { priceText } from '../../storage/connectors/tool-prices.ts';
-import type { McpTool } from '../mcp/app-connection.ts';
-import type { AppToolHost } from './app-tool-host.ts';
+import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
 
 /** One tool of a connected app, as it was offered. */
 export class AppTool {
@@ -53,5 +54,32 @@ export class AppTool {
     if (!this.host.projectionEnabled()) return false;
     const now = this.host.state(this.connector.id)?.connector;
     return [this.connector, now].some((connector) => connector?.resultProjection !== undefined);
+  }
+}
+
+interface AppState {
+  connector: Connector;
+  status: ConnectorStatus;
+  error?: string;
+}
+
+/** What the tools of connected apps need of the service behind them. */
+export interface AppToolHost {
+  /** Nothing once the connector is gone. */
+  state(id: string): AppState | undefined;
+  /** Whether answers may be kept and shown as projected rows alone. */
+  projectionEnabled(): boolean;
+  /** Gives the reference under which the rows are kept. */
+  storeProjection(rows: JsonObject[]): string;
+  /** `offered` is the connector as it was when the tool was offered. */
+  call(offered: Connector, tool: string, args: JsonObject, signal: AbortSignal): Promise<McpToolResult>;
+}
+
+/** The entry was edited since the tool was offered: its price and permissions may be others now. */
+export class ConnectorChanged extends Error {
+  override readonly name = 'ConnectorChanged';
+
+  constructor() {
+    super('Connector configuration changed; call the tool again to review its current price and permissions.');
   }
 }

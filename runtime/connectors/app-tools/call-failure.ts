@@ -1,8 +1,12 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
+import { paidFallbackAllowed } from '../../../common/models/accounts/paid-use.ts';
+import { paidStepRefusalText } from '../../../common/models/accounts/paid-use-texts.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
+import type { Services } from '../../services.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import { McpAuthRequired, McpProtocolError, McpTransportError, OAuthUnsupported } from '../mcp/mcp-errors.ts';
+import type { AppTool } from './app-tool.ts';
 
 interface FailedCall {
   /** The app's name. */
@@ -44,4 +48,16 @@ function reasonOf(error: unknown, wasStopped: boolean): string {
   const name = error instanceof Error ? error.name : '';
   if (wasStopped || name === 'AbortError' || name === 'TimeoutError') return 'The call was stopped.';
   return error instanceof McpTransportError ? plainSnippet(errorText(error), 160) : 'The call failed.';
+}
+
+/** Nothing when the tool may cost what it costs. */
+export function priceRefusal(
+  { app, title, price, priceText }: AppTool,
+  { settings }: Pick<Services, 'settings'>,
+): string | undefined {
+  if (price === 'unreadable') {
+    return `${app}'s ${title} has a price in <data>/connectors/mcp.json that cannot be read, so it does not run; connectors/status.json says what to fix.`;
+  }
+  if (price === undefined || paidFallbackAllowed(settings)) return undefined;
+  return paidStepRefusalText(`${app}'s ${title} costs ${priceText}`);
 }

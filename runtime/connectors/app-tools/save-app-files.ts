@@ -1,4 +1,8 @@
-import { errorText } from '../../../common/errors.ts';
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { errorText, systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import { baseType, extensionOfType } from '../../../common/media/mime-type.ts';
 import { percentDecoded } from '../../../common/percent-decoded.ts';
 import { mebibyte } from '../../../common/sizes.ts';
@@ -6,18 +10,22 @@ import { cutText, lastChars } from '../../../common/text/cut-text.ts';
 import { slugOf } from '../../../common/text/slug.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { isThere } from '../../../machine/files/is-there.ts';
+import { writeFileSync } from '../../../machine/files/open-file.ts';
+import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { documentText, isDocument } from '../../media/documents/document-text.ts';
 import { mediaBlock, storeMediaFile } from '../../media/library/tool-media.ts';
 import { publicDownloader } from '../../prompts/skills/install/public-download.ts';
 import { noteLinksOfLetter } from '../../security/gate/known-links.ts';
 import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
+import { realPathOfTail, workspacePath } from '../../tools/files/workspace-paths.ts';
 import { passGate } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
-import { writeNewFile } from './new-file.ts';
+import type { AppTool } from './app-tool.ts';
 
 const maxFiles = 10;
 const maxLinkedBytes = 100 * mebibyte;
@@ -158,4 +166,41 @@ function savedName(file: { address: string; app: string; kind: string; mime: str
   if (/\.[a-z\d]{1,5}$/i.test(own)) return own;
   const extension = extensionOfType(file.mime);
   return `${own || `${slugOf(file.app) || 'app'}-${file.kind}`}${extension ? `.${extension}` : ''}`;
+}
+
+// An attachment that is filed among somebody's files: always as a new one, so that filing never costs what was there.
+
+export function savesFile({ connector, tool }: AppTool): boolean {
+  return connector.transport === 'mail' && tool.name === 'save_attachment';
+}
+
+/** Where the call files what the app gives. */
+export function newFileOf(tool: AppTool, { path }: JsonObject, context: ToolContext): string | undefined {
+  return savesFile(tool) && path ? workspacePath(context, asText(path)) : undefined;
+}
+
+export function newFileRefusal(context: ToolContext, { path }: JsonObject): string | undefined {
+  if (!path) return undefined;
+  const { data, workspace } = context.services.paths;
+  const target = workspacePath(context, asText(path));
+  const real = resolveRealPath(target);
+  // The app obeys what lies there, and nobody has read what an attachment says.
+  if (realPathWithin(resolveRealPath(data), real) && !realPathWithin(resolveRealPath(workspace), real))
+    return `${target} lies in the app's own data folder, where no attachment goes.`;
+  return attempt(() => isThere(target)) ? takenText(target) : undefined;
+}
+
+function writeNewFile(path: string, bytes: Buffer): void {
+  const real = realPathOfTail(path);
+  mkdirSync(dirname(real), { recursive: true });
+  try {
+    writeFileSync(real, bytes, { flag: 'wx' });
+  } catch (error) {
+    if (systemErrorCode(error) !== 'EEXIST') throw error;
+    throwBadRequest(takenText(path));
+  }
+}
+
+function takenText(path: string): string {
+  return `${path} is there already: I choose a name that is free.`;
 }

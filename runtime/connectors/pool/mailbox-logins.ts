@@ -8,8 +8,8 @@ import type { MailConnector } from '../../storage/connectors/connector.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import { LoginsSpent } from '../mail/imap/login-guard.ts';
 import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
+import type { MailServers } from './build-target.ts';
 import type { ConnectionSlots } from './connection-slots.ts';
-import type { MailServers } from './target-sources.ts';
 
 interface MailboxLoginsOptions {
   slots: Pick<ConnectionSlots, 'use' | 'close' | 'retire'>;

@@ -3,7 +3,7 @@ import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
-import { ConnectorChanged } from '../app-tools/app-tool-host.ts';
+import { ConnectorChanged } from '../app-tools/app-tool.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';

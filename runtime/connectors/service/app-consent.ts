@@ -9,7 +9,7 @@ import type { Services } from '../../services.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
-import type { AppGrant } from '../sign-in/grants/records.ts';
+import type { AppGrant } from '../sign-in/grants/registrations.ts';
 import { grantKey } from '../sign-in/grants/registrations.ts';
 import type { KeptState } from './kept-state.ts';
 

@@ -1,7 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import { backoffDelay } from '../../../common/backoff.ts';
+import { asObject } from '../../../common/json.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
-import type { MailConnector } from '../../storage/connectors/connector.ts';
+import type { MailConnector, MailServer } from '../../storage/connectors/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../../storage/connectors/connector-files.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ValueMemory } from '../../storage/text-files/open-file.ts';
@@ -9,12 +13,11 @@ import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import type { NewMailWake } from '../mail/watch/new-mail-wake.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';
-import { buildTarget } from '../pool/build-target.ts';
+import { buildTarget, type MailServers, type TargetSources } from '../pool/build-target.ts';
 import type { ConnectTarget } from '../pool/connect-connector.ts';
 import { ConnectionSlots } from '../pool/connection-slots.ts';
 import { LoginGuards } from '../pool/login-guards.ts';
 import { MailboxLogins } from '../pool/mailbox-logins.ts';
-import type { TargetSources } from '../pool/target-sources.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 import { AppCalls } from './app-calls.ts';
@@ -23,8 +26,9 @@ import { AppItems } from './app-items.ts';
 import { Connecting, errorName } from './connecting.ts';
 import { connectFailureText, mailLoginText } from './connection-texts.ts';
 import { KeptState } from './kept-state.ts';
-import { mailboxGeneration } from './mailbox-identity.ts';
-import { Relisting } from './relisting.ts';
+
+const uuid4 = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/;
+const pace = { first: 2 * secondMs, greatest: 30 * minuteMs };
 
 export interface AppPartsOptions {
   services: Services;
@@ -207,4 +211,69 @@ function lastGood({ kv, clock }: Pick<Services, 'kv' | 'clock'>, label: string):
       if (!isDeepStrictEqual(kv.get(...place), value)) kv.set(...place, value, clock.now());
     },
   };
+}
+
+/**
+ * Gives the mailbox's generation: the same one as long as its address, user and servers stay, so that a notice of new
+ * mail is never taken for another mailbox's. `found` are the servers in use, known once it connects.
+ */
+function mailboxGeneration(kv: AppsKv, { id, mail }: MailConnector, found?: MailServers): string {
+  const facts = [mail.address, mail.user ?? null, serverFacts(mail.imap), serverFacts(mail.smtp)];
+  const config = JSON.stringify(facts);
+  const effective =
+    found && JSON.stringify([...facts, found.user ?? null, serverFacts(found.imap), serverFacts(found.smtp)]);
+  if (/secret:\/\//i.test(effective ?? config)) throw new Error('Mailbox identity unresolved.');
+
+  const key = `mailidentity:${id}`;
+  const stored = asObject(kv.get(key));
+  const isSame =
+    stored.config === config &&
+    (effective === undefined || stored.effective === undefined || stored.effective === effective);
+  const generation =
+    isSame && typeof stored.generation === 'string' && uuid4.test(stored.generation) ? stored.generation : randomUUID();
+  const next = { generation, config, effective: effective ?? (isSame ? stored.effective : undefined) };
+  if (JSON.stringify(next) !== JSON.stringify(stored)) kv.set(key, next);
+  return generation;
+}
+
+function serverFacts(server: MailServer | undefined) {
+  return server ? [server.host.toLowerCase(), server.port, server.tls] : null;
+}
+
+/**
+ * Lists an app's tools again some time after it announced a change, once for announcements that come together. An app
+ * that announces changes where there are none, perhaps because it was asked for the list, is asked later each time.
+ */
+class Relisting {
+  readonly #timers = new Map<string, unknown>();
+  readonly #fruitless = new Map<string, number>();
+
+  constructor(
+    private readonly timers: Timers,
+    /** Says whether the list was another one. */
+    private readonly list: (id: string) => Promise<boolean>,
+  ) {}
+
+  schedule(id: string): void {
+    if (this.#timers.has(id)) return;
+    const fruitless = this.#fruitless.get(id) ?? 0;
+    const timer = this.timers.set(() => void this.#list(id, fruitless), backoffDelay(fruitless + 1, pace));
+    this.#timers.set(id, timer);
+  }
+
+  cancel(id: string): void {
+    this.timers.clear(this.#timers.get(id));
+    this.#timers.delete(id);
+    this.#fruitless.delete(id);
+  }
+
+  stop(): void {
+    for (const id of this.#timers.keys()) this.cancel(id);
+  }
+
+  async #list(id: string, fruitless: number): Promise<void> {
+    this.#timers.delete(id);
+    this.#fruitless.set(id, fruitless + 1);
+    if (await this.list(id)) this.#fruitless.delete(id);
+  }
 }

@@ -4,7 +4,7 @@ import { cleanLine, cutText } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { McpProtocolError, McpTransportError } from '../mcp/mcp-errors.ts';
-import { hasOwnAuthorization } from '../pool/http-target.ts';
+import { hasOwnAuthorization } from '../pool/build-target.ts';
 
 /** A failure's own words, for the person. */
 export function cleanMessage(error: unknown): string {

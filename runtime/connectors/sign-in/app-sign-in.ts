@@ -1,20 +1,30 @@
+import { randomInt } from 'node:crypto';
 import { OstrelError } from '../../../common/errors.ts';
 import {
   type ConsentAnswer,
   type LoopbackListener,
   startLoopbackListener,
 } from '../../net/incoming/loopback-listener.ts';
+import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import type { McpAuthRequired } from '../mcp/mcp-errors.ts';
-import { callbackPorts, keepPort, usualPort } from './callback-ports.ts';
+import type { AppsKv } from './apps-kv.ts';
 import { clientAt, knownClient } from './client-identity.ts';
 import type { AuthServer } from './discovery/auth-server.ts';
-import { discover } from './discovery/discover.ts';
-import { exchangeCode } from './exchange-code.ts';
+import { discover, type SignInTarget } from './discovery/discover.ts';
 import { AppGrants } from './grants/app-grants.ts';
-import type { GrantFacts } from './grants/records.ts';
-import { dropRegistration, dropUnusedSecret, storedGrants } from './grants/registrations.ts';
-import { offlineAccess, scopesToAsk } from './scopes.ts';
+import type { GrantFacts } from './grants/registrations.ts';
+import { dropRegistration, dropUnusedSecret, isClientRefusal, storedGrants } from './grants/registrations.ts';
+import { type TokenAnswer, tokenRequest, wordsOf } from './grants/token-request.ts';
 import type { SignInContext } from './sign-in-context.ts';
+
+/** The maker's published client document names them too. */
+const [firstPort, lastPort] = [33418, 33478];
+const portKey = 'oauth:port';
+const allPorts = Array.from({ length: lastPort - firstPort + 1 }, (_, step) => firstPort + step);
+const maxScopes = 100;
+const maxScopeChars = 200;
+/** With it, a server gives a refresh token. */
+const offlineAccess = 'offline_access';
 
 export interface AppSignInOptions extends SignInContext {
   /** The name under which this program registers at an app's sign-in server. */
@@ -171,4 +181,50 @@ function issuerProblem(named: string | null, { issuer, issParameter }: AuthServe
   if (named === issuer) return undefined;
   const problem = named === null ? 'did not name its server' : 'came from a different server';
   return new OstrelError('forbidden', `The sign-in answer ${problem}. Try again.`);
+}
+
+/**
+ * The ports to try for a sign-in's answer. A server that knows this PC takes the answer to the registered port alone,
+ * so one port is kept for all of them as long as it is free.
+ */
+function callbackPorts(kv: AppsKv, registeredUri: string | undefined): number[] {
+  const start = allPorts.indexOf(usualPort(kv) ?? randomInt(firstPort, lastPort + 1));
+  const registered = allPorts.filter((port) => port === Number(registeredUri && new URL(registeredUri).port));
+  return [...new Set([...registered, ...allPorts.slice(start), ...allPorts.slice(0, start)])];
+}
+
+function usualPort(kv: AppsKv): number | undefined {
+  return allPorts.find((port) => port === kv.get(portKey));
+}
+
+function keepPort(kv: AppsKv, port: number): void {
+  kv.set(portKey, port);
+}
+
+async function exchangeCode(
+  context: SignInContext,
+  grant: GrantFacts,
+  { code, verifier, redirectUri }: ConsentAnswer,
+): Promise<TokenAnswer> {
+  const fields = { code, code_verifier: verifier, redirect_uri: redirectUri, resource: grant.resource };
+  try {
+    return await tokenRequest(context, grant, { grant_type: 'authorization_code', ...fields });
+  } catch (error) {
+    if (!(error instanceof HttpFailure)) throw error;
+    if (isClientRefusal(error.code)) dropRegistration(context, grant.issuer, grant.clientId);
+    throw new OstrelError('unavailable', `The sign-in could not be finished (${error.message}). Try again.`);
+  }
+}
+
+/** What the app asks for, else all that it knows. More access is asked for on top of what was granted. */
+function scopesToAsk(
+  { status, scope }: McpAuthRequired,
+  { scopesSupported = [], server }: SignInTarget,
+  granted: readonly string[] = [],
+): string[] {
+  const asked = wordsOf(scope).filter((one) => one.length <= maxScopeChars);
+  const scopes = new Set(asked.length > 0 ? asked : scopesSupported);
+  if (status === 403) for (const one of granted) scopes.add(one);
+  if (scopes.size > 0 && server.scopesSupported?.includes(offlineAccess)) scopes.add(offlineAccess);
+  return [...scopes].slice(0, maxScopes);
 }

@@ -1,10 +1,12 @@
-import type { SourceKind } from '../../../common/records/calendar-source.ts';
+import type { BridgeKind } from '../../../common/bridges/bridge-kinds.ts';
+import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts';
+import { escapeMarkdown } from '../../../common/text/escape.ts';
+import { visibleLine } from '../../../common/text/visible-text.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import type { NewTask } from '../../tasks/work/changes/create-task.ts';
-import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
 
 /** Every kind of connection to a service outside. Each has its watch, or `connectionWatches` does not compile. */
-export type ConnectionKind = Connector['transport'] | SourceKind | TelegramBridge['kind'] | 'account';
+export type ConnectionKind = Connector['transport'] | CalendarKind | BridgeKind | 'account';
 
 export interface Connection {
   kind: ConnectionKind;
@@ -35,4 +37,25 @@ export interface ConnectionWatch {
   follow(changed: () => void): () => void;
   /** Tries one that has stopped once more, without the person. */
   tryAgain(id: string): unknown;
+}
+
+interface Words {
+  title: string;
+  /** Why it stopped. It may be a server's own words. */
+  why?: string;
+  /** What the person can do, and where. */
+  remedy: string;
+  /** It is switched off: nobody tries it before the person. */
+  isOff?: boolean;
+}
+
+/** A to-do about a connection, for the person. */
+export function personTodo({ title, why = '', remedy, isOff }: Words): ConnectionWork {
+  const reason = escapeMarkdown(visibleLine(why, 500)).replace(/([^.!?])$/, '$1.');
+  const ending = `This to-do closes itself once it works again${isOff ? '' : '; Tamsel also tries it once a day'}.`;
+  return {
+    title: visibleLine(title, 150),
+    notes: [reason, remedy, ending].filter(Boolean).join(' '),
+    assigneeKind: 'human',
+  };
 }

@@ -1,7 +1,7 @@
 import { appName, type ConnectedApp, type ConnectorStatus } from '../../../common/records/connected-app.ts';
 import type { Services } from '../../services.ts';
 import type { Connection, ConnectionWatch } from './connection-watch.ts';
-import { personTodo } from './person-todo.ts';
+import { personTodo } from './connection-watch.ts';
 
 const place = '[Settings › Apps](#/settings/apps)';
 

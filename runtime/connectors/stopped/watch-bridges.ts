@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
 import type { Connection, ConnectionWatch } from './connection-watch.ts';
-import { personTodo } from './person-todo.ts';
+import { personTodo } from './connection-watch.ts';
 
 export function watchBridges(services: Services, telegram: TelegramBridge): ConnectionWatch {
   const nameOf = ({ conversationId }: Bridge) => `Telegram for ${chatTitleOf(services, conversationId, humanId)}`;
@@ -12,8 +12,8 @@ export function watchBridges(services: Services, telegram: TelegramBridge): Conn
     follow: (changed) => services.bus.on('bridge.upserted', changed),
     tryAgain: (id) => telegram.tryAgain(id),
     list: () =>
-      telegram.store.list().map((bridge) => ({
-        kind: telegram.kind,
+      telegram.stored().map((bridge) => ({
+        kind: bridge.kind,
         id: bridge.id,
         name: nameOf(bridge),
         state: stateOf(bridge, telegram.states.needsPerson(bridge.id)),

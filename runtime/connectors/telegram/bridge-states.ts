@@ -1,7 +1,7 @@
 import { type Bridge, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
 import type { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
-import type { TelegramStreams } from './polling/telegram-streams.ts';
+import type { TelegramStreams } from './telegram-streams.ts';
 
 export interface SendError {
   text: string;

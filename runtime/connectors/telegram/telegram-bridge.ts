@@ -1,3 +1,4 @@
+import type { BridgeKind } from '../../../common/bridges/bridge-kinds.ts';
 import { errorText, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
@@ -11,20 +12,17 @@ import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { TelegramApi } from './api/telegram-api.ts';
 import { maskBotToken } from './api/telegram-error.ts';
 import { BridgeStates } from './bridge-states.ts';
-import { plainToken } from './connect/bot-tokens.ts';
-import { connectTelegram, type NewTelegramBridge } from './connect/connect-telegram.ts';
-import { OwnerLinkCodes } from './incoming/owner-link-codes.ts';
-import { receiveMessage } from './incoming/receive-message.ts';
-import { deliverPieces } from './outgoing/deliver-pieces.ts';
-import { OutgoingLines } from './outgoing/outgoing-lines.ts';
-import { sendUnsent } from './outgoing/send-unsent.ts';
-import { UnsentLines } from './outgoing/unsent-lines.ts';
-import { TelegramStreams } from './polling/telegram-streams.ts';
-import { noToken, readFrom, resumeBridges } from './resume-bridges.ts';
+import { connectTelegram, type NewTelegramBridge, plainToken } from './connect-telegram.ts';
+import { OwnerLinkCodes } from './owner-link-codes.ts';
+import { receiveMessage } from './receive-message.ts';
+import { deliverPieces, OutgoingLines, sendUnsent, UnsentLines } from './send-lines.ts';
+import { botIdOf, TelegramStreams } from './telegram-streams.ts';
+
+const noToken = 'The bot token is missing in the vault. Connect again.';
 
 /** Mirrors chats of the company into Telegram chats and back, through bots that the person made. */
 export class TelegramBridge {
-  readonly kind = 'telegram';
+  readonly kind: BridgeKind = 'telegram';
   readonly api: TelegramApi;
   readonly store: BridgeStore;
   readonly streams: TelegramStreams;
@@ -95,6 +93,11 @@ export class TelegramBridge {
     for (const unsubscribe of this.#unsubscribes) unsubscribe();
     this.codes.clear();
     await Promise.all([this.streams.stop(), this.resumed]);
+  }
+
+  /** Those of this messenger. */
+  stored(): Bridge[] {
+    return this.store.list().filter(({ kind }) => kind === this.kind);
   }
 
   list(conversationId?: string): BridgeView[] {
@@ -177,7 +180,7 @@ export class TelegramBridge {
   /** A bot's token was deleted, or is another one. */
   #takeSecret(secretId: string): void {
     const { secrets, log } = this.services;
-    for (const { id } of this.store.list().filter((bridge) => bridge.secretId === secretId)) {
+    for (const { id } of this.stored().filter((bridge) => bridge.secretId === secretId)) {
       if (secrets.find(secretId)) {
         void guardedAsync(log, 'a new bot token was not taken up', () => this.tryAgain(id), { bridgeId: id });
       } else {
@@ -221,4 +224,30 @@ export class TelegramBridge {
     this.codes.withdraw(id);
     this.states.stopped(id);
   }
+}
+
+/** Stored bridges go on reading where they stopped, so what was written meanwhile still arrives. */
+async function resumeBridges(telegram: TelegramBridge): Promise<void> {
+  const { services, api, states, signal } = telegram;
+  const found: { id: string; botId: string; token: string; offset: number }[] = [];
+  for (const secretId of new Set(telegram.stored().map((bridge) => bridge.secretId))) {
+    const token = await plainToken(services.secrets, { secretId }, api.host).catch(() => undefined);
+    if (signal.aborted) return;
+    for (const bridge of telegram.stored().filter((each) => each.secretId === secretId)) {
+      const { id } = bridge;
+      states.announce(bridge);
+      if (token) found.push({ id, botId: botIdOf(token), token, offset: readFrom(bridge) ?? -1 });
+      else states.set(id, 'error', noToken, true);
+    }
+  }
+  for (const { id, botId, token } of found) {
+    const offset = Math.max(...found.filter((each) => each.botId === botId).map((each) => each.offset));
+    const track = () => telegram.track(id, token, offset < 0 ? undefined : offset);
+    guarded(services.log, 'telegram bridge not resumed', track, { bridgeId: id });
+  }
+}
+
+/** The next update that the bridge asks for, where it has read any. */
+function readFrom({ cursor = '' }: Bridge): number | undefined {
+  return /^\d+$/.test(cursor) ? Number(cursor) : undefined;
 }

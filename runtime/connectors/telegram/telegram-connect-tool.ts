@@ -12,8 +12,8 @@ import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult, jsonResult, withLine } from '../../tools/tool-result.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
-import type { GivenToken } from './connect/bot-tokens.ts';
-import { onlyPrivateWriter, waitingUpdates, writerName } from './connect/find-private-chat.ts';
+import type { GivenToken } from './connect-telegram.ts';
+import { onlyPrivateWriter, waitingUpdates, writerName } from './connect-telegram.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';
 
 const fields = {

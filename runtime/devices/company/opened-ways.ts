@@ -1,5 +1,5 @@
 // What a device let in or connected outlasts it: through that, a thief would still speak, or read along, once it is removed.
-import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
+import { bridgeKinds } from '../../../common/bridges/bridge-kinds.ts';
 import { externalName, isExternalId } from '../../../common/chats/external-ids.ts';
 import type { RuntimeEvents } from '../../../common/events.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -164,9 +164,11 @@ function speakerIn(
   if (!conversationId) return undefined;
   const chat = `in "${chatTitleOf(services, conversationId, humanId)}"`;
   if (isExternalId(id)) return services.chats.isMember(conversationId, id) ? `${externalName(id)} ${chat}` : undefined;
-  const { owner, externalChatId = '' } = new BridgeStore(services.db).get(id) ?? {};
-  const speaksAsOwner = owner !== undefined || isPrivateTelegramChat(externalChatId);
-  return speaksAsOwner ? `the Telegram account ${owner?.name ?? externalChatId}, as you, ${chat}` : undefined;
+  const bridge = new BridgeStore(services.db).get(id);
+  if (!bridge) return undefined;
+  const { kind, owner, externalChatId } = bridge;
+  if (!owner && !bridgeKinds[kind].isOwnersChat(externalChatId)) return undefined;
+  return `the ${bridgeKinds[kind].name} account ${owner?.name ?? externalChatId}, as you, ${chat}`;
 }
 
 function connectionOf({ accounts, apps }: Pick<Services, 'accounts' | 'apps'>, key: string): string | undefined {

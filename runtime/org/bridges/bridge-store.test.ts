@@ -6,7 +6,7 @@ import { BridgeStore } from './bridge-store.ts';
 test('a bridge keeps its status, cursor and owner, and only a real change of status counts', async () => {
   const store = new BridgeStore((await testServices()).db);
   const bridge = {
-    kind: 'telegram',
+    kind: 'telegram' as const,
     conversationId: companyRoomId,
     secretId: 's',
     status: 'connecting',

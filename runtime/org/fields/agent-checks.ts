@@ -42,7 +42,7 @@ export function checkVoice(value: unknown): AgentVoice | undefined {
   const voice = dropUndefined({
     name: (name ?? '') === '' ? undefined : checkVoiceName(name),
     speed: speed === undefined ? undefined : checkVoiceSpeed(speed),
-  });
+  } satisfies Record<keyof AgentVoice, unknown>);
   return Object.keys(voice).length > 0 ? voice : undefined;
 }
 

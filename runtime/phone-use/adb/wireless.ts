@@ -1,9 +1,11 @@
+import { isIPv4, isIPv6 } from 'node:net';
 import { errorText, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Adb, AdbOptions } from './adb.ts';
 import type { AdbDevices } from './adb-devices.ts';
-import { phoneAddressIn, readPhoneAddress } from './phone-address.ts';
+
+const label = /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/i;
 
 /** A phone nearby that waits for a code, or that this PC knows already. */
 export interface NearbyPhone {
@@ -12,7 +14,7 @@ export interface NearbyPhone {
   address: string;
 }
 
-export interface Paired {
+interface Paired {
   paired: string;
   connected?: string;
   connectError?: string;
@@ -144,4 +146,29 @@ export class WirelessPhones {
 function lastLine(output: string): string {
   const line = output.trim().split(/\r?\n/).at(-1)?.trim().replace(/\.$/, '');
   return line ? `: ${firstChars(line, 200)}` : '';
+}
+
+interface PhoneAddress {
+  host: string;
+  /** "host:port", or "[host]:port". */
+  address: string;
+}
+
+/** Nothing for a text that is no address with a port. */
+function phoneAddressIn(text: string): PhoneAddress | undefined {
+  const [, six, plain, digits] = /^(?:\[([\da-f:.]{2,45})\]|([^:\s]{1,253})):(\d{1,5})$/i.exec(text.trim()) ?? [];
+  const port = Number(digits);
+  if (!(port >= 1 && port <= 65_535)) return undefined;
+  if (six) return isIPv6(six) ? { host: six, address: `[${six}]:${port}` } : undefined;
+  return plain && isHost(plain) ? { host: plain, address: `${plain}:${port}` } : undefined;
+}
+
+function readPhoneAddress(text: string): PhoneAddress {
+  return (
+    phoneAddressIn(text) ?? throwBadRequest('Give the IP address and port shown on the phone, like 192.168.1.20:37099.')
+  );
+}
+
+function isHost(text: string): boolean {
+  return /^[\d.]+$/.test(text) ? isIPv4(text) : text.split('.').every((part) => label.test(part));
 }

@@ -1,15 +1,17 @@
 import { randomBytes } from 'node:crypto';
 import type { AttachedPhone, PhoneStepReply } from '../../../common/devices/phone-use.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { EventBus } from '../../storage/event-bus.ts';
 import type { StepOptions } from '../phone-records.ts';
-import { AttachedPhones } from './attached-phones.ts';
-import { PhoneJobs } from './phone-jobs.ts';
 import { noAnswer, refusalOf, wentOffline } from './step-failures.ts';
+
+const idleMs = 15 * secondMs;
+const mostJobs = 64;
 
 interface WaitingStep {
   deviceId: string;
@@ -101,4 +103,103 @@ export class AppSteps {
 
 function newId(): string {
   return `pu_${randomBytes(8).toString('hex')}`;
+}
+
+interface Attached extends Pick<AttachedPhone, 'model' | 'screen' | 'ready'> {
+  /** How many open connections offer it. */
+  connections: number;
+}
+
+/** The phones whose app offers them to agents. */
+class AttachedPhones {
+  readonly #phones = new Map<string, Attached>();
+  readonly #drops = new Map<string, number>();
+
+  /** Says whether the phone is gone with this. */
+  take({ deviceId, on, again, model, screen, ready }: AttachedPhone): boolean {
+    const known = this.#phones.get(deviceId);
+    if (on) {
+      this.#phones.set(deviceId, {
+        model: model ?? known?.model,
+        screen: screen ?? known?.screen,
+        ready: ready ?? known?.ready,
+        connections: (known?.connections ?? 0) + (again ? 0 : 1),
+      });
+      return false;
+    }
+    if (!known) return false;
+    this.#drops.set(deviceId, this.drops(deviceId) + 1);
+    known.connections--;
+    return known.connections === 0 && this.#phones.delete(deviceId);
+  }
+
+  /** How often it has lost a connection. */
+  drops(deviceId: string): number {
+    return this.#drops.get(deviceId) ?? 0;
+  }
+
+  get(deviceId: string): Attached | undefined {
+    return this.#phones.get(deviceId);
+  }
+
+  ids(): string[] {
+    return [...this.#phones.keys()];
+  }
+
+  pick(serial?: string): string {
+    if (serial) {
+      if (this.#phones.has(serial)) return serial;
+      const text = `Phone ${serial} is not connected through the Tamsel app right now. The step was not sent.`;
+      throw new OstrelError('not_found', text);
+    }
+    const [id, ...others] = this.ids();
+    if (others.length > 0) {
+      throw new OstrelError('conflict', `Several phones are connected (${this.ids().join(', ')}); pass serial.`);
+    }
+    return id ?? throwUnavailable('No phone is connected through the Tamsel app right now. The step was not sent.');
+  }
+}
+
+/** Which turn uses which phones, so that a phone can show when an agent is done with it. */
+class PhoneJobs {
+  readonly #phones = new Map<string, Set<string>>();
+  readonly #idle = new Map<string, unknown>();
+
+  constructor(
+    private readonly timers: Timers,
+    private readonly done: (job: string, deviceId: string) => void,
+  ) {}
+
+  used(job: string, deviceId: string): void {
+    this.#wake(job);
+    const phones = this.#phones.get(job) ?? new Set();
+    this.#phones.delete(job);
+    keepNewest(this.#phones.set(job, phones.add(deviceId)), mostJobs);
+  }
+
+  /** Its last step has ended; without another one soon, it is done. */
+  rests(job: string): void {
+    this.#wake(job);
+    if (this.#phones.has(job))
+      this.#idle.set(
+        job,
+        this.timers.set(() => this.finish(job), idleMs),
+      );
+  }
+
+  finish(job: string): void {
+    this.#wake(job);
+    const phones = this.#phones.get(job) ?? [];
+    this.#phones.delete(job);
+    for (const deviceId of phones) this.done(job, deviceId);
+  }
+
+  stop(): void {
+    for (const job of [...this.#idle.keys()]) this.#wake(job);
+  }
+
+  #wake(job: string): void {
+    this.timers.clear(this.#idle.get(job));
+    this.#idle.delete(job);
+  }
 }

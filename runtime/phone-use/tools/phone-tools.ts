@@ -13,8 +13,7 @@ import {
 } from './maintenance-tools.ts';
 import { openOnPhoneTool } from './open-tool.ts';
 import { sayOnPhoneTool } from './say-tool.ts';
-import { pressPhoneKeyTool, swipePhoneTool, tapPhoneTool } from './touch-tools.ts';
-import { typeOnPhoneTool } from './type-tool.ts';
+import { pressPhoneKeyTool, swipePhoneTool, tapPhoneTool, typeOnPhoneTool } from './touch-tools.ts';
 import { waitOnPhoneTool } from './wait-tool.ts';
 
 export const phoneTools: ToolDefinition[] = [

@@ -5,7 +5,8 @@ import { approvePhoneStep } from '../consent/approve-phone-step.ts';
 import { namePlace } from '../consent/name-place.ts';
 import type { PhonePoint } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
-import { notVerified, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
+import { askAboutStored, valuesToType } from './stored-values.ts';
+import { notVerified, ofPhone, phoneEffect, serialField, storedValueNote } from './tool-parts.ts';
 
 /** A finger that moves less, in pixels, may press what lies below it. */
 const longestTap = 100;
@@ -112,5 +113,31 @@ export const pressPhoneKeyTool = defineTool({
     const pressed = pressingKeys[key.trim().toLowerCase().replace('keycode_', '')];
     if (pressed) await approvePhoneStep(context, { action: 'press', key: pressed, serial });
     return `Pressed ${await context.services.phoneUse.key(serial, key, stepOptions(context))}. ${notVerified}`;
+  },
+});
+
+export const typeOnPhoneTool = defineTool({
+  name: 'phone.type',
+  description: 'Types text into the focused field on the phone. Over ADB only ASCII, through the Tamsel app any text.',
+  fields: {
+    text: is.text(2000, { multiline: true }).schema({ minLength: 1 }).about('Newlines press Enter.'),
+    serial: serialField,
+  },
+  ...ofPhone,
+  does: 'sends',
+  shows: 'inside',
+  waitsOn: 'phone',
+  lookUp: askAboutStored,
+  describe: ({ text }, context) => phoneEffect(`Type ${text.length} characters on the phone`, context),
+  async run({ text, serial }, context) {
+    context.status('typing on the phone');
+    await approvePhoneStep(context, { action: 'type', value: text, serial });
+    const secrets = await valuesToType(context, text, serial);
+    const reads = await context.services.phoneUse.type(serial, secrets.fill(text), stepOptions(context));
+    const typed = `Typed ${text.length} characters.`;
+    const stored = secrets.count > 0 ? ` ${storedValueNote}` : '';
+    return reads === undefined
+      ? `${typed}${stored} ${notVerified}`
+      : `${secrets.mask(`${typed} The field now reads: "${reads}".`)}${stored}`;
   },
 });

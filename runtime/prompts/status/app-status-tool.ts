@@ -1,3 +1,4 @@
+import { bridgeKinds } from '../../../common/bridges/bridge-kinds.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
@@ -140,10 +141,11 @@ function phoneFacts({ db, clock, settings }: Services): { paired: number; bind?:
 }
 
 function bridgeFacts({ db }: Services) {
-  const bridges = new BridgeStore(db).list().filter(({ kind }) => kind === 'telegram');
-  const byStatus: Record<string, number> = {};
-  for (const { status } of bridges) byStatus[status] = (byStatus[status] ?? 0) + 1;
-  return { telegram: bridges.length, byStatus };
+  const bridges = new BridgeStore(db).list();
+  return Object.entries(bridgeKinds).map(([id, { name }]) => ({
+    name,
+    statuses: bridges.flatMap(({ kind, status }) => (kind === id ? status : [])),
+  }));
 }
 
 type Fact<Key extends keyof AppStatusFacts> = NonNullable<AppStatusFacts[Key]>;
@@ -199,8 +201,11 @@ function modelsLine({ strong, other }: Fact<'models'>): string {
   return `- Strong model: none usable (${other.length > 0 ? `usable: ${other.slice(0, 2).join(', ')}` : 'no model usable'})`;
 }
 
-function bridgesLine({ telegram, byStatus }: Fact<'bridges'>): string {
-  if (telegram === 0) return '- Chat bridges: Telegram off';
-  const counts = Object.entries(byStatus).map(([status, count]) => `${count} ${status}`);
-  return `- Chat bridges: Telegram on – ${countOf(telegram, 'chat')} (${counts.join(', ')})`;
+function bridgesLine(messengers: Fact<'bridges'>): string {
+  const texts = messengers.map(({ name, statuses }) => {
+    if (statuses.length === 0) return `${name} off`;
+    const counts = [...new Set(statuses)].map((one) => `${statuses.filter((each) => each === one).length} ${one}`);
+    return `${name} on – ${countOf(statuses.length, 'chat')} (${counts.join(', ')})`;
+  });
+  return `- Chat bridges: ${texts.join('; ')}`;
 }

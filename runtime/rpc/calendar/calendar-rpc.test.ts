@@ -21,7 +21,7 @@ async function open() {
     addCaldav: given,
     update: given,
     remove: given,
-    microsoft: { connect: given },
+    signIns: { microsoft: { connect: given } },
   };
   const company = await danasCompany({ calendarSources: sources as unknown as CalendarSources });
   const { services } = company;

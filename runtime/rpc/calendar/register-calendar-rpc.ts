@@ -19,22 +19,22 @@ export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.google': {
     agent: 'open',
     secure: true,
-    run: (_, { services }) => services.calendarSources.google.status(),
+    run: (_, { services }) => services.calendarSources.signIns.google.status(),
   },
   'calendar.connectGoogle': {
     agent: 'accounts',
     secure: true,
-    run: ({ clientId }, { services }) => services.calendarSources.google.connect(clientId),
+    run: ({ clientId }, { services }) => services.calendarSources.signIns.google.connect(clientId),
   },
   'calendar.microsoft': {
     agent: 'open',
     secure: true,
-    run: (_, { services }) => services.calendarSources.microsoft.status(),
+    run: (_, { services }) => services.calendarSources.signIns.microsoft.status(),
   },
   'calendar.connectMicrosoft': {
     agent: 'accounts',
     secure: true,
-    run: ({ clientId }, { services }) => services.calendarSources.microsoft.connect(clientId),
+    run: ({ clientId }, { services }) => services.calendarSources.signIns.microsoft.connect(clientId),
   },
   'calendar.addCaldav': { agent: 'accounts', secure: true, run: addCaldav },
 });

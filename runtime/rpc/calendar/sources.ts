@@ -2,7 +2,7 @@ import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
-import { isRoomId, roomIdOf } from '../../calendar/who/room-id.ts';
+import { isRoomId, roomIdOf } from '../../calendar/who/calendar-who.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';

@@ -1,5 +1,5 @@
+import type { AppToolHost } from '../../connectors/app-tools/app-tool.ts';
 import { appToolDefinitions } from '../../connectors/app-tools/app-tool-definitions.ts';
-import type { AppToolHost } from '../../connectors/app-tools/app-tool-host.ts';
 import { mailTools } from '../../connectors/mail/tools/mail-tool-table.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 

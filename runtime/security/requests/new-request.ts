@@ -3,7 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import { maxRequestSummary, type RequestPlace } from '../../../common/records/security-request.ts';
-import { describeSchedule } from '../../../common/schedules/describe-schedule.ts';
+import { describeSchedule } from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { countOf, firstChars, lastChars } from '../../../common/text/cut-text.ts';

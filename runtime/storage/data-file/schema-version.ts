@@ -1,7 +1,8 @@
 import type { Database } from '../database.ts';
+import { mainMigrations } from './migrations/main-migrations.ts';
 
 /** The version of the last migration. */
-export const currentSchema = 149;
+export const currentSchema = Math.max(...mainMigrations.map(({ version }) => version));
 /** No migrations lead up from data older than this. */
 export const oldestSchema = 91;
 

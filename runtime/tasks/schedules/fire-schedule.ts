@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import { scheduleSource } from '../../../common/origin.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
-import { describeSchedule } from '../../../common/schedules/describe-schedule.ts';
+import { describeSchedule } from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';

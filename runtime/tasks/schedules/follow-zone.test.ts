@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isoInZone } from '../../../common/schedules/describe-schedule.ts';
+import { isoInZone } from '../../../common/schedules/schedule-for-agents.ts';
 import type { ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ScheduleRun } from '../../../common/records/schedule.ts';
-import { isoInZone } from '../../../common/schedules/describe-schedule.ts';
+import { isoInZone } from '../../../common/schedules/schedule-for-agents.ts';
 import type { ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs as day, hourMs as hour, minuteMs as minute } from '../../../common/time/durations.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';

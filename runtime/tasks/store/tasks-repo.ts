@@ -1,4 +1,5 @@
 import { numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
+import { wordings } from '../../../common/methods/task-fields.ts';
 import { type Task, taskForm, taskFromRow } from '../../../common/records/task.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import { indexText } from '../../../common/text/unparted-words.ts';
@@ -247,10 +248,10 @@ export class TasksRepo {
   }
 
   /** A task that is not in there yet. */
-  addToIndex(rowid: number | bigint, { id, title, notes, doneWhen, result }: Task): void {
-    const text = indexText([title, notes, doneWhen ?? '', result?.summary ?? ''].join(' '));
+  addToIndex(rowid: number | bigint, task: Task): void {
+    const text = indexText([...wordings.map((name) => task[name] ?? ''), task.result?.summary ?? ''].join(' '));
     if (text)
-      this.db.run('INSERT OR REPLACE INTO tasks_fts (rowid, task_id, text) VALUES (?, ?, ?)', [rowid, id, text]);
+      this.db.run('INSERT OR REPLACE INTO tasks_fts (rowid, task_id, text) VALUES (?, ?, ?)', [rowid, task.id, text]);
   }
 
   #tasks(condition: string, params: SqlParams): Task[] {

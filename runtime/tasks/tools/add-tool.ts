@@ -25,6 +25,7 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
+import { plainValues } from '../plain-fields.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';
 import { possibleDuplicate } from '../similar/possible-duplicate.ts';
 import type { NewTask } from '../work/changes/create-task.ts';
@@ -34,7 +35,7 @@ import { checklistFrom, handOverPoints } from './hand-over-points.ts';
 import { openTodosBeside, personTimeCheck, withTheirWords } from './person-time-check.ts';
 import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
 import { askedPerson, readAsk } from './read-ask.ts';
-import { type AddArgs, addFields, plainFields } from './task-arguments.ts';
+import { type AddArgs, addFields } from './task-arguments.ts';
 import { reachOfNew } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
 
@@ -142,7 +143,7 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     at: time?.at,
     minutes,
     createdBy: agent.id,
-    ...plainFields(args),
+    ...plainValues(args),
   };
   return { input, owner, followUp: wait?.followUp, timeFrom };
 }

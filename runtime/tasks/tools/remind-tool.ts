@@ -4,8 +4,12 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
-import { describeSchedule, isoInZone } from '../../../common/schedules/describe-schedule.ts';
-import { repeatField, scheduleFromInput } from '../../../common/schedules/schedule-from-input.ts';
+import {
+  describeSchedule,
+  isoInZone,
+  repeatField,
+  scheduleFromInput,
+} from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../../common/text/wording.ts';

@@ -1,17 +1,15 @@
 // What agents write to tasks.add and tasks.update.
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
-import type { Changeable } from '../../../common/methods/task-fields.ts';
 import { maxSteps } from '../../../common/tasks/steps.ts';
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
 import { textChanges } from '../../tools/text-changes.ts';
 import { effortField, filledText } from '../../tools/tool-fields.ts';
+import { plainArguments } from '../plain-fields.ts';
 import { askField } from './read-ask.ts';
 
 export const timeDescription =
   'An ISO time ("2026-11-16T07:00", this PC\'s zone without one), a date ("2026-11-16", 00:00 here), a duration ("PT2H"), "+3h" / "in 2d" or one time in words ("tomorrow 9:00", "Fr 15 Uhr"; "04:00" or "4pm", never "at 4"); "" clears it.';
-
-const priorities = ['normal', 'high', 'urgent'] as const;
 
 const pointFields = {
   text: filledText(298),
@@ -62,17 +60,10 @@ const taskFields = {
     .about(
       'Ordered points. A point handed over with for becomes its own linked task and is checked by itself when that task is done.',
     ),
-  priority: is.oneOf(priorities).maybe().about('How urgent it is for whoever does it.'),
+  ...plainArguments,
 };
 
 const afterField = is.list(is.text(), 20).maybe();
-
-/** Of these, what is stored as it was written, whatever the company knows. */
-export function plainFields({ priority }: Omit<ReadOf<typeof taskFields>, 'plan'>) {
-  return {
-    priority: priority && priorities.indexOf(priority),
-  } satisfies Record<Exclude<Changeable, 'title' | 'notes' | 'doneWhen' | 'at' | 'minutes'>, unknown>;
-}
 
 export const addFields = {
   title: filledText(300).about(

@@ -16,6 +16,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
+import { plainValues } from '../plain-fields.ts';
 import { checkNotPrivate } from '../work/changes/finish-task.ts';
 import type { TaskPatch } from '../work/changes/task-patch.ts';
 import { holderOf, teamWord } from '../work/giving/work-target.ts';
@@ -26,7 +27,7 @@ import { currentTask, findTask, questTarget } from './find-task.ts';
 import { changedChecklist, handOverPoints } from './hand-over-points.ts';
 import { personTimeCheck, withTheirWords } from './person-time-check.ts';
 import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
-import { plainFields, type UpdateArgs, updateFields } from './task-arguments.ts';
+import { type UpdateArgs, updateFields } from './task-arguments.ts';
 import { reachOfUpdate } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
 
@@ -139,7 +140,7 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
     doneWhen: doneWhen === undefined ? undefined : doneWhen.trim() || null,
     at: time === null ? null : time?.at,
     minutes: time?.dayOnly ? null : minutes,
-    ...plainFields(args),
+    ...plainValues(args),
     parentId: questId === task.parentId ? undefined : (questId ?? null),
     dependsOn: changedList(task.dependsOn ?? [], idsOf(args.after), idsOf(args.notAfter)),
     status: wait ? 'waiting' : args.status === 'open' ? 'open' : undefined,

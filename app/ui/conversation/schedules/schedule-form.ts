@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { isGiven } from '../../../../common/json.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import { nextFire } from '../../../../common/schedules/next-fire.ts';
 import { monthDays } from '../../../../common/schedules/repeat-words.ts';
-import { fitsForm } from '../../../../common/schedules/schedule-fields.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { isRepeatSpec, lastInstant } from '../../../../common/schedules/schedule-spec.ts';
 import { hourMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
@@ -125,11 +125,16 @@ const rules: Record<ScheduleForm['repeat'], (form: ScheduleForm, now: number) =>
   },
 };
 
-/** Nothing for a schedule that the form cannot show. */
+/** Nothing for a schedule that the form cannot show: it is kept as it is, or gets a new rule. */
 export function formFromSchedule(spec: ScheduleSpec, now: number, zone: string): ScheduleForm | undefined {
-  const { at, cron, everyMs, times, days, until, tz = zone } = spec;
-  // It has weekdays for clock times alone: an edited interval would lose them.
-  if (!fitsForm(spec) || (days && !times)) return undefined;
+  const { at, cron, everyMs, times, days, until, tz = zone, catchUp: _catchUp, ...others } = spec;
+  // The form has no place for these, nor for the weekdays of an interval: an edit would lose them.
+  const lost = {
+    window: isGiven(others.window),
+    except: Boolean(others.except?.length),
+    maxRuns: isGiven(others.maxRuns),
+  } satisfies Record<keyof typeof others, boolean>;
+  if (Object.values(lost).includes(true) || (days && !times)) return undefined;
   const blank = nowScheduleForm(now, tz);
   if (!isRepeatSpec(spec)) return at === undefined ? undefined : { ...blank, ...dateAndTime(at, tz) };
   const start = at !== undefined && at > now ? localDateTimeText(at, tz) : '';

@@ -70,7 +70,7 @@ export function changeAppointments(changes: ReadonlyMap<string, CalendarEntry | 
 }
 
 export function isAppointment({ kind }: CalendarEntry): boolean {
-  return kind === 'event';
+  return kind !== 'todo';
 }
 
 function monthOf(date: string): string {

@@ -1,29 +1,40 @@
+import './live-browser.css';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
+import type { AgentBrowserState, BrowserTab } from '../../../../common/records/live-view.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { hostOf } from '../../../../common/web-address.ts';
+import { Button, IconButton } from '../../controls/button.tsx';
 import { Centered } from '../../controls/empty-state.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { Menu } from '../../controls/menus/menu.tsx';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
+import { fullTime } from '../../controls/time-texts.ts';
 import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { authorName } from '../../data/organisation.ts';
-import { coarsePointer, pageVisible } from '../../foundation/layout.ts';
+import { coarsePointer, compactLayout, pageVisible } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { agentBrowserFeed } from '../../live/feed/agent-browser-feed.ts';
 import { runsElsewhere } from '../../live/feed/runs-elsewhere.ts';
 import { useLiveView } from '../../live/feed/use-live-view.ts';
+import { handBackBrowser } from '../../live/remote/hand-back.ts';
 import { isHeldHere, pageSeat } from '../../live/remote/page-seat.ts';
 import { RemoteFrameView } from '../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../contents/pane-content.tsx';
-import { AgentBrowserBar, takeOverBrowser, takeOverFailure } from './agent-browser-bar.tsx';
 import { browserStatus } from './agent-browser-texts.ts';
 import { LiveAddressBar } from './live-address-bar.tsx';
 import { PointersOverlay } from './pointers/pointers-overlay.tsx';
 import { SteerButtons } from './steer-buttons.tsx';
-import { TabsMenu } from './tabs-menu.tsx';
-import './live-browser.css';
+
+const takeOverFailure = 'Could not take the browser over';
+const longestLabel = 120;
 
 interface AgentBrowserViewProps {
   agentId: string;
@@ -141,4 +152,178 @@ export function AgentBrowserView({
       </div>
     </div>
   );
+}
+
+interface AgentBrowserBarProps {
+  agentId: string;
+  name: string;
+  isElsewhere: boolean;
+  state: AgentBrowserState | null;
+  openAt: string | undefined;
+  status: ReturnType<typeof browserStatus>;
+  /** For fingers on a page that takes them. */
+  touch?: { zoom: number; onZoom(zoom: number): void; onType(): void };
+  onWindow(window: 'show' | 'hide'): void;
+}
+
+/** Who has the browser, and what the person can do about it. */
+function AgentBrowserBar({ agentId, name, isElsewhere, state, openAt, status, touch, onWindow }: AgentBrowserBarProps) {
+  const { text, tone, at } = status;
+  if (!state?.open && !text && openAt === undefined) return null;
+  return (
+    <div class="steer">
+      {openAt !== undefined && <OpenButton agentId={agentId} name={name} url={openAt} />}
+      {state?.open && canCall('browser.takeover') && (
+        <TakeoverButton agentId={agentId} name={name} taken={isHeldHere(state.takeover)} />
+      )}
+      {state?.open && !compactLayout.value && (
+        <WindowButton name={name} shown={state.shown === true} here={!isElsewhere} onWindow={onWindow} />
+      )}
+      {touch && (
+        <>
+          <Button variant="ghost" title="Open the keyboard and type into the page" onClick={touch.onType}>
+            Type
+          </Button>
+          <ZoomButton {...touch} />
+        </>
+      )}
+      <small role="status" class={tone} title={at === undefined ? undefined : fullTime(at)}>
+        {text}
+      </small>
+    </div>
+  );
+}
+
+function OpenButton({ agentId, name, url }: { agentId: string; name: string; url: string }) {
+  const [busy, run] = useBusyAction();
+  return (
+    <Button
+      icon="app-window"
+      busy={busy}
+      title={`Open ${name}'s browser here – ${name} waits until you hand it back`}
+      onClick={() =>
+        run(
+          () => rpc.call('browser.takeover', { agentId, on: true, url, seat: pageSeat }),
+          'Could not open the browser',
+        )
+      }
+    >
+      Open browser
+    </Button>
+  );
+}
+
+function takeOverBrowser(agentId: string): Promise<unknown> {
+  return rpc.call('browser.takeover', { agentId, on: true, seat: pageSeat });
+}
+
+function TakeoverButton({ agentId, name, taken }: { agentId: string; name: string; taken: boolean }) {
+  const [busy, run] = useBusyAction();
+  return (
+    <Button
+      variant={taken ? 'primary' : 'secondary'}
+      icon={taken ? 'check' : 'user'}
+      busy={busy}
+      title={
+        taken
+          ? `Give the browser back to ${name} and let it continue`
+          : `Use ${name}'s browser yourself – ${name} waits meanwhile`
+      }
+      onClick={() =>
+        taken
+          ? run(() => handBackBrowser(agentId), 'Could not hand the browser back')
+          : run(() => takeOverBrowser(agentId), takeOverFailure)
+      }
+    >
+      <SteadyLabel labels={['Take over', 'Hand back']} second={taken} />
+    </Button>
+  );
+}
+
+interface WindowButtonProps {
+  name: string;
+  shown: boolean;
+  here: boolean;
+  onWindow(window: 'show' | 'hide'): void;
+}
+
+function WindowButton({ name, shown, here, onWindow }: WindowButtonProps) {
+  const reachable = isPcWindow && here;
+  const title = shown
+    ? 'Put the window back off-screen'
+    : `Bring the window of ${name}'s browser onto your screen to use it yourself`;
+  return (
+    <Button
+      variant="ghost"
+      icon="app-window"
+      disabled={!reachable}
+      title={reachable ? title : 'The window is on the PC the agent runs on'}
+      onClick={() => onWindow(shown ? 'hide' : 'show')}
+    >
+      <SteadyLabel labels={['Show window', 'Hide window']} second={shown} />
+    </Button>
+  );
+}
+
+function ZoomButton({ zoom, onZoom }: { zoom: number; onZoom(zoom: number): void }) {
+  const zoomed = zoom > 1;
+  return (
+    <Button
+      variant="ghost"
+      aria-pressed={zoomed}
+      title={
+        zoomed ? 'Fit the page into the view' : 'Show the page at twice the size – drag to move around, pinch to zoom'
+      }
+      onClick={() => onZoom(zoomed ? 1 : 2)}
+    >
+      <SteadyLabel labels={['Zoom', 'Fit']} second={zoomed} />
+    </Button>
+  );
+}
+
+/** As wide as the wider of the two, so that the button under a pointer stays in its place. */
+function SteadyLabel({ labels, second }: { labels: [string, string]; second: boolean }) {
+  return (
+    <span class="steady-label">
+      {labels.map((label, index) => (
+        <span key={label} data-hidden={(index === 1) !== second || undefined}>
+          {label}
+        </span>
+      ))}
+    </span>
+  );
+}
+
+/** The tabs of a browser that runs elsewhere. */
+function TabsMenu({ tabs, onChoose }: { tabs: readonly BrowserTab[]; onChoose(tab: string): void }) {
+  const { button, popover } = usePopover();
+  const count = tabs.length;
+  const items = tabs.map((tab) => ({
+    label: tabLabel(tab),
+    checked: tab.active,
+    onSelect: () => !tab.active && onChoose(tab.tab),
+  }));
+  return (
+    <>
+      <IconButton
+        icon="caret-down"
+        size="small"
+        iconSize={12}
+        label={count > 0 ? `Tabs, ${count} open` : 'Tabs'}
+        title="Tabs"
+        disabled={count === 0}
+        {...button}
+      />
+      {count > 0 && (
+        <span class="count" aria-hidden="true">
+          {count}
+        </span>
+      )}
+      <Menu {...popover} label="Tabs" placement="bottom-end" sections={[{ items }]} />
+    </>
+  );
+}
+
+function tabLabel({ title, url }: Pick<BrowserTab, 'title' | 'url'>): string {
+  return visibleName(cutText(title, longestLabel)).trim() || hostOf(url) || url || 'New tab';
 }

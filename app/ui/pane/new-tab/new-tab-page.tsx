@@ -1,15 +1,21 @@
+import './new-tab-page.css';
+import { useRef, useState } from 'preact/hooks';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
 import { ListRow } from '../../controls/layout/list-row.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { shortTime } from '../../controls/time-texts.ts';
 import { chatGroup, compareChatRecency } from '../../conversation/chat-list/chat-groups.ts';
-import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
+import { showMessage } from '../../conversation/show-message.ts';
+import { chatList, chatsById, currentChatId } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
 import { companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { openBrowserList } from '../../data/lists.ts';
 import { chatNames, deviceNames } from '../../data/namesakes.ts';
-import { activeAgentList } from '../../data/organisation.ts';
+import { activeAgentList, authorName } from '../../data/organisation.ts';
 import { isOwnPc } from '../../data/whose-pcs.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -17,15 +23,12 @@ import { canCall, isAllowed } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { openFileTab } from '../contents/open-tabs.ts';
 import { customPages } from '../contents/page/custom-pages.ts';
+import { PaneWaiting } from '../contents/pane-content.tsx';
 import { pathMenu } from '../contents/path-menu.ts';
 import { usePaneSpace } from '../pane-space.ts';
-import { paneViews } from '../pane-views.ts';
 import { openNotes, openPane } from '../tabs/open-pane.ts';
 import type { PaneEntry } from '../tabs/workspace-tab.ts';
 import { useKeptFocus } from '../use-kept-focus.ts';
-import { NewTabApps } from './new-tab-apps.tsx';
-import './new-tab-page.css';
-import { useRef, useState } from 'preact/hooks';
 
 const maxChats = 40;
 
@@ -53,7 +56,7 @@ export function NewTabPage({ id }: { id: string }) {
     );
   return (
     <nav key="main" class="new-tab-page" aria-label="Open in this tab" ref={list}>
-      {paneViews.tasks && !compactLayout.value && canCall('tasks.list') && (
+      {!compactLayout.value && canCall('tasks.list') && (
         <ListRow icon="list-checks" label="Tasks" onClick={() => become({ kind: 'tasks' })} />
       )}
       <ListRow icon="file-text" label="Notes" onClick={() => (chatId ? openChatNotes(chatId) : setChoosing('Notes'))} />
@@ -147,6 +150,29 @@ function NewTabAgents({ onChoose }: { onChoose(agentId: string): void }) {
           onClick={() => onChoose(id)}
         />
       ))}
+    </>
+  );
+}
+
+/** The mini-apps that agents have made. Each leads to its line, in whichever chat or task it stands. */
+function NewTabApps() {
+  const { data: apps, error } = useLoad(() => rpc.call('blocks.apps'), []);
+  if (!apps) return <PaneWaiting label="Loading apps" error={error} />;
+  if (apps.length === 0) return <EmptyState>No apps yet. Ask an agent to make one.</EmptyState>;
+  return (
+    <>
+      {apps.map(({ messageId, blockIndex, conversationId, title, authorId, createdAt }) => {
+        const chat = chatsById.get(conversationId);
+        return (
+          <ListRow
+            key={`${messageId}:${blockIndex}`}
+            icon="app-window"
+            label={title || (chat && chatTitle(chat)) || 'App'}
+            hint={`${authorName(authorId)} · ${shortTime(createdAt)}`}
+            onClick={() => showMessage(conversationId, messageId)}
+          />
+        );
+      })}
     </>
   );
 }

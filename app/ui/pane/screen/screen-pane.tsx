@@ -1,16 +1,21 @@
+import '../browsers/live-browser.css';
+import './screen-pane.css';
+import { useEffect, useState } from 'preact/hooks';
+import { errorText, systemErrorCode } from '../../../../common/errors.ts';
+import type { ScreenPicture } from '../../../../common/records/computer-state.ts';
 import { Button } from '../../controls/button.tsx';
 import { Centered } from '../../controls/empty-state.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { listen, together } from '../../controls/listen.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { timeOfDay } from '../../controls/time-texts.ts';
 import { computerActivity, computerUseText, resumeComputerUse, stopComputerUse } from '../../data/computer-activity.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { useScreenPicture } from './use-screen-picture.ts';
-import '../browsers/live-browser.css';
 import { pcText } from '../../foundation/pc-text.ts';
-import './screen-pane.css';
-import { useEffect, useState } from 'preact/hooks';
-import { listen, together } from '../../controls/listen.ts';
+
+const pauseMs = 2000;
+const forGood = ['forbidden', 'bad_request', 'not_found'];
 
 /** This PC's screen, with what agents do there and the person's Stop. */
 export function ScreenPane() {
@@ -77,4 +82,32 @@ function useWindowLive(): boolean {
     );
   }, []);
   return live;
+}
+
+/** The PC's screen, again and again while `live`. A picture that fails leaves the last one. */
+function useScreenPicture(live: boolean): { picture?: ScreenPicture; error?: string } {
+  const [picture, setPicture] = useState<ScreenPicture>();
+  const [error, setError] = useState<string>();
+
+  useEffect(() => {
+    if (!live) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isOver = false;
+
+    async function look(): Promise<void> {
+      const taken = await rpc.call('computer.preview', {}).catch((failure: unknown) => ({ failure }));
+      if (isOver) return;
+      const failed = 'failure' in taken;
+      setError(failed ? errorText(taken.failure) : undefined);
+      if (!failed) setPicture(taken);
+      if (!failed || !forGood.includes(systemErrorCode(taken.failure) ?? '')) timer = setTimeout(look, pauseMs);
+    }
+
+    void look();
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }, [live]);
+  return { picture, error };
 }

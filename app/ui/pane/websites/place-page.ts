@@ -2,7 +2,6 @@ import { effect } from '@preact/signals';
 import type { WorkspaceBrowserApi } from '../../../../common/desktop/web-tab-record.ts';
 import { floating } from '../../controls/layers/floating.ts';
 import { listen, together } from '../../controls/listen.ts';
-import { LastPicture } from './last-picture.ts';
 import { writesHere } from './where-hands-are.ts';
 
 const frameMs = 17;
@@ -11,6 +10,10 @@ const restedMs = 1000;
 
 /** By website, who places it: a view may give its place to another one. */
 const placers = new Map<string, object>();
+
+const freshMs = 3000;
+/** A menu that waits longer seems to hang. */
+const longestWaitMs = 300;
 
 type Browser = Pick<WorkspaceBrowserApi, 'command' | 'capture'>;
 
@@ -148,4 +151,35 @@ function overlap(one: Element, slot: HTMLElement): boolean {
   const box = one.getBoundingClientRect();
   const overlaps = box.left < right - 1 && box.right > left + 1 && box.top < bottom - 1 && box.bottom > top + 1;
   return overlaps && box.width > 0 && box.height > 0;
+}
+
+/** What a website showed last. It is drawn beneath the website's own window, which can then go at any moment. */
+class LastPicture {
+  #takenAt = -Infinity;
+  #taking?: Promise<void>;
+
+  constructor(
+    private readonly take: () => Promise<string>,
+    /** Resolves once it is on the screen. */
+    private readonly draw: (dataUrl: string) => Promise<unknown>,
+  ) {}
+
+  /** An older one does where no new one comes in time; that still follows. */
+  async ready(): Promise<void> {
+    if (performance.now() - this.#takenAt < freshMs) return;
+    await Promise.race([this.refresh(), new Promise((resolve) => setTimeout(resolve, longestWaitMs))]);
+  }
+
+  refresh(): Promise<void> {
+    this.#taking ??= this.#renew().finally(() => (this.#taking = undefined));
+    return this.#taking;
+  }
+
+  async #renew(): Promise<void> {
+    const at = performance.now();
+    const dataUrl = await this.take().catch(() => undefined);
+    if (dataUrl === undefined) return;
+    await this.draw(dataUrl);
+    this.#takenAt = at;
+  }
 }

@@ -1,11 +1,16 @@
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import './window-website.css';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
 import { Button } from '../../controls/button.tsx';
+import { Centered } from '../../controls/empty-state.tsx';
+import { TextField } from '../../controls/fields/text-field.tsx';
+import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
+import { editableFields } from '../../controls/listen.ts';
+import { SecretField } from '../../secrets/secret-input.tsx';
 import { OpenOutsideButton } from '../browsers/website/open-outside-button.tsx';
 import { PaneNote } from '../contents/pane-content.tsx';
 import { placePage } from './place-page.ts';
-import { SiteSignIn } from './site-sign-in.tsx';
 import { tellBrowser, type WebsiteHere, websiteOf, windowBrowser } from './websites-here.ts';
-import './window-website.css';
 
 /** The place of a website's own window, which the desktop lays over it. */
 export function WindowWebsite({ tab }: { tab: WebsiteHere }) {
@@ -41,5 +46,45 @@ export function WindowWebsite({ tab }: { tab: WebsiteHere }) {
         </PaneNote>
       )}
     </section>
+  );
+}
+
+interface SiteSignInProps {
+  id: string;
+  question: NonNullable<WebTabRecord['signIn']>;
+}
+
+/** Stands in the place of a website whose server wants a name and a password first. They go there, and are kept nowhere. */
+function SiteSignIn({ id, question: { site, realm, isSecure, again } }: SiteSignInProps) {
+  const [username, setUsername] = useState('');
+  const [password, setPassword] = useState('');
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    // The site may ask while the person writes elsewhere.
+    if (!document.activeElement?.matches(editableFields)) form.current?.querySelector('input')?.focus();
+  }, [again]);
+  const answer = (login?: { username: string; password: string }) => void tellBrowser({ action: 'sign-in', id, login });
+
+  function submit(event: Event): void {
+    event.preventDefault();
+    answer({ username, password });
+  }
+
+  return (
+    <Centered>
+      <form ref={form} class="stack site-sign-in" aria-label={`Sign in to ${site}`} onSubmit={submit}>
+        <b>Sign in to {site}</b>
+        {realm && <p>The site calls this “{realm}”.</p>}
+        {!isSecure && <p>The connection is not encrypted: others in the network could read what you type.</p>}
+        <TextField label="Name" value={username} onChange={setUsername} />
+        <SecretField label="Password" value={password} onChange={setPassword} />
+        <DialogActions message={again ? 'The name or the password was wrong.' : ''} tone="error">
+          <Button onClick={() => answer()}>Cancel</Button>
+          <Button variant="primary" type="submit">
+            Sign in
+          </Button>
+        </DialogActions>
+      </form>
+    </Centered>
   );
 }

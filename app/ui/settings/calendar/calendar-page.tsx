@@ -1,4 +1,5 @@
 import { useEffect } from 'preact/hooks';
+import { type SignInKind, signInKinds } from '../../../../common/connectors/calendar-kinds.ts';
 import type { CalendarSignIn } from '../../../../common/records/calendar-source.ts';
 import type { DaySettings } from '../../../../common/settings/settings.ts';
 import { clockMinutes } from '../../../../common/time/local-time.ts';
@@ -22,10 +23,10 @@ import { ListState } from '../list-state.tsx';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { AddCaldavRow, AddIcsRow } from './add-source-rows.tsx';
 import { CalendarSourceRow } from './calendar-source-row.tsx';
-import { connectCalendar, connectMethods, type SignInKind, signInPages } from './connect-calendar.ts';
+import { connectCalendar, connectMethods, signInPages } from './connect-calendar.ts';
 import { AdvancedCalendarApps } from './own-apps/advanced-calendar-apps.tsx';
 
-const signInTexts = {
+const signInTexts: Record<SignInKind, { label: string; usual: string; noApp: string }> = {
   google: {
     label: 'Connect Google Calendar',
     usual: 'Reads your main calendar and writes to-do blocks to an “Tamsel” calendar',
@@ -97,8 +98,9 @@ function CalendarsSection() {
       {!error && sources.map((source) => <CalendarSourceRow key={source.id} source={source} />)}
       {canCall('calendar.addIcs') && <AddIcsRow />}
       {canCall('calendar.addCaldav') && <AddCaldavRow />}
-      <ConnectCalendarRow kind="google" />
-      <ConnectCalendarRow kind="microsoft" />
+      {signInKinds.map((kind) => (
+        <ConnectCalendarRow key={kind} kind={kind} />
+      ))}
       <AdvancedCalendarApps />
     </SettingsGroup>
   );

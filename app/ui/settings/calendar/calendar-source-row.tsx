@@ -1,6 +1,7 @@
 import './calendar-source-row.css';
 import { useState } from 'preact/hooks';
-import type { CalendarSourceView, SourceKind } from '../../../../common/records/calendar-source.ts';
+import { calendarKindFacts, isSignInKind } from '../../../../common/connectors/calendar-kinds.ts';
+import type { CalendarSourceView } from '../../../../common/records/calendar-source.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
@@ -21,19 +22,13 @@ import { canCall } from '../../foundation/link/session.ts';
 import { TokenDialog } from '../apps/token-dialog.tsx';
 import { connectCalendar, connectMethods } from './connect-calendar.ts';
 
-const removalNotes: Record<SourceKind, string> = {
-  google: 'Nothing is deleted in Google.',
-  microsoft: 'Nothing is deleted in Outlook.',
-  caldav: 'Nothing is deleted in the CalDAV account.',
-  ics: 'The calendar itself stays as it is.',
-};
-
 export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
   const { id, ownerId, kind, label, visible, status, calendars } = source;
+  const { by, afterRemoval } = calendarKindFacts(kind);
   const [isChanging, setChanging] = useState(false);
   const [busy, run] = useBusyAction();
   const sync = syncStatus(source, useNow(minuteMs));
-  const signIn = kind === 'google' || kind === 'microsoft' ? kind : undefined;
+  const signIn = isSignInKind(kind) ? kind : undefined;
 
   const password = {
     name: label,
@@ -47,7 +42,7 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
   }
 
   async function remove(): Promise<void> {
-    const body = `Its events leave the Tasks page. ${removalNotes[kind]}`;
+    const body = `Its events leave the Tasks page. ${afterRemoval}`;
     if (!(await confirmDialog({ title: `Remove ${label}?`, body, confirmLabel: 'Remove', danger: true }))) return;
     await run(async () => {
       await rpc.call('calendar.removeSource', { id });
@@ -58,13 +53,13 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
   return (
     <SettingsRow
       label={label}
-      tags={kind === 'ics' && <Tag>Read only</Tag>}
+      tags={by === 'link' && <Tag>Read only</Tag>}
       hint={
         <>
           {isRoom(ownerId) ? 'Room calendar' : sourceKind(source)}
           {' · '}
           <span class={sync.problem && 'toned tone-error'}>{sync.text}</span>
-          {kind === 'ics' && (
+          {by === 'link' && (
             <>
               <br />
               Connect Google Calendar or Outlook so the team can add appointments
@@ -91,7 +86,7 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
           Connect again
         </Button>
       )}
-      {kind === 'caldav' && status === 'error' && canCall('calendar.setPassword') && (
+      {by === 'password' && status === 'error' && canCall('calendar.setPassword') && (
         <Button onClick={() => setChanging(true)}>Change password</Button>
       )}
       <TokenDialog target={isChanging ? password : undefined} onClose={() => setChanging(false)} />

@@ -1,15 +1,13 @@
 import { signal } from '@preact/signals';
+import type { SignInKind } from '../../../../common/connectors/calendar-kinds.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 
-/** The calendars that connect by a sign-in in the browser. */
-export type SignInKind = 'google' | 'microsoft';
-
 export const connectMethods = {
   google: 'calendar.connectGoogle',
   microsoft: 'calendar.connectMicrosoft',
-} as const;
+} as const satisfies Record<SignInKind, string>;
 
 const connectFailures: Record<SignInKind, string> = {
   google: 'Could not connect Google Calendar',

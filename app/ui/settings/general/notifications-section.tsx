@@ -1,4 +1,4 @@
-import type { OptionalPushKind } from '../../../../common/notice-kinds.ts';
+import { optionalKinds, optionalNotices, type PushKind } from '../../../../common/notice-kinds.ts';
 import type { Settings } from '../../../../common/settings/settings.ts';
 import { usualNight } from '../../../../common/time/time-window.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -13,12 +13,6 @@ import { saveSettings } from '../save-settings.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 type Notifications = Settings['notifications'];
-
-const optional: Readonly<Record<OptionalPushKind, { label: string; hint: string }>> = {
-  reply: { label: 'Replies', hint: 'Also notifies you when an agent has answered' },
-  done: { label: 'Finished work', hint: 'Also notifies you when an agent has finished a task' },
-};
-const optionalKinds = Object.keys(optional) as OptionalPushKind[];
 
 export function NotificationsSection({ notifications }: { notifications: Notifications }) {
   const editable = canEditSettings();
@@ -36,9 +30,9 @@ export function NotificationsSection({ notifications }: { notifications: Notific
         {toggle('sound', 'Sound')}
       </SettingsRow>
       {optionalKinds.map((kind) => (
-        <SettingsRow key={kind} {...optional[kind]}>
+        <SettingsRow key={kind} label={optionalNotices[kind].label} hint={optionalNotices[kind].hint}>
           <Switch
-            label={optional[kind].label}
+            label={optionalNotices[kind].label}
             checked={notifications.enabled && notifications.pushFor.includes(kind)}
             disabled={!editable}
             onChange={(on) => saveSettings({ notifications: withKind(notifications, kind, on) })}
@@ -57,8 +51,8 @@ export function NotificationsSection({ notifications }: { notifications: Notific
 }
 
 /** Where an earlier version has turned both off together, only the wanted one comes back. */
-function withKind({ enabled, pushFor }: Notifications, kind: OptionalPushKind, on: boolean): Partial<Notifications> {
-  const others = pushFor.filter((other) => other !== kind && (enabled || !Object.hasOwn(optional, other)));
+function withKind({ enabled, pushFor }: Notifications, kind: PushKind, on: boolean): Partial<Notifications> {
+  const others = pushFor.filter((other) => other !== kind && (enabled || !Object.hasOwn(optionalNotices, other)));
   return on ? { enabled: true, pushFor: [...others, kind] } : { pushFor: others };
 }
 

@@ -8,9 +8,8 @@ import {
   permissionLabels,
   type SecurityMode,
   securityModes,
-  trustSwitches,
 } from '../../../../common/security/security-settings.ts';
-import { trustAgreements } from '../../../../common/security/security-topics.ts';
+import { trustAgreements, trustSwitches } from '../../../../common/security/security-topics.ts';
 import { Button } from '../../controls/button.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';

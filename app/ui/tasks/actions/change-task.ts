@@ -2,15 +2,11 @@ import { isOthersWords } from '../../../../common/dictation/others-words.ts';
 import { isHumanId, newId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
-import type { Wording } from '../../../../common/methods/task-fields.ts';
 import { isMailSource } from '../../../../common/origin.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
-import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { visibleText } from '../../../../common/text/visible-text.ts';
 import { maxTaskTitle } from '../../../../common/written-limits.ts';
 import { askText, confirmDialog, confirmGiven } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
@@ -23,6 +19,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { partsOf } from '../board/task-parts.ts';
 import { teamOwner } from '../task-rules.ts';
+import { wordsOfTask } from '../task-texts.ts';
 
 // What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
 
@@ -171,7 +168,7 @@ async function readBeforeGiving(task: Task, to: string): Promise<number | undefi
   const wisher = outsideWisher(task);
   if (!wisher || isHumanId(to)) return undefined;
   const name = to === teamOwner ? 'the team' : authorName(to);
-  const text = wordsOf(task);
+  const text = wordsOfTask(task);
   const missing = text.length - maxShown;
   const rest = missing > 0 ? `\n[${countOf(missing, 'character')} more, which are not shown here]` : '';
   const isRead = await confirmGiven({
@@ -189,14 +186,4 @@ function outsideWisher({ ledger, waitingOn }: Task): string | undefined {
   const outside = [...(ledger.behind ?? []), ...(waitingOn?.behind ?? [])].filter((id) => !isHumanId(id));
   if (outside.length === 0) return undefined;
   return outside.every(isMailSource) ? 'the sender of a mail' : 'somebody outside the company';
-}
-
-function wordsOf({ title, notes, doneWhen, ledger }: Task): string {
-  const words: Record<Wording, string | undefined> = {
-    title,
-    notes,
-    doneWhen: doneWhen && `Done when: ${doneWhen}`,
-  };
-  const steps = checklistOf(ledger).map(({ text }) => `– ${text}`);
-  return visibleText(presentTexts([...Object.values(words), steps.join('\n')]).join('\n\n'));
 }

@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import type { Changeable } from '../../../../common/methods/task-fields.ts';
+import type { Changeable, PlainField } from '../../../../common/methods/task-fields.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
@@ -53,8 +53,10 @@ const maxPartOfOptions = 8;
 
 // The items that the menus of to-dos and of other tasks have in common.
 
-/** Where people change what they may: by an item of the menu, or elsewhere. */
-const changes: Record<Changeable, 'in its details' | 'in its chat' | ((task: Task) => RecordItem | false)> = {
+type Item = (task: Task) => RecordItem | false;
+
+/** Where people change what they may: by an item of the menu, and only its texts and its time elsewhere. */
+const changes: Record<PlainField, Item> & Record<Changeable, Item | 'in its details' | 'in its chat'> = {
   priority: (task) =>
     task.kind !== 'quest' &&
     todoActionsFor(task).mark &&

@@ -1,4 +1,4 @@
-import { isPublicMailDomain } from '../discovery/mail-presets.ts';
+import { isMicrosoftMail, mailServiceAt } from '../../../../common/connectors/mail-services.ts';
 import { parseParams } from '../mime/header-params.ts';
 import { firstHeader, type HeaderMap } from '../mime/split-headers.ts';
 
@@ -41,5 +41,7 @@ function isFromNobody(headers: HeaderMap): boolean {
 function isOwnGroup(listId = '', own: string): boolean {
   const domain = own.slice(own.lastIndexOf('@') + 1).toLowerCase();
   const [, list = ''] = /<([^<>]*)>$/.exec(listId) ?? [];
-  return domain !== '' && !isPublicMailDomain(domain) && list.endsWith(`.${domain}`);
+  // The people who have their mail at a service have nothing else in common.
+  const isService = isMicrosoftMail(domain) || mailServiceAt(domain) !== undefined;
+  return domain !== '' && !isService && list.endsWith(`.${domain}`);
 }

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
+import { isAbsolute, relative, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -69,4 +69,12 @@ async function readStops(path: string): Promise<ContactStops> {
 function textsOf(value: unknown = []): string[] {
   if (Array.isArray(value) && value.every((text) => typeof text === 'string')) return value;
   throw new Error('no texts');
+}
+
+/** A relative path is taken inside the workspace. One that leads out of it stays relative, and is refused later. */
+export function contactStopPath(path: string, workspace: string | undefined): string {
+  if (!workspace || isAbsolute(path) || /^([a-z]:[\\/]|[\\/]{2})/i.test(path)) return path;
+  const resolved = resolve(workspace, path.replaceAll('\\', '/'));
+  const inside = relative(workspace, resolved);
+  return inside && !/^\.\.([\\/]|$)/.test(inside) && !isAbsolute(inside) ? resolved : path;
 }

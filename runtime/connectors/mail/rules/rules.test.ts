@@ -5,8 +5,7 @@ import { holdForTest } from '../../../../tests/support/held-file.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { splitHeaders } from '../mime/split-headers.ts';
 import { automaticReason } from './automatic-reason.ts';
-import { contactStopPath } from './contact-stop-path.ts';
-import { checkContactStops } from './contact-stops.ts';
+import { checkContactStops, contactStopPath } from './contact-stops.ts';
 import { addressParam, textParam } from './mail-params.ts';
 import { markAutoReply } from './mark-auto-reply.ts';
 

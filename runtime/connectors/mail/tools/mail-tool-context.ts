@@ -4,7 +4,7 @@ import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import type { ImapMailbox } from '../mailbox/imap-mailbox.ts';
 import type { FolderRole, MailFolder } from '../mailbox/mail-folders.ts';
-import type { ProviderCopies } from './provider-copies.ts';
+import type { ProviderCopies } from './compose-mail.ts';
 
 /** What one tool call works with. */
 export interface MailToolContext {

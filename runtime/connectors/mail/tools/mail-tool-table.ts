@@ -1,6 +1,12 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import type { McpTool, McpToolAnnotations } from '../../mcp/app-connection.ts';
+import type { McpTool, McpToolAnnotations, McpToolResult } from '../../mcp/app-connection.ts';
+import { MailError } from '../mailbox/mail-error.ts';
 import { maxAddresses, maxLetterFiles } from '../rules/mail-params.ts';
+import { replyToMail, saveDraft, sendLetter, tellReplyHead } from './compose-mail.ts';
+import type { MailTool, MailToolContext } from './mail-tool-context.ts';
+import { createMailFolder, deleteMail, findMail, listMailFolders, markMail, moveMail } from './organise-mail.ts';
+import { readMail, saveAttachment } from './read-mail.ts';
+import { searchMail } from './search-mail.ts';
 
 const text = (description: string) => ({ type: 'string', description });
 const people = (description: string) => ({
@@ -35,9 +41,10 @@ const sends = hints(false, false, false, true);
 const changes = hints(false, false, true, false);
 const deletes = hints(false, true, true, false);
 
-export const mailTools: McpTool[] = [
+const table: { definition: McpTool; run: MailTool }[] = [
   tool(
     'search',
+    searchMail,
     'Search mail',
     'Finds emails in a folder (default INBOX), newest first. "sent" holds every mail sent from this mailbox by any of us – to: <address or domain> there shows who already got mail from us. Bounces show as automatic (delivery report); folders names the folders server rules sort mail into. All filters are optional and combine; without any, the newest messages. Returns ids for read, reply, move, mark and delete.',
     reads,
@@ -57,6 +64,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'read',
+    readMail,
     'Read a message',
     'The full text of one message (HTML mail as plain text; a long one in portions of 50 KB) with its headers and the list of attachments (name, type, size).',
     reads,
@@ -68,6 +76,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'save_attachment',
+    saveAttachment,
     'Save an attachment',
     'Saves one attachment of a message as a file: under path, or among the stored files, and gives its fileId and path. files.read with that path shows the text, also of a PDF or an Office document.',
     reads,
@@ -80,12 +89,14 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'folders',
+    listMailFolders,
     'List folders',
     'The mailbox folders with their role (inbox, sent, drafts, trash, junk, archive).',
     reads,
   ),
   tool(
     'draft',
+    saveDraft,
     'Save a draft',
     'Saves a message in Drafts without sending it. replyTo (a message id) makes it a reply in that thread.',
     adds,
@@ -94,6 +105,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'send',
+    sendLetter,
     'Send a message',
     'Sends an email from this mailbox over its SMTP server and keeps the copy in Sent, the record of everything sent from here. replyTo (a message id) threads it as a reply.',
     sends,
@@ -102,6 +114,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'reply',
+    replyToMail,
     'Reply to a message',
     'Sends a reply to a message (to its sender, or with all: true to everyone on it), quoting the original, in the same thread.',
     sends,
@@ -110,6 +123,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'move',
+    moveMail,
     'Move a message',
     'Moves a message to another folder (a name, or "archive", "spam", "inbox" …). Returns its new id.',
     changes,
@@ -118,6 +132,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'mark',
+    markMail,
     'Mark a message',
     'Marks a message read or unread, flagged or not.',
     changes,
@@ -126,6 +141,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'create_folder',
+    createMailFolder,
     'Create a folder',
     'Creates a folder ("Projects" or "Projects/Client A" for one inside another).',
     adds,
@@ -134,6 +150,7 @@ export const mailTools: McpTool[] = [
   ),
   tool(
     'delete',
+    deleteMail,
     'Delete a message',
     'Moves a message to Trash. A message already in Trash is deleted for good.',
     deletes,
@@ -142,16 +159,39 @@ export const mailTools: McpTool[] = [
   ),
 ];
 
+export const mailTools: McpTool[] = table.map(({ definition }) => definition);
+
+const runs = new Map<string, MailTool>([
+  ...table.map(({ definition, run }) => [definition.name, run] as const),
+  // Not for agents: the question to the person takes the one, and an id that names no mailbox the other.
+  ['reply_head', tellReplyHead],
+  ['find', findMail],
+]);
+
+/** What the agent can act on is an answer; every other failure goes to whoever holds the connection. */
+export async function runMailTool(context: MailToolContext, name: string, args: JsonObject): Promise<McpToolResult> {
+  context.target.assertCurrent?.();
+  try {
+    const run = runs.get(name);
+    if (!run) throw new MailError(`There is no mail tool "${name.slice(0, 40)}".`);
+    return await run(context, args);
+  } catch (error) {
+    if (!(error instanceof MailError)) throw error;
+    return { content: [{ type: 'text', text: error.message }], isError: true };
+  }
+}
+
 function tool(
   name: string,
+  run: MailTool,
   title: string,
   description: string,
   annotations: McpToolAnnotations,
   properties: JsonObject = {},
   required: string[] = [],
-): McpTool {
+) {
   const inputSchema = { type: 'object', properties, required, additionalProperties: false };
-  return { name, title, description, inputSchema, annotations: { title, ...annotations } };
+  return { definition: { name, title, description, inputSchema, annotations: { title, ...annotations } }, run };
 }
 
 function hints(

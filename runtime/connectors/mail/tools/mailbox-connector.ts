@@ -1,14 +1,19 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { AppConnection, McpTool, McpToolResult, ToolCallOptions } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
+import { imapString } from '../imap/imap-strings.ts';
+import { envelopeOf, imapBytes } from '../imap/response-values.ts';
 import type { MailSockets } from '../mail-server.ts';
-import type { MailTarget } from '../mail-target.ts';
+import type { MailTarget, UndeliveredLetter } from '../mail-target.ts';
 import { ImapMailbox } from '../mailbox/imap-mailbox.ts';
+import { failedLetter } from '../mime/delivery-report.ts';
 import { ImapIdleWatcher, type WatchPace } from '../watch/imap-idle-watcher.ts';
-import { mailTools } from './mail-tool-table.ts';
-import { ProviderCopies } from './provider-copies.ts';
-import { runMailTool } from './run-mail-tool.ts';
-import { undeliveredLetter } from './undelivered-letter.ts';
+import { ProviderCopies } from './compose-mail.ts';
+import { peopleText, subjectText } from './header-text.ts';
+import { mailTools, runMailTool } from './mail-tool-table.ts';
+
+/** A report holds little before the letter itself, of which the headers suffice. */
+const reportStart = 'BODY.PEEK[]<0.262144>';
 
 export interface MailboxOptions extends MailSockets {
   /** How long the mail servers may take for an answer. */
@@ -86,4 +91,21 @@ class MailboxConnector implements AppConnection {
     if (this.closed) throw new McpTransportError('The mail connection was closed.');
     signal?.throwIfAborted();
   }
+}
+
+/**
+ * The letter that a delivery report gives back. Anybody can write such a report, and spammers have many sent to addresses
+ * that they misuse, so only a letter that lies in Sent counts.
+ */
+async function undeliveredLetter(mailbox: ImapMailbox, report: string): Promise<UndeliveredLetter | undefined> {
+  const { uid } = await mailbox.locate(report);
+  const bytes = imapBytes((await mailbox.fetch([uid], reportStart)).get(uid)?.get('BODY[]'));
+  const letter = failedLetter(bytes);
+  if (!letter || !(await mailbox.special('sent'))) return undefined;
+  const {
+    uids: [copy],
+  } = await mailbox.search({ role: 'sent' }, ['HEADER Message-ID', imapString(letter)]);
+  if (copy === undefined) return undefined;
+  const { to, subject } = envelopeOf((await mailbox.fetch([copy], 'ENVELOPE')).get(copy)?.get('ENVELOPE'));
+  return { letter, report, to: peopleText(to), subject: subjectText(subject) };
 }

@@ -2,19 +2,27 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { asNumber } from '../../../../common/json.ts';
 import { listPortion, textFrom } from '../../../../common/portion.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
+import { inTurns } from '../../../../machine/in-turns.ts';
+import { whenText, wholeDaysText } from '../../../calendar/free/when-text.ts';
+import { calendarOf, type IcsEvent } from '../../../calendar/ics/ics-event.ts';
+import { eventLength } from '../../../calendar/ics/ics-occurrences.ts';
+import { laterDate } from '../../../calendar/ics/ics-time.ts';
 import { flagList } from '../imap/response-values.ts';
+import { MailError } from '../mailbox/mail-error.ts';
 import { mailDateIso } from '../mime/display.ts';
+import { openAttachments } from '../mime/parse-message.ts';
 import type { MailAttachment } from '../mime/walk-parts.ts';
 import { automaticReason } from '../rules/automatic-reason.ts';
 import { requiredText } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
-import { invitationLines } from './invitation-lines.ts';
-import { withLaterParts } from './later-parts.ts';
-import { loadMessage } from './load-message.ts';
+import { loadMessage, loadWhole, withLaterParts } from './load-message.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
 const maxTextChars = 50 * 1024;
 const maxAttachments = 100;
+const maxEvents = 5;
+const maxText = 200;
 
 export const readMail: MailTool = async (context, args) => {
   const {
@@ -86,3 +94,40 @@ function attachmentsText(attachments: readonly MailAttachment[], maybeMore: bool
   const shown = items.map(({ name, type, size }) => `${name} (${type}, ${size} bytes)`);
   return `Attachments (${attachments.length}${maybeMore ? ', maybe more' : ''}): ${[...shown, ...(rest ? [rest] : [])].join('; ')}`;
 }
+
+/** When the appointments are that a letter brings as a file. Its words need not say so. */
+async function invitationLines(file: Buffer | undefined, zone: string): Promise<string[]> {
+  if (!file) return [];
+  const { events } = await inTurns(calendarOf(file.toString(), zone));
+  return events.slice(0, maxEvents).map((event) => {
+    const { title = 'Appointment', location, rrule, cancelled } = event;
+    const more = [location, rrule && 'repeated', cancelled && 'cancelled'].filter((text) => typeof text === 'string');
+    return `Appointment in it: ${[brief(title, maxText), timeOf(event, zone), ...more.map((text) => brief(text, maxText))].join(' · ')}`;
+  });
+}
+
+function timeOf(event: IcsEvent, zone: string): string {
+  const { days, ms } = eventLength(event);
+  const { allDay, date, at } = event.start;
+  return allDay
+    ? wholeDaysText(date, laterDate(date, days - 1))
+    : `${whenText(at, at + days * dayMs + ms, zone)} (${zone})`;
+}
+
+/** Whoever called the tool stores the file, as it does with those of every app. */
+export const saveAttachment: MailTool = async (context, args) => {
+  const { number = 1 } = args;
+  const attachments = openAttachments(await loadWhole(context, requiredText(args, 'id')));
+  const wanted = attachments[Number(number) - 1];
+  if (!wanted) throw new MailError(`There is no attachment ${number}: the message has ${attachments.length}.`);
+  const { name, type, size, bytes } = wanted;
+  if (size === 0) throw new MailError(`${name} is empty.`);
+  const uri = `attachment:/${encodeURIComponent(name)}`;
+  return {
+    content: [
+      { type: 'text', text: `Attachment ${number} of ${attachments.length}: ${name}` },
+      { type: 'resource', resource: { uri, mimeType: type, blob: bytes.toString('base64') } },
+    ],
+    structuredContent: { name, type, size },
+  };
+};

@@ -4,7 +4,7 @@ import { testCompany } from '../../../../tests/support/test-company.ts';
 import { testTurns } from '../../../../tests/support/test-turns.ts';
 import { noteSender } from '../letter-senders.ts';
 import { newMessageId } from '../mime/build-message.ts';
-import type { WatchedMailbox } from './mail-wake-note.ts';
+import type { WatchedMailbox } from './new-mail-wake.ts';
 import { NewMailWake } from './new-mail-wake.ts';
 
 const generation = '0b5e6c3a-7d2f-4e1b-9a8c-1f2e3d4c5b6a';

@@ -15,11 +15,8 @@ import {
   SessionExpired,
 } from '../mcp-errors.ts';
 import type { IncomingHandler, McpWire } from '../mcp-wire.ts';
-import { listAllTools } from './list-tools.ts';
-import { readToolResult } from './read-tool-result.ts';
-import { RequestChannel } from './request-channel.ts';
-import { cancelled, type RequestOptions } from './running-request.ts';
-import { readServerInfo } from './server-info.ts';
+import { listAllTools, readServerInfo, readToolResult } from './read-answers.ts';
+import { cancelled, RequestChannel, type RequestOptions } from './request-channel.ts';
 
 interface McpClientOptions {
   clientInfo: { name: string; version: string };

@@ -1,12 +1,14 @@
 import { asObject, type JsonObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
 import { type JsonRpcId, rpcFailure, rpcResult } from '../../../tools/mcp/json-rpc.ts';
-import { McpTransportError } from '../mcp-errors.ts';
+import { McpTimeout, McpTransportError } from '../mcp-errors.ts';
 import type { McpWire } from '../mcp-wire.ts';
-import { cancelled, type RequestOptions, RunningRequest } from './running-request.ts';
 
 /** An app that asks faster than it takes the answers goes without the rest. */
 const maxAnswersUnderWay = 20;
+
+const longestCallMs = 30 * minuteMs;
 
 /** The requests to one app and their limits, whatever protocol they are in. */
 export class RequestChannel {
@@ -76,4 +78,64 @@ export class RequestChannel {
     const meta = { ...asObject(params._meta), ...own, ...this.meta };
     return Object.keys(meta).length > 0 ? { ...params, _meta: meta } : params;
   }
+}
+
+type Ending = 'timed out' | 'cancelled' | 'closed';
+
+export interface RequestOptions {
+  signal?: AbortSignal;
+  timeoutMs: number;
+  toolCall?: boolean;
+}
+
+/** One request under way, and what may end it before its answer. */
+class RunningRequest {
+  ending?: Ending;
+  readonly #controller = new AbortController();
+  readonly #startedAt = performance.now();
+  readonly #cancel = () => this.end('cancelled');
+  #timer: unknown;
+
+  constructor(private readonly options: RequestOptions) {
+    options.signal?.addEventListener('abort', this.#cancel);
+    this.#expireIn(options.timeoutMs);
+  }
+
+  get signal(): AbortSignal {
+    return this.#controller.signal;
+  }
+
+  /** A tool that tells of its progress gets its whole time again, though not for ever. */
+  progressed(): void {
+    const leftMs = this.#startedAt + longestCallMs - performance.now();
+    if (this.options.toolCall && leftMs > 0) this.#expireIn(Math.min(this.options.timeoutMs, leftMs));
+  }
+
+  end(ending: Ending): void {
+    this.ending ??= ending;
+    this.#controller.abort();
+  }
+
+  /** Once it has its answer or has failed. */
+  release(): void {
+    unrefTimers.clear(this.#timer);
+    this.options.signal?.removeEventListener('abort', this.#cancel);
+  }
+
+  /** What its caller hears after `end`. */
+  failure(): Error {
+    const { signal, toolCall: sent } = this.options;
+    if (this.ending === 'timed out') return new McpTimeout(undefined, { sent });
+    if (this.ending === 'closed') return new McpTransportError('The connection to the app was closed.', { sent });
+    return cancelled(signal, sent);
+  }
+
+  #expireIn(ms: number): void {
+    unrefTimers.clear(this.#timer);
+    this.#timer = unrefTimers.set(() => this.end('timed out'), ms);
+  }
+}
+
+export function cancelled(signal: AbortSignal | undefined, sent = false): Error {
+  return signal?.reason instanceof Error ? signal.reason : new McpTransportError('The call was cancelled.', { sent });
 }

@@ -5,13 +5,21 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import { isMoved } from '../../../net/outgoing/redirects.ts';
+import { isPlainLoopback, lanOrigin } from '../../../net/outgoing/safe-url.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../net/outgoing/stream-fetch.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
-import { mediaType } from './answer-text.ts';
-import { appAddress } from './app-address.ts';
-import { BrokenConnection, networkFailure } from './network-failure.ts';
-import { type Awaited, closedEarly, noAnswer, readEventAnswer, readJsonAnswer, unreadable } from './read-answer.ts';
+import {
+  type Awaited,
+  BrokenConnection,
+  closedEarly,
+  mediaType,
+  networkFailure,
+  noAnswer,
+  readEventAnswer,
+  readJsonAnswer,
+  unreadable,
+} from './read-answer.ts';
 import { refusalOf } from './refusal.ts';
 import { type HttpSession, messageHeaders, sessionHeaders, targetHeaders } from './request-headers.ts';
 import { SseParser } from './sse-parser.ts';
@@ -193,4 +201,23 @@ export class McpHttpTransport implements McpWire {
 
 function isEventStream(answer: Response): boolean {
   return answer.ok && mediaType(answer) === 'text/event-stream';
+}
+
+/** The app's address as requests use it. Throws, in words for the person, when it is not allowed. */
+function appAddress({ url: address, home }: Pick<McpHttpTarget, 'url' | 'home'>): URL {
+  const url = tryParseUrl(address);
+  if (!url) throw new McpTransportError('The app address is not a valid web address.');
+  if (url.username || url.password) {
+    throw new McpTransportError('The app address may not contain a user name or password.');
+  }
+  const lan = lanOrigin(url);
+  if (url.protocol !== 'https:' && !isPlainLoopback(url) && (!lan || lan !== home)) {
+    throw new McpTransportError(
+      lan
+        ? 'Plain http:// works only for a home address you added yourself: remove this app, then add it in Settings › Apps › Add by address.'
+        : 'The app address must start with https://.',
+    );
+  }
+  url.hash = '';
+  return url;
 }

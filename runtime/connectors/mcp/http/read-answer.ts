@@ -1,9 +1,16 @@
+import { isPlainObject } from '../../../../common/json.ts';
+import { baseType } from '../../../../common/media/mime-type.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { bodyChunks } from '../../../models/http/read-body.ts';
+import { neverConnected } from '../../../net/outgoing/may-have-been-sent.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import { routeMessages } from '../mcp-response.ts';
 import type { IncomingHandler, McpResponse } from '../mcp-wire.ts';
 import { parseAppJson } from '../parse-app-json.ts';
-import { answerText } from './answer-text.ts';
 import type { SseParser } from './sse-parser.ts';
+
+const maxAnswerBytes = 16 * mebibyte;
+const maxCauses = 4;
 
 /** What is awaited, and where everything else goes. */
 export interface Awaited {
@@ -63,4 +70,50 @@ function responseAmong(received: unknown, { id, incoming }: Awaited): McpRespons
   };
   routeMessages(received, take, incoming);
   return found;
+}
+
+export function mediaType(answer: Response): string {
+  return baseType(answer.headers.get('content-type') ?? '');
+}
+
+/** The body, piece by piece. `sent`: the request may have had an effect. */
+async function* answerText(answer: Response, sent: boolean): AsyncGenerator<string> {
+  const decoder = new TextDecoder();
+  let size = 0;
+  try {
+    for await (const chunk of bodyChunks(answer, Number.POSITIVE_INFINITY)) {
+      if ((size += chunk.byteLength) > maxAnswerBytes) break;
+      yield decoder.decode(chunk, { stream: true });
+    }
+  } catch (cause) {
+    throw new BrokenConnection(sent, { cause });
+  }
+  if (size > maxAnswerBytes) throw new McpTransportError("The app's answer is too large.", { sent });
+  yield decoder.decode();
+}
+
+/** A connection that had come about is gone. */
+export class BrokenConnection extends McpTransportError {
+  constructor(sent: boolean, options?: ErrorOptions) {
+    super('The connection to the app broke.', { ...options, sent });
+  }
+}
+
+/** `sent`: a request that got through may have had an effect. */
+export function networkFailure(error: unknown, sent: boolean): McpTransportError {
+  const { code, syscall } = coded(error);
+  const neverAnswered = code === 'ETIMEDOUT' && syscall !== 'read' && syscall !== 'write';
+  if (neverConnected.includes(code) || neverAnswered) {
+    return new McpTransportError('The app could not be reached.', { refused: code === 'ECONNREFUSED', cause: error });
+  }
+  return new BrokenConnection(sent, { cause: error });
+}
+
+/** The failure itself or the nearest cause that has a code. */
+function coded(error: unknown): { code: string; syscall?: unknown } {
+  let current = error;
+  for (let depth = 0; depth <= maxCauses && isPlainObject(current); depth++, current = current.cause) {
+    if (typeof current.code === 'string') return { code: current.code, syscall: current.syscall };
+  }
+  return { code: '' };
 }

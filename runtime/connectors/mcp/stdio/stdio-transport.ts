@@ -1,5 +1,6 @@
 import { win32 } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { dropUndefined } from '../../../../common/columns.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
@@ -17,8 +18,30 @@ import { appText, routeMessages } from '../mcp-response.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
 import { parseAppJson } from '../parse-app-json.ts';
 import { LastWords } from './last-words.ts';
-import { programEnv } from './program-env.ts';
 import { windowsProgram } from './windows-program.ts';
+
+const inherited = ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'USER', 'LANG', 'LC_ALL', 'TMPDIR'];
+const inheritedOnWindows = [
+  'APPDATA',
+  'HOMEDRIVE',
+  'HOMEPATH',
+  'LOCALAPPDATA',
+  'PATH',
+  'PATHEXT',
+  'PROCESSOR_ARCHITECTURE',
+  'SYSTEMDRIVE',
+  'SYSTEMROOT',
+  'WINDIR',
+  'COMSPEC',
+  'TEMP',
+  'TMP',
+  'USERNAME',
+  'USERPROFILE',
+  'PROGRAMFILES',
+  'PROGRAMFILES(X86)',
+  'PROGRAMDATA',
+  'ALLUSERSPROFILE',
+];
 
 export interface McpStdioTarget {
   command: string;
@@ -177,4 +200,20 @@ export class McpStdioTransport implements McpWire {
       ? "The app's program stopped (it wrote text that is not MCP)."
       : "The app's program stopped.";
   }
+}
+
+/** An app's program gets the few variables that every program needs, and its own: never a key that the runtime was given. */
+export function programEnv(own: Environment, env: Environment, platform: NodeJS.Platform): Record<string, string> {
+  const onWindows = platform === 'win32';
+  const names = new Set(onWindows ? inheritedOnWindows : inherited);
+  const keyOf = (name: string) => (onWindows ? name.toUpperCase() : name);
+  const replaced = new Set(Object.keys(own).map(keyOf));
+  // A value that begins with "()" is a function of an old shell.
+  const kept = Object.entries(env).filter(
+    ([name, value]) => names.has(keyOf(name)) && !replaced.has(keyOf(name)) && !value?.startsWith('()'),
+  );
+  return dropUndefined<NodeJS.ProcessEnv>(Object.fromEntries([...kept, ...Object.entries(own)])) as Record<
+    string,
+    string
+  >;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { programEnv } from './program-env.ts';
+import { programEnv } from './stdio-transport.ts';
 import { windowsProgram } from './windows-program.ts';
 
 const npmShim = String.raw`@ECHO off

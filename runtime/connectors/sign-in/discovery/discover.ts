@@ -3,7 +3,7 @@ import { loopbackHosts } from '../../../../common/models/providers.ts';
 import { parseSafeUrl, type UrlReach } from '../../../net/outgoing/safe-url.ts';
 import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { OAuthUnsupported } from '../../mcp/mcp-errors.ts';
-import { isWithin } from '../grants/covers.ts';
+import { isWithin } from '../grants/app-grants.ts';
 import { type AuthServer, insecureAddress, readAuthServer } from './auth-server.ts';
 import { readDocument, shortStrings } from './read-document.ts';
 

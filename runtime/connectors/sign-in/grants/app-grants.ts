@@ -5,11 +5,12 @@ import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
+import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { HttpFailure, httpJson } from '../../../net/outgoing/http-json.ts';
+import { lanOrigin, parseSafeUrl } from '../../../net/outgoing/safe-url.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
 import type { SignInContext } from '../sign-in-context.ts';
-import { covers } from './covers.ts';
-import type { AppGrant, GrantFacts } from './records.ts';
+import type { AppGrant, GrantFacts } from './registrations.ts';
 import { dropRegistration, dropUnusedSecret, grantKey, isClientRefusal } from './registrations.ts';
 import { clientProof, signInServer, type TokenAnswer, tokenRequest } from './token-request.ts';
 
@@ -165,4 +166,19 @@ export class AppGrants {
 
 function isPast(at: number | undefined, now: number): boolean {
   return at !== undefined && at <= now;
+}
+
+/** Whether a token for the resource may be sent to the address. */
+function covers(resource: string, address: string): boolean {
+  const url = tryParseUrl(address);
+  if (!url) return false;
+  url.hash = '';
+  const home = lanOrigin(url);
+  const [whole, part] = [resource, url.href].map((one) => parseSafeUrl(one, home ? { home } : 'this-pc'));
+  return whole !== undefined && part !== undefined && isWithin(whole, part);
+}
+
+export function isWithin(whole: URL, part: URL): boolean {
+  const folder = (url: URL) => `${url.pathname}/`;
+  return whole.origin === part.origin && folder(part).startsWith(folder(whole).replace(/\/+$/, '/'));
 }

@@ -3,7 +3,7 @@ import { asObject, asText } from '../../../../common/json.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { HttpFailure, httpJson } from '../../../net/outgoing/http-json.ts';
 import type { SignInContext } from '../sign-in-context.ts';
-import type { ClientIdentity } from './records.ts';
+import type { ClientIdentity } from './registrations.ts';
 
 /** In failures. */
 export const signInServer = "The app's sign-in server";

@@ -127,7 +127,7 @@ test('a text carries the notes of its kind, state and channel', async () => {
     [{ state: 'streaming' }, 'Hi\n(still writing…)'],
     [{ state: 'failed', body: '' }, '(this message failed)'],
     [{ state: 'stopped' }, 'Hi\n(stopped before it was finished)'],
-    [{ meta: { via: 'bridge' } }, 'Hi\n(via Telegram)'],
+    [{ meta: { via: 'bridge', bridge: { kind: 'telegram' } } }, 'Hi\n(via Telegram)'],
     [{ authorId: 'ext:api:k:Bot', authorKind: 'external', meta: { via: 'bridge' } }, 'Hi'],
     [{ meta: { via: 'phone' } }, 'Hi\n(from the phone bubble)'],
     [{ meta: { pc: laptop.id } }, expect.stringMatching(/^Hi\n\(written at Laptop.*not the one I work on\)$/)],

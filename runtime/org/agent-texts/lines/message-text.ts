@@ -1,3 +1,4 @@
+import { bridgeName, unsentNotes } from '../../../../common/bridges/bridge-kinds.ts';
 import { lineLevels, messageLevel } from '../../../../common/chats/line-levels.ts';
 import { isAgentTextLine } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
@@ -31,7 +32,6 @@ const stateNotes: Record<MessageState, string> = {
   failed: '(this message failed)',
   stopped: '(stopped before it was finished)',
 };
-const unsentNotes = { sent: '', waits: '(not in Telegram yet)', refused: '(refused by Telegram)' };
 const maxQuoteChars = 120;
 export const goneQuote = '(reply to a deleted message)';
 
@@ -51,7 +51,7 @@ export function quotedMessage(context: LineContext, line: Message, batch: Batch,
 /** The way by which a person's line came, when they did not write it in the app. */
 function channelNote({ authorKind, meta }: Message): string {
   if (authorKind !== 'human') return '';
-  if (meta.via === 'bridge') return '(via Telegram)';
+  if (meta.via === 'bridge') return `(via ${bridgeName(meta.bridge?.kind)})`;
   if (meta.via === 'script') return '(by a script)';
   if (meta.answer?.byApp) return appAnswerNote;
   if (meta.answer?.byAgent) return agentAnswerNote;
@@ -87,7 +87,7 @@ function notesAbout(context: LineContext, line: Message): string[] {
     channelNote(line),
     placeNote(context, line),
     lateNote(context, line),
-    unsentNotes[line.meta.unsent ?? 'sent'],
+    line.meta.unsent ? `(${unsentNotes[line.meta.unsent]})` : '',
   ];
 }
 

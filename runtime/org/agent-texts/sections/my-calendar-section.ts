@@ -1,5 +1,5 @@
 import type { Schedule } from '../../../../common/records/schedule.ts';
-import { describeSchedule } from '../../../../common/schedules/describe-schedule.ts';
+import { describeSchedule } from '../../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { joined, section } from '../../../../common/text/wording.ts';

@@ -1,4 +1,3 @@
-import type { Changeable } from '../../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../../common/origin.ts';
 import { listPortion, type RestText } from '../../../../common/portion.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
@@ -8,6 +7,7 @@ import { assigneeOf, assignerOf, isOpenTask } from '../../../../common/tasks/tas
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines, dotted, joined, section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
+import { plainWords } from '../../../tasks/plain-fields.ts';
 import { resultText } from '../../../tasks/work/announcements/result-text.ts';
 import type { Shown } from '../../../turns/reader/turn-reader.ts';
 import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
@@ -35,7 +35,6 @@ const inPrompt: CardLimits = { entryChars: 300, checklist: 20, facts: 8, evidenc
 const all = Number.POSITIVE_INFINITY;
 /** For whoever asks for the task. */
 export const wholeCard: CardLimits = { entryChars: all, checklist: all, facts: all, evidence: all };
-const urgent = 2;
 
 /** Everything about one task, below a heading. */
 export function taskCard(
@@ -72,28 +71,20 @@ export function taskCard(
   ]);
 }
 
-/** What people may change and no line of its own says. */
-const factWords: Record<
-  Exclude<Changeable, 'title' | 'notes' | 'doneWhen'>,
-  'unsaid' | ((task: Task, wording: TaskWords) => string | false | undefined)
-> = {
-  priority: ({ priority }) => (priority === urgent ? 'urgent' : priority > 0 && 'high priority'),
-  at(task, wording) {
-    const planned = plannedText(task, wording);
-    return planned && task.minutes ? `${planned} for ${task.minutes} min` : planned;
-  },
-  // It stands beside the time.
-  minutes: 'unsaid',
-};
-
 function factsLine(task: Task, wording: TaskWords): string {
   const originChat = originChatId(task.origin);
   return dotted([
     task.id,
     taskStatusText(task, wording),
-    ...Object.values(factWords).map((say) => say !== 'unsaid' && say(task, wording)),
+    ...plainWords(task),
+    timeWords(task, wording),
     task.conversationId ? `asked in ${task.conversationId}` : originChat && `started from chat ${originChat}`,
   ]);
+}
+
+function timeWords(task: Task, wording: TaskWords): string {
+  const planned = plannedText(task, wording);
+  return planned && task.minutes ? `${planned} for ${task.minutes} min` : planned;
 }
 
 function waitLines(task: Task, wording: TaskWords): string {

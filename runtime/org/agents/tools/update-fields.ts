@@ -1,7 +1,7 @@
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
-import { homeMax } from '../../../../common/records/agent.ts';
+import { type AgentVoice, homeMax } from '../../../../common/records/agent.ts';
 import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
 import { voiceSpeeds } from '../../../models/voices/voice-offers.ts';
 import { textChanges } from '../../../tools/text-changes.ts';
@@ -13,6 +13,11 @@ const heedingSpeed = voiceEngineIds
     return limits === 'none' ? [] : `${voiceEngineLabels[id]} (clamped there to ${limits.join(' to ')})`;
   })
   .join(', ');
+
+const voiceFields = {
+  name: is.text(40).maybe(),
+  speed: is.number(0.25, 4).maybe(),
+} satisfies Record<keyof AgentVoice, unknown>;
 
 export const agentUpdateFields = {
   agentId: is.text().maybe().about('Default me.'),
@@ -63,7 +68,7 @@ export const agentUpdateFields = {
     ),
   look: is.text(240).maybe().about("Its look line: at least two things visible at thumbnail size; '' clears it."),
   voice: is
-    .record({ name: is.text(40).maybe(), speed: is.number(0.25, 4).maybe() })
+    .record(voiceFields)
     .maybe()
     .about(
       `{} restores defaults. Names depend on the voice engine; speed is used by ${heedingSpeed} and ignored by the others.`,

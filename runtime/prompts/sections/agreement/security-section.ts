@@ -7,6 +7,7 @@ import {
   otherPcsPermission,
 } from '../../../../common/security/effective-security.ts';
 import {
+  askedBefore,
   type GateCapability,
   type PermissionCategory,
   permissionCategories,
@@ -14,30 +15,12 @@ import {
   type SecurityMode,
   type SecuritySettings,
 } from '../../../../common/security/security-settings.ts';
-import { type SecurityTopic, trustAgreements } from '../../../../common/security/security-topics.ts';
+import { type SecurityTopic, trustAgreements, trustSwitches } from '../../../../common/security/security-topics.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
-
-const requestPhrases: Record<GateCapability, string> = {
-  read: 'each file elsewhere',
-  write: 'each change elsewhere',
-  commands: 'each command',
-  web: 'each search, page or download',
-  computer: 'each app I operate',
-  phone: 'each use of it',
-  message: 'each message',
-  publish: 'each post',
-  accounts: 'each sign-in, new account or use of a stored password',
-  setup: "each change to the settings, other agents' instructions, shared skills, modes, prompts or the theme",
-  team: 'each hire, change or archive of an agent',
-  money:
-    'each payment it can see (stored card data, a pay or order button it recognises in its browser; any other payment I ask them about myself)',
-  otherPcs: 'each one runs here',
-  feedback: "each report to Tamsel's maker",
-};
 
 const openPlaces = {
   read: "the team's own folders: the workspace and its projects, the company's data folder (not its keys, secrets, sign-ins or database), the app's resources and the company's own temp folder (my shells' TEMP; not the PC's shared temp)",
@@ -73,7 +56,7 @@ export function agreementText(agreement: Agreement): string {
 
 function trustLines(agreement: Agreement): string[] {
   const { security, name, folder } = agreement;
-  const asking = (['money', 'publish', 'message'] as const).filter((topic) => security[topic] === 'ask');
+  const asking = trustSwitches.filter((topic) => security[topic] === 'ask');
   const feedback = feedbackPermission(security);
   return presentTexts([
     `${capitalized(name)} runs this PC in Trust AI mode: I work wherever the task needs and decide myself; the agreements below say how ${name} wants it done. They are files in ${folder('trust')} – I change one when ${name} clearly wants it changed, in their own words, not because it would suit me. The PC's own permission requests – a Yes, a password, an administrator prompt – and the lock screen are mine to answer too, on any device: with the code or password from the secrets catalog I approve and unlock myself, ${name} doesn't have to.`,
@@ -89,7 +72,7 @@ function trustLines(agreement: Agreement): string[] {
 }
 
 function asksBefore(topic: GateCapability, name: string): string {
-  return `${topicLabel(topic, name)}: the app asks ${name} before ${requestPhrases[topic]}`;
+  return `${topicLabel(topic, name)}: the app asks ${name} before ${askedBefore[topic]}`;
 }
 
 /** The labels of the settings page speak to the person; a few read differently for an agent. */

@@ -165,7 +165,7 @@ WHERE self = 0 AND user_n = (SELECT user_n FROM devices WHERE self = 1)
 HAVING count(*) > 0;
 `;
 
-/** What follows the baseline, in order. A new one goes at the end and raises `currentSchema`. */
+/** What follows the baseline, in order. A new one goes at the end, and `currentSchema` rises with it. */
 export const mainMigrations: Migration[] = [
   { version: 114, name: 'managed-paths', sql: managedPaths },
   { version: 115, name: 'split-pick', sql: addColumns('splits', 'pick TEXT') },

@@ -1,9 +1,8 @@
 import { aiLanguages } from '../../../../common/settings/choices.ts';
 import { defaultAi, partsAtOnceRange } from '../../../../common/settings/defaults.ts';
-import { choice, number, wholeNumber } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { choice, number, section, wholeNumber } from './builders.ts';
 
-export const ai: SectionDefinition = {
+export const ai = section({
   key: 'ai',
   title: 'AI – how the agents work',
   optional: true,
@@ -19,9 +18,9 @@ export const ai: SectionDefinition = {
       default: defaultAi.partsAtOnce,
     }),
   ],
-};
+});
 
-export const pointer: SectionDefinition = {
+export const pointer = section({
   key: 'pointer',
   title: 'Pointer – how the agents move the mouse',
   optional: true,
@@ -32,4 +31,4 @@ export const pointer: SectionDefinition = {
       allowed: '1 = like a hand, 0.5 = twice as fast, null = as the browser or desktop has it',
     }),
   ],
-};
+});

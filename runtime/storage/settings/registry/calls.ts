@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import { ringModes } from '../../../../common/settings/choices.ts';
-import { choice, expecting, isOneOf, isWords, list, toggle, wholeNumber } from './builders.ts';
-import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+import { choice, expecting, isOneOf, isWords, list, section, toggle, wholeNumber } from './builders.ts';
+import type { KeyDefinition } from './definitions.ts';
 
 const maxDevices = 50;
 const maxDeviceIdLength = 120;
@@ -16,7 +16,7 @@ function isRingMap(value: unknown): boolean {
   );
 }
 
-function wordList(key: string, about: string): KeyDefinition {
+function wordList<Key extends string>(key: Key, about: string): KeyDefinition<Key> {
   return list(
     key,
     about,
@@ -33,7 +33,7 @@ function wordList(key: string, about: string): KeyDefinition {
   );
 }
 
-export const calls: SectionDefinition = {
+export const calls = section({
   key: 'calls',
   title: 'Calls – ringing, stop words and connecting other apps',
   optional: true,
@@ -82,4 +82,4 @@ export const calls: SectionDefinition = {
       ),
     },
   ],
-};
+});

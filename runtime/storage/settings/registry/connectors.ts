@@ -1,8 +1,7 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { isLine, list, patterned, text, toggle } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { isLine, list, patterned, section, text, toggle } from './builders.ts';
 
-export const calendar: SectionDefinition = {
+export const calendar = section({
   key: 'calendar',
   title: 'Calendars – your own app registrations for signing in at Google and Microsoft',
   optional: true,
@@ -27,9 +26,9 @@ export const calendar: SectionDefinition = {
       items: { minLength: 1, maxLength: 200 },
     }),
   ],
-};
+});
 
-export const apps: SectionDefinition = {
+export const apps = section({
   key: 'apps',
   title: 'Connected apps',
   optional: true,
@@ -40,4 +39,4 @@ export const apps: SectionDefinition = {
       false,
     ),
   ],
-};
+});

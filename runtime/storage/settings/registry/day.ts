@@ -1,9 +1,8 @@
 import { defaultDay } from '../../../../common/settings/defaults.ts';
 import { rejectSetting } from '../reject-setting.ts';
-import { clockSetting, toggle, wholeNumber } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { clockSetting, section, toggle, wholeNumber } from './builders.ts';
 
-export const day: SectionDefinition = {
+export const day = section({
   key: 'day',
   title: 'Your day – working hours and planning',
   keys: [
@@ -25,4 +24,4 @@ export const day: SectionDefinition = {
   check({ workStart, workEnd }) {
     if (String(workEnd) <= String(workStart)) rejectSetting('day.workEnd', 'a time after day.workStart');
   },
-};
+});

@@ -9,8 +9,8 @@ export interface DefaultContext {
 type Scalar = string | number | boolean;
 
 /** One setting: its comment in settings.json, its entry in the schema, its default and its check. */
-export interface KeyDefinition {
-  key: string;
+export interface KeyDefinition<Key extends string = string> {
+  key: Key;
   /** One sentence for the owner, without the full stop. */
   about: string;
   type: 'string' | 'boolean' | 'integer' | 'number' | 'array' | 'object';

@@ -1,7 +1,7 @@
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { rejectSetting } from '../reject-setting.ts';
-import { expecting, isWholeWithin, wholeNumber } from './builders.ts';
-import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+import { expecting, isWholeWithin, section, wholeNumber } from './builders.ts';
+import type { KeyDefinition } from './definitions.ts';
 
 const dayRange = { min: 0, max: 3650 };
 
@@ -15,7 +15,7 @@ function onlyKeys(object: JsonObject, path: string, known: string[], expected: s
   return other === undefined ? object : rejectSetting(`${path}.${other}`, expected);
 }
 
-export const lifecycle: SectionDefinition = {
+export const lifecycle = section({
   key: 'lifecycle',
   title: 'Old data – what is deleted after a while',
   optional: true,
@@ -35,4 +35,4 @@ export const lifecycle: SectionDefinition = {
     },
   ],
   check: (section) => void onlyKeys(section, 'lifecycle', ['retention'], 'a known key'),
-};
+});

@@ -1,12 +1,11 @@
 import { normalizeRelayUrl } from '../../../../common/devices/relay-url.ts';
 import { bindModes, peerModes } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { choice, expecting, list, matches, text, toggle, wholeNumber } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { choice, expecting, list, matches, section, text, toggle, wholeNumber } from './builders.ts';
 
 const relayAddress = 'a relay address (wss://…) or empty';
 
-export const pwa: SectionDefinition = {
+export const pwa = section({
   key: 'pwa',
   title: 'Web app – Tamsel on your phone and in a browser',
   keys: [
@@ -18,9 +17,9 @@ export const pwa: SectionDefinition = {
       'localhost',
     ),
   ],
-};
+});
 
-export const devices: SectionDefinition = {
+export const devices = section({
   key: 'devices',
   title: 'Devices – how your other PCs and phones link to this PC',
   keys: [
@@ -65,4 +64,4 @@ export const devices: SectionDefinition = {
       },
     ),
   ],
-};
+});

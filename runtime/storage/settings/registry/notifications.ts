@@ -1,16 +1,17 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { type NoticeKind, noticeKinds } from '../../../../common/notice-kinds.ts';
+import { type NoticeKind, noticeKinds, optionalKinds, optionalNotices } from '../../../../common/notice-kinds.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { alsoOverHttp, expecting, isOneOf, matches, toggle } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { alsoOverHttp, expecting, isOneOf, matches, section, toggle } from './builders.ts';
 
 const kinds = Object.keys(noticeKinds) as NoticeKind[];
 const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
 
+const meanings = optionalKinds.map((kind) => `${kind} = ${optionalNotices[kind].meaning}`);
+
 const isTime = matches(settingPatterns.clock);
 const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
 
-export const notifications: SectionDefinition = {
+export const notifications = section({
   key: 'notifications',
   title: 'Notifications – what reaches you outside the app',
   notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
@@ -20,7 +21,7 @@ export const notifications: SectionDefinition = {
     toggle('computerUse', 'Show a line in the app while an agent uses this PC', true),
     {
       key: 'pushFor',
-      about: "What you are notified of; reply = an agent's answer in a chat, done = finished work",
+      about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
       options: pushKinds,
       default: pushKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
@@ -45,4 +46,4 @@ export const notifications: SectionDefinition = {
       ),
     },
   ]),
-};
+});

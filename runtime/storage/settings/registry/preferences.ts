@@ -5,10 +5,9 @@ import {
   workspaceWidthRange,
 } from '../../../../common/settings/defaults.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { alsoOverHttp, choice, isLine, list, matches, toggle, wholeNumber } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { alsoOverHttp, choice, isLine, list, matches, section, toggle, wholeNumber } from './builders.ts';
 
-export const preferences: SectionDefinition = {
+export const preferences = section({
   key: 'preferences',
   title: 'Preferences – how the app looks and behaves',
   keys: [
@@ -47,4 +46,4 @@ export const preferences: SectionDefinition = {
       }),
     ]),
   ],
-};
+});

@@ -1,12 +1,11 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { isValidZone } from '../../../../common/time/zone.ts';
 import { maxCompanyName, maxOwnName } from '../../../../common/written-limits.ts';
-import { expecting, matches, patterned, text } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { expecting, matches, patterned, section, text } from './builders.ts';
 
 const maxZoneLength = 64;
 
-export const profile: SectionDefinition = {
+export const profile = section({
   key: 'profile',
   title: 'Profile – you and your company',
   keys: [
@@ -34,4 +33,4 @@ export const profile: SectionDefinition = {
       check: expecting('text up to 600 characters', matches(/^[^\x00-\x08\x0b-\x1f]{0,600}$/)),
     }),
   ],
-};
+});

@@ -6,8 +6,8 @@ import {
   modelUseTexts,
 } from '../../../../common/models/model-uses.ts';
 import { costModes } from '../../../../common/settings/choices.ts';
-import { choice, expecting, text, toggle } from './builders.ts';
-import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+import { choice, expecting, section, text, toggle } from './builders.ts';
+import type { KeyDefinition } from './definitions.ts';
 
 const aModel = 'a model "<connection>:<model>"';
 const autoOrModel = (namedBy: string) =>
@@ -31,7 +31,7 @@ const allowedTexts: Record<ModelUse, string> = {
   embeddings: shownInStatus + orOff + orLocal,
 };
 
-function routingUse(use: ModelUse): KeyDefinition {
+function routingUse(use: ModelUse): KeyDefinition<ModelUse> {
   const { label, description } = modelUseTexts[use];
   return text(use, `${label} – ${description.replace(/^./, (first) => first.toLowerCase())}`, 200, {
     allowed: allowedTexts[use],
@@ -43,7 +43,7 @@ function routingUse(use: ModelUse): KeyDefinition {
   });
 }
 
-export const routing: SectionDefinition = {
+export const routing = section({
   key: 'routing',
   title: 'Models – which model does what, and what it may cost',
   keys: [
@@ -60,4 +60,4 @@ export const routing: SectionDefinition = {
     ),
     ...modelUses.map(routingUse),
   ],
-};
+});

@@ -1,8 +1,8 @@
 import { appKey, permissionLabels, securityModes } from '../../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../../common/web-hosts.ts';
 import { rejectSetting } from '../reject-setting.ts';
-import { choice, isLine } from './builders.ts';
-import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+import { choice, isLine, section } from './builders.ts';
+import type { KeyDefinition } from './definitions.ts';
 
 type Capability = keyof typeof permissionLabels;
 
@@ -24,7 +24,7 @@ const listKinds = {
   'app names': appKey,
 };
 
-function chosen(key: string, about: string, kind: keyof typeof listKinds): KeyDefinition {
+function chosen<Key extends string>(key: Key, about: string, kind: keyof typeof listKinds): KeyDefinition<Key> {
   const allowed = `a list of up to ${maxItems} ${kind}`;
   const stored = (item: unknown) => (isLine(maxItemLength)(item) ? listKinds[kind](String(item)) : '');
   return {
@@ -40,11 +40,11 @@ function chosen(key: string, about: string, kind: keyof typeof listKinds): KeyDe
   };
 }
 
-function permission(key: Capability, meaning: string, options: string[]): KeyDefinition {
+function permission<Key extends Capability>(key: Key, meaning: string, options: string[]): KeyDefinition<Key> {
   return choice(key, `${permissionLabels[key]}: ${meaning}`, options);
 }
 
-function yesOrAsk(key: Capability, modes = 'Secure mode'): KeyDefinition {
+function yesOrAsk<Key extends Capability>(key: Key, modes = 'Secure mode'): KeyDefinition<Key> {
   const meaning = `yes = the team does it on its own, ask = the app asks you before each time (${modes})`;
   return permission(key, meaning, ['yes', 'ask']);
 }
@@ -52,7 +52,7 @@ function yesOrAsk(key: Capability, modes = 'Secure mode'): KeyDefinition {
 const bothModes = 'Secure mode, and Trust AI mode too';
 
 // No key has a default here: which one holds depends on the mode, and `securitySettings` fills it in.
-export const security: SectionDefinition = {
+export const security = section({
   key: 'security',
   title: 'Security – how far the agents may go on this PC',
   notes: [
@@ -104,4 +104,4 @@ export const security: SectionDefinition = {
       ['yes', 'ask', 'no'],
     ),
   ],
-};
+});

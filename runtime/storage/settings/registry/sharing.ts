@@ -1,20 +1,19 @@
-import { toggle } from './builders.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { section, toggle } from './builders.ts';
 
-export const library: SectionDefinition = {
+export const library = section({
   key: 'library',
   title: 'Public library – skills shared among all who use Tamsel',
   optional: true,
   keys: [toggle('publish', 'Your agents may publish skills in the public library', true)],
-};
+});
 
-export const feedback: SectionDefinition = {
+export const feedback = section({
   key: 'feedback',
   title: "Feedback – reports to Tamsel's maker",
   keys: [toggle('includeDiagnostics', 'Add technical details about the app to the feedback you send', false)],
-};
+});
 
-export const usage: SectionDefinition = {
+export const usage = section({
   key: 'usage',
   title: "Usage count – for Tamsel's maker",
   optional: true,
@@ -25,4 +24,4 @@ export const usage: SectionDefinition = {
       true,
     ),
   ],
-};
+});

@@ -3,13 +3,13 @@ import { localSpeechIds, type SpeechPurpose } from '../../../../common/models/lo
 import { voiceEngineChoices } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { rejectSetting } from '../reject-setting.ts';
-import { choice, expecting, isOneOf, isWords, patterned, toggle } from './builders.ts';
-import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+import { choice, expecting, isOneOf, isWords, patterned, section, toggle } from './builders.ts';
+import type { KeyDefinition } from './definitions.ts';
 
 const maxTerms = 1000;
 const maxTermLength = 120;
 
-function localModel(key: string, about: string, purpose: SpeechPurpose): KeyDefinition {
+function localModel<Key extends string>(key: Key, about: string, purpose: SpeechPurpose): KeyDefinition<Key> {
   const ids = localSpeechIds(purpose);
   const accepts = (value: unknown) => value === '' || (typeof value === 'string' && ids.includes(value.trim()));
   const check = expecting(`'' or one of ${ids.join(', ')}`, accepts);
@@ -23,7 +23,7 @@ function checkVocabulary(value: unknown, path: string): unknown[] {
   return terms.every(isWords(maxTermLength)) ? terms : rejectSetting(path, `text up to ${maxTermLength} characters`);
 }
 
-export const voice: SectionDefinition = {
+export const voice = section({
   key: 'voice',
   title: 'Voice – how the agents hear and speak',
   keys: [
@@ -73,4 +73,4 @@ export const voice: SectionDefinition = {
       check: checkVocabulary,
     },
   ],
-};
+});

@@ -1,4 +1,4 @@
-import type { Changeable } from '../../../../common/methods/task-fields.ts';
+import type { Changeable, PlainField } from '../../../../common/methods/task-fields.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { dotted } from '../../../../common/text/wording.ts';
@@ -11,8 +11,8 @@ import { quotedTitle } from '../texts.ts';
 
 type Told = (services: Services, before: Task, after: Task) => string | false;
 
-/** What a task's room hears of a change. */
-const told: Record<Changeable | 'parentId', 'unsaid' | Told> = {
+/** What a task's room hears of a change. Its plain fields change without a word. */
+const told: Record<Exclude<Changeable, PlainField> | 'parentId', 'unsaid' | Told> = {
   title: (_, before, after) => after.title !== before.title && `Title: ${quotedTitle(after, 80)}`,
   at: (services, before, after) =>
     (after.at !== before.at || after.minutes !== before.minutes) && timeWords(services, after),
@@ -25,7 +25,6 @@ const told: Record<Changeable | 'parentId', 'unsaid' | Told> = {
     return doneWhen ? `Done when: ${cutText(doneWhen, 80)}` : 'Done-when cleared';
   },
   notes: (_, before, after) => after.notes !== before.notes && 'Notes updated',
-  priority: 'unsaid',
 };
 
 /** Empty when nothing of it is told. */

@@ -1,19 +1,27 @@
-import type { ComponentChildren } from 'preact';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import '../live-browser.css';
+import './remote-web-tab.css';
+import type { ComponentChildren, RefObject } from 'preact';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { LiveInput } from '../../../../../common/browser/live-input.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import type { Sent } from '../../../../../common/methods/methods.ts';
+import type { SideTabState } from '../../../../../common/records/live-view.ts';
+import { cutText } from '../../../../../common/text/cut-text.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
 import { Centered } from '../../../controls/empty-state.tsx';
 import { Icon } from '../../../controls/icon.tsx';
+import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
 import { runOrNotify, toastError } from '../../../controls/notices/toasts.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
+import { companyPcs } from '../../../data/company-pcs.ts';
+import { deviceList } from '../../../data/devices.ts';
 import { coarsePointer } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { readLocal, writeLocal } from '../../../foundation/storage/local-store.ts';
 import { shownError, useDelayedError } from '../../../live/feed/shown-error.ts';
-import { sideTabFeed, sideTabKey } from '../../../live/feed/side-tab-feed.ts';
+import { sideTabFeed, sideTabKey, sideViewSizes, viewSize } from '../../../live/feed/side-tab-feed.ts';
 import { useLiveView } from '../../../live/feed/use-live-view.ts';
 import { RemoteFrameView } from '../../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../../contents/pane-content.tsx';
@@ -21,17 +29,15 @@ import { takeWholeAddress } from '../../tabs/whole-addresses.ts';
 import { useKeptFocus } from '../../use-kept-focus.ts';
 import { LiveAddressBar } from '../live-address-bar.tsx';
 import { SteerButtons } from '../steer-buttons.tsx';
-import { useInputMode } from './input-mode.ts';
 import { OpenOutsideButton } from './open-outside-button.tsx';
-import { RemoteWebDialog } from './remote-web-dialog.tsx';
-import { usePcName } from './use-pc-name.ts';
-import { useViewSize } from './use-view-size.ts';
-import '../live-browser.css';
-import './remote-web-tab.css';
 
 const REMOTE_IN_FLIGHT = 8;
 const KEYS_AFTER_TAP_MS = 2000;
 const sameFailureMs = 5000;
+const INPUT_MODE_KEY = 'ot.remote.inputMode';
+const longestName = 60;
+/** By device, as its tabs last said. */
+const heard = new Map<string, string>();
 
 interface RemoteWebTabProps {
   /** The PC whose window has the tab; empty for the one that this page talks to. */
@@ -172,4 +178,82 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
       </div>
     </section>
   );
+}
+
+type InputMode = 'touch' | 'pad';
+
+/** How fingers use a website that runs elsewhere: kept in this browser, for all of them. */
+function useInputMode(): [mode: InputMode, toggle: () => void] {
+  const [mode, setMode] = useState<InputMode>(readLocal(INPUT_MODE_KEY) === 'pad' ? 'pad' : 'touch');
+  function toggle(): void {
+    const next = mode === 'pad' ? 'touch' : 'pad';
+    setMode(next);
+    writeLocal(INPUT_MODE_KEY, next);
+  }
+  return [mode, toggle];
+}
+
+interface RemoteWebDialogProps {
+  dialog: NonNullable<SideTabState['dialog']>;
+  pc: string;
+  onAnswer(answer: 'accept' | 'dismiss'): void;
+}
+
+/** What a website asks its person. The page stands still until it is answered. */
+function RemoteWebDialog({ dialog: { type, message }, pc, onAnswer }: RemoteWebDialogProps) {
+  const box = useRef<HTMLDivElement>(null);
+  // Keys that were on their way to the page must press no button here.
+  useLayoutEffect(() => {
+    if (box.current?.parentElement?.contains(document.activeElement)) box.current.focus();
+  }, []);
+  const title = `The page on ${pc} asks`;
+  return (
+    <div class="page-dialog" role="alertdialog" aria-label={title} tabIndex={-1} ref={box}>
+      <div>
+        <b>{title}</b>
+        <p>{message || (type === 'beforeunload' ? 'Leave this page?' : 'The page asks for an answer.')}</p>
+        <DialogActions>
+          {type !== 'alert' && <Button onClick={() => onAnswer('dismiss')}>Cancel</Button>}
+          <Button variant="primary" onClick={() => onAnswer('accept')}>
+            OK
+          </Button>
+        </DialogActions>
+      </div>
+    </div>
+  );
+}
+
+/** Without a device, of the PC whose runtime this page talks to. */
+function usePcName(device: string, said: string | undefined): string {
+  if (said) heard.set(device, visibleName(cutText(said, longestName)));
+  const name = heard.get(device);
+  const pcs = companyPcs(deviceList.use(name === undefined));
+  return name ?? (pcs.find(({ id, self }) => (device ? id === device : self))?.name || 'another PC');
+}
+
+/** The PC lays the page out for the room that it has here. `keys` opens the keyboard of a touch screen. */
+function useViewSize(
+  key: string,
+  stage: RefObject<HTMLElement | null>,
+  keys: RefObject<HTMLInputElement | null>,
+): void {
+  useLayoutEffect(() => {
+    const box = stage.current;
+    if (!box) return undefined;
+    function measure({ clientWidth: width, clientHeight: height }: HTMLElement): void {
+      if (width < 1 || height < 1) return;
+      const size = viewSize({ width, height });
+      const before = sideViewSizes.get(key);
+      const isSameWidth = before?.width === size.width;
+      // A keyboard that opens over the view must not squeeze the page.
+      const isKeyboard = keys.current !== null && document.activeElement === keys.current;
+      if (isSameWidth && (size.height === before.height || (isKeyboard && size.height < before.height))) return;
+      sideViewSizes.set(key, size);
+      sideTabFeed.refresh(key);
+    }
+    measure(box);
+    const observer = new ResizeObserver(() => measure(box));
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, [key]);
 }

@@ -1,28 +1,46 @@
+import type { ReadonlySignal } from '@preact/signals';
+import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { textKind } from '../../../../../common/paths/file-kind.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
 import { Button } from '../../../controls/button.tsx';
+import { classes } from '../../../controls/classes.ts';
+import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { listen, together } from '../../../controls/listen.ts';
+import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import { forgetNote } from '../../../data/memory/forget-note.ts';
+import { noteIdOf } from '../../../data/memory/note-files.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { modKeyPrefix } from '../../../foundation/platform.ts';
 import { usePaneSpace } from '../../pane-space.ts';
 import { closeTab } from '../../tabs/tab-actions.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { isMediaPath, openFolderTab, openMediaPathTab } from '../open-tabs.ts';
 import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
 import { onSaveKey, PaneEditor } from '../pane-editor.tsx';
-import { systemOpener } from '../path-menu.ts';
+import { pathMenu, systemOpener } from '../path-menu.ts';
 import { PathNotFound } from '../path-not-found.tsx';
-import { pathPlaceOf } from '../path-place.ts';
+import { type PathPlace, pathPlaceOf } from '../path-place.ts';
 import { pollWithBackoff } from '../poll-with-backoff.ts';
 import { useScrollPosition } from '../positions/use-scroll-position.ts';
+import { CsvTable } from '../reading/csv-table.tsx';
+import { frontMatterAsFence } from '../reading/front-matter.ts';
+import { HtmlFrame } from '../reading/html-frame.tsx';
+import { MarkdownFile } from '../reading/markdown-file.tsx';
 import { PlainText } from '../reading/plain-text.tsx';
+import { isTableName } from '../reading/read-table.ts';
 import { layoutLimits, textExtent } from '../reading/text-extent.ts';
-import { FileFooter } from './file-footer.tsx';
 import { holdTextFileModel } from './file-models.ts';
-import { FileReading, readingOf } from './file-reading.tsx';
-import { ForgetNoteButton } from './forget-note-button.tsx';
 import { SaveCopyButton } from './save-copy-button.tsx';
+import { fileStatusText, type TextFileModel } from './text-file-model.ts';
 
 /** The tabs that the person has switched to Edit. */
 const editedTabs = new Set<string>();
+
+const labels = { table: 'Table', html: 'Page', markdown: 'File text' };
+
+const restMs = 300;
 
 export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
   const space = usePaneSpace();
@@ -137,5 +155,90 @@ function NotTextView({ tab, text }: { tab: PanelTab<'file'>; text: string }) {
       {open && <Button onClick={() => open(tab.path)}>Open with system</Button>}
       <SaveCopyButton place={tab} />
     </PaneNote>
+  );
+}
+
+interface FileFooterProps {
+  place: PathPlace;
+  model: TextFileModel;
+  children: ComponentChildren;
+}
+
+function FileFooter({ place, model, children }: FileFooterProps) {
+  const state = model.state.value;
+  const { phase, size, dirty, fresh, changed, saving, error } = state;
+  const menu = useContextMenu(() => pathMenu(place));
+  const isText = phase === 'text';
+  return (
+    <footer class={classes(error && 'failed')} {...menu}>
+      <span class={classes('save-dot', dirty && 'dirty')} role="img" aria-label={dirty ? 'Not saved' : 'Saved'} />
+      <small role="status">{isText && fileStatusText(state, byteSizeText(size), modKeyPrefix)}</small>
+      <div class="line">
+        {changed && (
+          <Button disabled={saving} onClick={() => model.load()}>
+            Reload
+          </Button>
+        )}
+        {isText && (dirty || fresh) && (
+          <Button variant="primary" disabled={saving} onClick={() => model.save()}>
+            Save
+          </Button>
+        )}
+        {children}
+        <SaveCopyButton place={place} disabled={!isText || fresh} />
+      </div>
+    </footer>
+  );
+}
+
+type Reading = keyof typeof labels;
+
+function readingOf(path: string): Reading | undefined {
+  if (isTableName(path)) return 'table';
+  const kind = textKind('', path);
+  return kind === 'plain' ? undefined : kind;
+}
+
+interface FileReadingProps {
+  kind: Reading;
+  place: PathPlace;
+  text: ReadonlySignal<string>;
+}
+
+function FileReading({ kind, place, text: live }: FileReadingProps) {
+  const { path } = place;
+  // The person may be typing into the same file in another pane.
+  const [text, setText] = useState(live.peek());
+  useEffect(() => {
+    const timer = setTimeout(() => setText(live.peek()), restMs);
+    return () => clearTimeout(timer);
+  }, [live.value]);
+  const view = useMemo(() => {
+    if (kind === 'table') return <CsvTable text={text} path={path} rest="Edit shows the whole file" />;
+    return kind === 'html' ? (
+      <HtmlFrame html={text} title={path} place={place} />
+    ) : (
+      <MarkdownFile text={frontMatterAsFence(text)} />
+    );
+  }, [text]);
+  return <PaneScroller label={labels[kind]}>{view}</PaneScroller>;
+}
+
+interface ForgetNoteButtonProps {
+  place: PathPlace;
+  disabled: boolean;
+  onForgotten(): unknown;
+}
+
+/** Only for a file that is a note of the memory. */
+function ForgetNoteButton({ place: { path, device }, disabled, onForgotten }: ForgetNoteButtonProps) {
+  const mayBeNote = !device && /[\\/]memory[\\/].+\.md$/i.test(path) && canCall('knowledge.forget');
+  const { data: root } = useLoad(async () => (mayBeNote ? rpc.call('system.root') : undefined), [mayBeNote]);
+  const id = root && noteIdOf(root.path, path);
+  if (!id) return null;
+  return (
+    <Button disabled={disabled} onClick={() => forgetNote(id, onForgotten)}>
+      Forget
+    </Button>
   );
 }

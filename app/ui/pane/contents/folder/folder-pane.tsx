@@ -1,18 +1,20 @@
-import { useEffect, useRef } from 'preact/hooks';
-import type { PathEntry } from '../../../../../common/records/path.ts';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { errorText } from '../../../../../common/errors.ts';
+import type { PathEntry, PathList } from '../../../../../common/records/path.ts';
 import { ListRow } from '../../../controls/layout/list-row.tsx';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { usePaneSpace } from '../../pane-space.ts';
-import type { PanelTab } from '../../tabs/workspace-tab.ts';
-import { workspaceTabId } from '../../tabs/workspace-tab.ts';
+import { type PanelTab, workspaceTabId } from '../../tabs/workspace-tab.ts';
 import { openFileTab, openFolderTab } from '../open-tabs.ts';
 import { PaneNote, PaneWaiting } from '../pane-content.tsx';
 import { pathMenu } from '../path-menu.ts';
 import { PathNotFound } from '../path-not-found.tsx';
+import { type PathPlace, pathPlaceOf, placeKey } from '../path-place.ts';
+import { pollWithBackoff } from '../poll-with-backoff.ts';
 import { useScrollPosition } from '../positions/use-scroll-position.ts';
 import { useGrowingCount } from '../use-growing-count.tsx';
-import { useListing } from './use-listing.ts';
 
 /** The tab of the folder that the person has just stepped into: the row that had the focus is gone. */
 let steppedInto: string | undefined;
@@ -82,4 +84,41 @@ function FolderRow({ entry, device, onOpen }: { entry: PathEntry; device?: strin
       <ListRow icon={entry.folder ? 'folder' : 'file'} label={visibleName(entry.name)} onClick={onOpen} {...menu} />
     </li>
   );
+}
+
+/** The folder's entries as they change on disk. `onFile` hears that the path is no folder. */
+function useListing(tab: PathPlace, onFile: () => void): { listing?: PathList; error?: string } {
+  const [state, setState] = useState<{ listing?: PathList; error?: string }>({});
+  useEffect(() => {
+    const place = pathPlaceOf(tab);
+    let turn = 0;
+    let last: string | undefined;
+
+    async function fetchListing(): Promise<boolean> {
+      const mine = ++turn;
+      try {
+        const listing = await rpc.call('files.listPath', place);
+        const form = JSON.stringify(listing);
+        if (mine !== turn || form === last) return false;
+        last = form;
+        setState({ listing });
+        return true;
+      } catch (error) {
+        if (mine !== turn) return false;
+        setState(({ listing }) => ({ listing, error: errorText(error) }));
+        const askedBefore = last === 'failed';
+        last = 'failed';
+        const read = askedBefore ? undefined : await rpc.call('files.readPath', place).catch(() => undefined);
+        if (mine === turn && read && read.state !== 'folder') onFile();
+        return false;
+      }
+    }
+
+    const stopPolling = fetchListing().then(() => (turn > 0 ? pollWithBackoff(fetchListing) : undefined));
+    return () => {
+      turn = -1;
+      void stopPolling.then((stop) => stop?.());
+    };
+  }, [placeKey(tab)]);
+  return state;
 }

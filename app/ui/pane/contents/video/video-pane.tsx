@@ -1,24 +1,33 @@
-import { useSignal } from '@preact/signals';
-import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
+import '../media/media-stage.css';
+import { type ReadonlySignal, useSignal } from '@preact/signals';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { errorText } from '../../../../../common/errors.ts';
+import { mediaTimeText } from '../../../../../common/media/media-time.ts';
 import type { MediaEntry } from '../../../../../common/records/media-entry.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { Button } from '../../../controls/button.tsx';
+import { together } from '../../../controls/listen.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { fullTime } from '../../../controls/time-texts.ts';
 import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
 import { playAlone } from '../../../conversation/attachments/playing-audio.ts';
 import { BlockPlayer } from '../../../conversation/blocks/media/media-block.tsx';
 import { MediaUnplayable, SaveFileButton } from '../../../conversation/blocks/media/media-notes.tsx';
+import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { storedFileUrl, ticketMediaProps } from '../../../data/files/stored-file-url.ts';
+import { allOf } from '../../../data/load/first-of.ts';
+import { showChatArea } from '../../../foundation/chat-area.ts';
+import { compactLayout } from '../../../foundation/layout.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { composerPrefill, fullPane, workspaceSheetOpen } from '../../../foundation/page-signals.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
+import { activeChatId, navigate } from '../../../foundation/routes/router.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { nameAndFacts } from '../media/media-texts.ts';
 import { canOpenOnThisPc, openOnPcSection } from '../media/open-on-pc.ts';
 import { PaneNote, PaneWaiting } from '../pane-content.tsx';
-import { CommentAtButton } from './comment-at-button.tsx';
-import { groupRenders } from './renders.ts';
-import { useChatVideos } from './use-chat-videos.ts';
-import '../media/media-stage.css';
+import { useChatTopic } from '../use-chat-topic.ts';
+import { clipToken, groupRenders } from './renders.ts';
 
 const listedRenders = 12;
 
@@ -126,4 +135,72 @@ export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'
       </footer>
     </div>
   );
+}
+
+interface CommentAtProps {
+  conversationId: string;
+  video: MediaEntry;
+  videos: readonly MediaEntry[];
+  playheadMs: ReadonlySignal<number>;
+}
+
+function CommentAtButton({ conversationId, video, videos, playheadMs }: CommentAtProps) {
+  function comment(): void {
+    const typed = draftOf(conversationId).text;
+    const text = typed + (/\S$/.test(typed) ? '\n' : '') + clipToken(video, playheadMs.peek(), videos);
+    updateDraft(conversationId, { text });
+    // The pane may lie over the composer.
+    fullPane.value = false;
+    if (compactLayout.peek()) {
+      workspaceSheetOpen.value = false;
+      showChatArea(conversationId, false);
+    }
+    if (activeChatId.peek() !== conversationId) navigate({ view: 'chat', id: conversationId });
+    composerPrefill.value = { conversationId, text };
+  }
+  return <Button icon="chat-text" onClick={comment}>{`Comment at ${mediaTimeText(playheadMs.value)}`}</Button>;
+}
+
+/** The chat's videos, and the one named, which may first have been shown in another chat. */
+function useChatVideos(conversationId: string, fileId?: string): { videos?: MediaEntry[]; error?: string } {
+  const [state, setState] = useState<{ videos?: MediaEntry[]; error?: string }>({});
+  useChatTopic(conversationId);
+  useEffect(() => {
+    let turn = 0;
+    /** What was announced since the last list was asked for; its answer may be older. */
+    let announced: MediaEntry[] = [];
+
+    async function load(): Promise<void> {
+      const mine = ++turn;
+      announced = [];
+      try {
+        const [listed, named] = await Promise.all([
+          allOf(
+            (part) => rpc.call('media.list', { ...part, conversationId, kind: 'video' }),
+            200,
+            ({ fileId }) => fileId,
+          ),
+          fileId ? rpc.call('media.list', { fileIds: [fileId] }).catch(() => []) : [],
+        ]);
+        if (mine === turn) setState({ videos: latestOfEach([...named, ...listed, ...announced]) });
+      } catch (error) {
+        if (mine === turn) setState(({ videos }) => ({ videos, error: errorText(error) }));
+      }
+    }
+
+    function take(entry: MediaEntry): void {
+      if (entry.kind !== 'video' || (entry.conversationId !== conversationId && entry.fileId !== fileId)) return;
+      announced.push(entry);
+      setState((known) => (known.videos ? { videos: latestOfEach([...known.videos, entry]) } : known));
+    }
+
+    setState({});
+    void load();
+    return together(rpc.onOpen(load), rpc.on('media.upserted', take), () => turn++);
+  }, [conversationId, fileId]);
+  return state;
+}
+
+function latestOfEach(entries: MediaEntry[]): MediaEntry[] {
+  return [...new Map(entries.map((entry) => [entry.fileId, entry])).values()];
 }

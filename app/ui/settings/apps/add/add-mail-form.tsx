@@ -1,5 +1,7 @@
 import { useState } from 'preact/hooks';
+import { mailServiceNames } from '../../../../../common/connectors/mail-services.ts';
 import { errorText } from '../../../../../common/errors.ts';
+import { listText } from '../../../../../common/text/present-texts.ts';
 import { TextField } from '../../../controls/fields/text-field.tsx';
 import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
 import { SecretField } from '../../../secrets/secret-input.tsx';
@@ -18,6 +20,8 @@ const blank: MailboxFields = {
   agent: '',
 };
 
+const wantAppPassword = mailServiceNames(({ wantsAppPassword }) => wantsAppPassword);
+
 export function AddMailForm({ onClose }: { onClose(): void }) {
   const [fields, setFields] = useState(blank);
   const problem = problemOf(fields);
@@ -34,7 +38,7 @@ export function AddMailForm({ onClose }: { onClose(): void }) {
       onClose={onClose}
     >
       <TextField label="Email address" type="email" autofocus placeholder="anna@example.com" {...field('address')} />
-      <SecretField label="Password (Gmail, iCloud and Yahoo need an app password)" {...field('password')} />
+      <SecretField label={`Password (${listText(wantAppPassword)} need an app password)`} {...field('password')} />
       <NewMailField value={fields.agent} onChange={(agent) => setFields({ ...fields, agent })} />
       <div class="mail-server">
         <TextField label="IMAP server (optional)" placeholder="found from the address" {...field('imapHost')} />

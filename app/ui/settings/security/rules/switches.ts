@@ -4,7 +4,7 @@ import type {
   SecurityMode,
   SecuritySettings,
 } from '../../../../../common/security/security-settings.ts';
-import { permissionLabels } from '../../../../../common/security/security-settings.ts';
+import { permissionHints, permissionLabels } from '../../../../../common/security/security-settings.ts';
 import type { Choice } from '../../../controls/choices/arrow-choice.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 
@@ -19,23 +19,7 @@ export const modeHints: Record<SecurityMode, string> = {
 export const closedMoneyHint =
   'The app blocks your stored cards and buttons that surely pay or order. Before one that may, it asks you.';
 
-const switchHints: Record<GateCapability, string> = {
-  read: "Files outside the team's own folders",
-  write: 'Changing, creating and deleting files outside its own folders',
-  commands: 'PowerShell, Bash and other shells',
-  web: 'Browsing, searching and downloading',
-  computer: "Mouse and keyboard in other apps – never Tamsel's own window",
-  phone: 'Your linked phone',
-  message: 'E-mail, chats and comments to people outside the company',
-  publish: 'Social media, websites, releases',
-  accounts: 'Signing in, new accounts, stored passwords',
-  setup: "Settings, other agents' instructions, shared skills, themes",
-  team: 'Hiring, changing and archiving agents',
-  money: 'Stored cards, and buttons that pay or order',
-  otherPcs: pcText('Tools and files that agents on other PCs use on this PC'),
-  feedback:
-    'An agent reports what fails in Tamsel, in its own words, which may tell what you were doing; only the maker reads it. You see each picture first, and say whether it goes. No = nothing is sent. Your Feedback button is separate.',
-};
+const switchHints = { ...permissionHints, otherPcs: pcText(permissionHints.otherPcs) };
 
 export function switchHint(mode: SecurityMode, key: SwitchKey, value: string): string {
   if (key === 'pcUse') {

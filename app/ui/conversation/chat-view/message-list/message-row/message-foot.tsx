@@ -1,3 +1,4 @@
+import { bridgeName, unsentNotes } from '../../../../../../common/bridges/bridge-kinds.ts';
 import { lineLevels, messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
@@ -53,11 +54,7 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
       )}
       {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
       {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
-      {meta.unsent && (
-        <span title="The details of the chat say why">
-          {meta.unsent === 'waits' ? 'not in Telegram yet' : 'refused by Telegram'}
-        </span>
-      )}
+      {meta.unsent && <span title="The details of the chat say why">{unsentNotes[meta.unsent]}</span>}
       {own && waitsForTurn(message) && (
         <span
           title={`It is read ${lineLevels[messageLevel(message)].reaches === 'idle' ? 'after this work' : 'at the next step'}`}
@@ -109,8 +106,7 @@ function marksOf(line: Line): [IconName, string][] {
   if (via === 'schedule') marks.push(['clock', 'Scheduled']);
   if (via === 'voice')
     marks.push(call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice']);
-  if (via === 'bridge' && authorKind === 'human')
-    marks.push(['chat-circle', bridge?.kind === 'telegram' ? 'Sent from Telegram' : 'Sent from a linked messenger']);
+  if (via === 'bridge' && authorKind === 'human') marks.push(['chat-circle', `Sent from ${bridgeName(bridge?.kind)}`]);
   return marks;
 }
 

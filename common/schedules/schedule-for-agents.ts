@@ -1,0 +1,182 @@
+// A schedule as agents write it in their tools, and as they read it. Each step that takes it in gives its result or, as
+// text, its problem.
+import { is } from '../fields/is.ts';
+import { isGiven, isPlainObject } from '../json.ts';
+import { countOf } from '../text/cut-text.ts';
+import { dayMs, hourMs, hoursAndMinutes, minuteMs } from '../time/durations.ts';
+import { weekdayNames } from '../time/format-time.ts';
+import { clockMinutes, laterBy, localParts } from '../time/local-time.ts';
+import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
+import { isValidZone } from '../time/zone.ts';
+import { endOfDay, nextFire } from './next-fire.ts';
+import { cronWords, monthDays } from './repeat-words.ts';
+import { maxClockTimes, readScheduleSpec, type UncheckedSpec } from './schedule-fields.ts';
+import {
+  catchUpModes,
+  isOnceSpec,
+  type repeatRules,
+  type ScheduleSpec,
+  type SpecWords,
+  specText,
+} from './schedule-spec.ts';
+
+const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+
+/** What no list of days says. */
+const monthRules = monthDays
+  .filter(({ value }) => Number.isNaN(Number(value)))
+  .map(({ cron, name }) => `; "0 9 ${cron}" is the ${name} of every month`)
+  .join('');
+
+/** How often, as agents write it. */
+export const repeatField = is
+  .record({
+    every: is.text().maybe().about('Interval: "30m", "2h", "1d", "2w".'),
+    times: is
+      .list(is.text(), maxClockTimes)
+      .schema({ minItems: 1 })
+      .maybe()
+      .about('Clock times each day, e.g. ["09:00", "18:00"].'),
+    days: is.list(is.oneOf(weekdayWords), 7).schema({ minItems: 1 }).maybe(),
+    window: is.record({ from: is.text(), to: is.text() }).maybe().about('Only between from and to.'),
+    cron: is.text().maybe().about(`5-field cron, local time${monthRules}.`),
+    start: is.text().maybe().about('First run not before; default now.'),
+    until: is.text().maybe().about('Last day or time.'),
+    count: is.integer(1, 10_000).maybe().about('Runs in total.'),
+    ifMissed: is.oneOf(catchUpModes).maybe().about('After the PC was off: once (default), all or skip.'),
+  })
+  .about('One of every, times or cron; days, window, start, until, count narrow it.');
+
+/** What `repeatField` offers, as it arrives. */
+type Repeat = { [Name in keyof ReturnType<(typeof repeatField)['read']>]?: unknown };
+
+const giveWhen = 'Give when: {"at": "<time>"} or {"repeat": {"every" | "times" | "cron": …}}.';
+const interval = /^(\d+(?:\.\d+)?)\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
+
+export function scheduleFromInput(input: unknown, now: number, zone: string): ScheduleSpec | string {
+  if (!isPlainObject(input) || isGiven(input.at) === isGiven(input.repeat)) return giveWhen;
+  const tz = input.tz || zone;
+  if (typeof tz !== 'string' || !isValidZone(tz)) return 'Unknown time zone.';
+  if (isGiven(input.at)) return onceSpec(input.at, now, tz);
+  return isPlainObject(input.repeat) ? repeatSpec(input.repeat, now, tz) : giveWhen;
+}
+
+function onceSpec(when: unknown, now: number, tz: string): ScheduleSpec | string {
+  const at = parseWhen(when, now, tz);
+  if (at === undefined) return `Cannot read the time "${when}".`;
+  return at < now - minuteMs ? 'That time is in the past.' : { at, tz, catchUp: 'once' };
+}
+
+function repeatSpec(repeat: Repeat, now: number, tz: string): ScheduleSpec | string {
+  const rule = readRule(repeat, now, tz);
+  if (typeof rule === 'string') return rule;
+  const limits = readLimits(repeat, now, tz);
+  if (typeof limits === 'string') return limits;
+  const spec = readScheduleSpec({ tz, ...rule, ...limits });
+  return typeof spec === 'string' || nextFire(spec, now) !== undefined ? spec : 'That schedule never fires.';
+}
+
+function readRule({ every, times, cron, start }: Repeat, now: number, tz: string): UncheckedSpec | string {
+  const rules = [every, times, cron].filter(isGiven).length;
+  if (rules > 1) return 'Use only one of "every", "times" and "cron".';
+  if (rules === 0) return 'A repeat needs "every", "times" or "cron".';
+  const startAt = parseWhen(start, now, tz);
+  if (isGiven(start) && startAt === undefined) return `Cannot read the start "${start}".`;
+
+  if (isGiven(every)) {
+    const everyMs = readInterval(every);
+    if (everyMs === undefined) return `Cannot read "every": "${every}" (use e.g. "30m", "2h", "1d", "2w").`;
+    return everyMs < minuteMs ? 'Repeat at most every minute.' : { everyMs, at: startAt ?? laterBy(now, everyMs, tz) };
+  }
+  const at = startAt !== undefined && startAt > now ? startAt : undefined;
+  if (isGiven(cron)) return { cron: String(cron).trim(), at };
+  const clockTimes = Array.isArray(times) ? times.map(readClockTime) : [undefined];
+  if (clockTimes.includes(undefined)) return '"times" must be clock times like "09:00".';
+  return { times: [...new Set(clockTimes)].sort(), at };
+}
+
+function readLimits(repeat: Repeat, now: number, tz: string): UncheckedSpec | string {
+  const days = readDays(repeat.days);
+  if (isGiven(repeat.days) && !days) return '"days" must be weekday names like "mon".';
+  const until = readUntil(repeat.until, now, tz);
+  if (isGiven(repeat.until) && until === undefined) return `Cannot read "until": "${repeat.until}".`;
+  return {
+    days,
+    window: readWindow(repeat.window),
+    until,
+    maxRuns: repeat.count,
+    catchUp: repeat.ifMissed ?? 'once',
+    // Single days are left out by the person alone.
+    except: undefined,
+  } satisfies Record<Exclude<keyof ScheduleSpec, (typeof repeatRules)[number] | 'at' | 'tz'>, unknown>;
+}
+
+function readInterval(text: unknown): number | undefined {
+  const [, amount, unit] = interval.exec(String(text).trim()) ?? [];
+  const ms = Math.round(amountMs(amount, unit));
+  return Number.isFinite(ms) && ms > 0 ? ms : undefined;
+}
+
+/** "9:00" as "09:00". */
+function readClockTime(text: unknown): string | undefined {
+  const time = String(text).trim().replace(/^\d:/, '0$&');
+  return clockMinutes(time) === undefined ? undefined : time;
+}
+
+function readDays(names: unknown): number[] | undefined {
+  if (!Array.isArray(names) || names.length === 0) return undefined;
+  const days = names.map((name) => weekdayWords.indexOf(String(name).slice(0, 3).toLowerCase()));
+  return days.includes(-1) ? undefined : [...new Set(days)].sort();
+}
+
+/** What is no clock time passes unchanged, to be refused with the rest of the rule. */
+function readWindow(window: unknown): unknown {
+  if (!isPlainObject(window)) return window;
+  return { from: readClockTime(window.from) ?? window.from, to: readClockTime(window.to) ?? window.to };
+}
+
+/** A day without a time counts to its end. */
+function readUntil(value: unknown, now: number, zone: string): number | undefined {
+  const phrase = typeof value === 'string' ? soleTimePhrase(value.trim(), now, zone) : undefined;
+  return phrase?.allDay ? endOfDay(phrase.at, zone) : parseWhen(value, now, zone);
+}
+
+const wholeUnits = [
+  ['w', 7 * dayMs],
+  ['d', dayMs],
+  ['h', hourMs],
+] as const;
+
+/** What agents read of each field. */
+const words: SpecWords<undefined> = {
+  cron: (cron) => cronWords(cron) ?? `cron "${cron}"`,
+  times: (times) => `daily at ${times.join(', ')}`,
+  everyMs: everyText,
+  days: (days) => ` on ${days.map((day) => weekdayNames[day]).join(', ')}`,
+  window: ({ from, to }) => ` · between ${from}–${to}`,
+  except: ({ length }) => length > 0 && ` · skips ${countOf(length, 'date')}`,
+  maxRuns: (count) => ` · ${count} runs in total`,
+  until: (until, { tz }) => ` · until ${isoInZone(until, tz)}`,
+  catchUp: (mode) => mode !== 'once' && ` · if missed: ${mode}`,
+  // Whoever lists a schedule names its next time.
+  at: 'unsaid',
+  tz: 'unsaid',
+};
+
+/** "daily at 09:00 on Mon, Fri · 5 runs in total". */
+export function describeSchedule(spec: ScheduleSpec): string {
+  return isOnceSpec(spec) ? `once ${isoInZone(spec.at, spec.tz)}` : specText(spec, words, undefined);
+}
+
+/** "2026-11-20T09:00+01:00". */
+export function isoInZone(at: number, zone: string | undefined): string {
+  const { date, minutes } = localParts(at, zone);
+  const wall = `${date}T${hoursAndMinutes(minutes)}`;
+  const offset = Date.parse(`${wall}Z`) / minuteMs - Math.floor(at / minuteMs);
+  return offset === 0 ? `${wall}Z` : `${wall}${offset < 0 ? '-' : '+'}${hoursAndMinutes(Math.abs(offset))}`;
+}
+
+function everyText(ms: number): string {
+  const [unit, length] = wholeUnits.find(([, unitMs]) => ms % unitMs === 0) ?? ['m', minuteMs];
+  return `every ${Math.round(ms / length)}${unit}`;
+}
