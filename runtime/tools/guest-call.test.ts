@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { JsonObject } from '../../common/json.ts';
+import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { webSites } from '../browser/browser.test-support.ts';
 import { SecurityGate } from '../security/security-gate.ts';
@@ -50,6 +51,14 @@ test('a guest whose step waits for the person tries it again, and it goes throug
   services.security.answer(services.security.requests()[0]!.id, 'once');
   expect(services.wakes.pending()).toBe(0);
   expect(await step()).toContain('washed');
+});
+
+test('a guest is not told to wait for what the person writes on the phone', async () => {
+  const { services, call } = await visitedCompany();
+  services.settings.update({ security: { mode: 'trust' } });
+  services.pcs.store.upsert(testDevice('phone', { kind: 'phone', pairedAt: 1 }));
+  services.phoneUse.say = async () => ({ serial: 'pixel', wrote: true });
+  expect(await call('phone.say', { text: 'Now?', ask: true })).toContain('I ask them in ours');
 });
 
 test('a guest has a browser of its own', async () => {
