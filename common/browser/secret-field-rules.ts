@@ -1,5 +1,11 @@
 import { cardNumber, passesLuhn } from '../secrets/payment-numbers.ts';
-import { cardDatePattern, cardFieldNames, cardWords, secretFieldPattern } from '../secrets/secret-field-labels.ts';
+import {
+  cardDatePattern,
+  cardFieldNames,
+  cardWords,
+  isNamedFor,
+  secretFieldPattern,
+} from '../secrets/secret-field-labels.ts';
 import { escapeRegExp } from '../text/escape.ts';
 import { type InputTypes, inputTypes } from './input-types.ts';
 
@@ -8,6 +14,7 @@ export interface SecretFieldRules {
   /** The sources of patterns for a field's names and labels: of a secret, and of a date that is one beside a card. */
   labels: string;
   cardDates: string;
+  isNamedFor: typeof isNamedFor;
   /** The same for the number or the code of a card. */
   cards: string;
   /** The same for the names of fields for card data. */
@@ -39,6 +46,7 @@ export const secretFieldRules: SecretFieldRules = {
   inputs: inputTypes,
   labels: secretFieldPattern.source,
   cardDates: cardDatePattern.source,
+  isNamedFor,
   cards: cardWords.source,
   cardFields: cardFieldNames.source,
   cardNumbers: cardNumber.source,

@@ -79,6 +79,11 @@ export function messageLevel({
   return Object.hasOwn(lineLevels, priority) ? priority : 'normal';
 }
 
+/** Whether it ends the step of an agent at work. */
+export function interrupts(line: Parameters<typeof messageLevel>[0]): boolean {
+  return lineLevels[messageLevel(line)].reaches === 'at once';
+}
+
 /** What is stored of a level. */
 export function storedLevel(level: MessageLevel): Pick<Message, 'silent' | 'priority'> {
   return level === 'silent' ? { priority: 'normal', silent: true } : { priority: level, silent: false };

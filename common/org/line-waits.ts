@@ -1,4 +1,5 @@
 import { countOf } from '../text/cut-text.ts';
+import { pausedLine } from './agent-pause.ts';
 
 /** The type of the status line that says that an agent cannot answer yet. */
 export const heldStatus = 'work_held';
@@ -23,7 +24,7 @@ interface LineWait {
  * end.
  */
 const lineWaits = {
-  paused: { why: () => 'Paused', end: 'answers when resumed' },
+  paused: pausedLine,
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
   crowded: { why: ({ count }) => `Waits: ${count} agents are at work`, end: 'answers when one is done' },
   /** The agent works on another of the person's PCs, which is off, asleep or cut off. */

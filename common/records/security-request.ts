@@ -163,9 +163,24 @@ export function requestPictures(task: Pick<Task, 'origin' | 'widget'>): string[]
 type Asked = RequestNeed &
   Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'unpaid' | 'untilMore'>;
 
-/** Summaries begin with the verb of the step, or with its place and then the verb. */
-const wishVerb =
-  /^(?:Add|Answer|Append|Archive|Ask|Book|Call|Cancel|Change|Check|Click|Close|Connect|Copy|Create|Delete|Discard|Download|Edit|Enter|Export|Find|Hire|Install|List|Listen|Look|Mark|Merge|Move|Open|Pair|Press|Publish|Rate|Reach|Read|Receive|Record|Rename|Reply|Run|Save|Search|Send|Share|Start|Swipe|Take|Tap|Turn|Type|Update|Use|Write)(?=[ :])/i;
+/** With what the summaries of steps begin, alone or behind their place: a question goes on with it, "Mara wants to print …". */
+const stepVerbs = {
+  read: 'Find List Listen Look Read Search',
+  write: 'Append Copy Delete Discard Edit Merge Move Rename Save Write',
+  commands: 'Boot Install Run Start Stop',
+  web: 'Download Open',
+  computer: 'Click Close Drag Enter Lock Press Scroll Show Take Type Wait',
+  phone: 'Call Clear Disable Disconnect Enable Force-stop Pair Swipe Tap Turn Uninstall',
+  message: 'Answer Ask Mark Receive Reply Send',
+  publish: 'Publish Rate Share',
+  accounts: 'Connect Export Use',
+  setup: 'Add Change Check Create Record Update',
+  team: 'Archive Hire',
+  money: 'Book Cancel',
+  otherPcs: 'Reach',
+  feedback: 'Report',
+} satisfies Record<GateCapability, string>;
+const wishVerb = new RegExp(`^(?:${Object.values(stepVerbs).join(' ').replaceAll(' ', '|')})(?=[ :])`, 'i');
 const placeBefore = /^([^":]+): (?=\S)/;
 
 export function askerOf({ agentName, forPeople }: Pick<SecurityRequestView, 'agentName' | 'forPeople'>): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isSecretFieldLabel } from './secret-field-labels.ts';
+import { isSecretFieldLabel, isSecretFieldName } from './secret-field-labels.ts';
 
 test.each([
   ['Card number', true],
@@ -15,4 +15,21 @@ test.each([
   ['Street', false],
 ])('a field called "%s" is secret: %s', (label, isSecret) => {
   expect(isSecretFieldLabel(label)).toBe(isSecret);
+});
+
+test.each([
+  ['billingCardNumber', true],
+  ['api_key2', true],
+  ['newPin2Input', true],
+  ['txtSMSTan', true],
+  ['customer.securityCode', true],
+  ['pinterest', false],
+  ['pinterestUrl', false],
+  ['spinner', false],
+  ['spinnerValue', false],
+  ['mapPinColor', false],
+  ['tangentOfX', false],
+  ['cardNumberOfParcels', false],
+])('a field that its maker named "%s" is secret: %s', (name, isSecret) => {
+  expect(isSecretFieldName(name)).toBe(isSecret);
 });

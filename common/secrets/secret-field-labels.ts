@@ -50,6 +50,21 @@ export function isSecretFieldLabel(text: string): boolean {
   return text.search(secretFieldPattern) >= 0;
 }
 
+/** By the name that a program's maker gave it: "billingCardNumber2". */
+export function isSecretFieldName(name: string): boolean {
+  return isSecretFieldLabel(name) || isNamedFor(name, secretFieldPattern.source);
+}
+
+/**
+ * Whether the last words of such a name, which say what a field holds, are `labels`: a "newPin2" is a PIN, and a "pinColor" is a
+ * colour. Runs in pages too.
+ */
+export function isNamedFor(name: string, labels: string): boolean {
+  const words = name.replace(/(?<=[\p{Ll}\d])(?=\p{Lu})|(?<=\p{Lu})(?=\p{Lu}\p{Ll})/gu, ' ');
+  const aboutFields = '(?:input|field|box|text|value|confirm|confirmation|repeat|again)';
+  return new RegExp(`(?:${labels})(?:[\\d_. -]*${aboutFields})*[\\d_. -]*$`, 'iu').test(words);
+}
+
 /** How a value that was typed into a secret field is shown. */
 export function maskedFieldValue(value: string): string {
   const digits = value.replace(/[\s.-]/g, '');

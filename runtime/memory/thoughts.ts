@@ -5,7 +5,7 @@ import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import type { Turns } from '../../machine/in-turns.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { homeNoteReader, isToldAtHome } from '../models/home/home-notes.ts';
+import { besideTurns, homeNoteReader, isToldAtHome } from '../models/home/home-notes.ts';
 import type { Services } from '../services.ts';
 import { folderFor, noteId } from '../storage/memory-paths.ts';
 import { personZone } from '../storage/person-zone.ts';
@@ -38,7 +38,7 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
     .slice(0, maxNewLines);
   if (thoughts.length === 0) return undefined;
 
-  const path = thoughtsPath(agent.id, isToldAtHome(services, { agentId: agent.id }));
+  const path = thoughtsPath(agent.id, isToldAtHome(services, besideTurns(agent.id)));
   const kept = thoughtLines(services, path);
   const known = new Set(kept.map(thoughtOf));
   const fresh = [...new Set(thoughts)].filter((thought) => !known.has(thought));
@@ -58,7 +58,7 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
 }
 
 export function newestThoughts(services: Services, agentId: string, count = 12): string {
-  const mayRead = homeNoteReader(services, { agentId });
+  const mayRead = homeNoteReader(services, besideTurns(agentId));
   const lines = () => thoughtFiles(agentId).flatMap((path) => (mayRead(path) ? thoughtLines(services, path) : []));
   return attempt(() => lines().slice(-count).join('\n')) ?? '';
 }

@@ -1,6 +1,7 @@
-import { linkSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { closeSync, linkSync, openSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { attempt } from '../../common/attempt.ts';
 import { copyFile, readFileSync as readChecked } from '../../machine/files/open-file.ts';
 import { readTextCapped } from '../../machine/files/read-text-capped.ts';
 import { readTextFile, readTextFileAsync } from '../../machine/files/read-text-file.ts';
@@ -19,10 +20,10 @@ const limits = { maxBytes: Infinity };
 // Only Linux tells which locks a process holds.
 const onLinux = test.runIf(process.platform === 'linux');
 
+/** Asks the open files themselves: the system's list of all locks leaves some out while other processes let go of theirs. */
 function isLocked(path: string): boolean {
-  const lock = `:${statSync(path).ino} `;
-  // Linux leaves out a line of this list when another process lets go of a lock meanwhile.
-  return Array.from({ length: 5 }, () => readFileSync('/proc/locks', 'utf8')).some((list) => list.includes(lock));
+  const open = readdirSync('/proc/self/fd').filter((fd) => attempt(() => readlinkSync(`/proc/self/fd/${fd}`)) === path);
+  return open.some((fd) => readFileSync(`/proc/self/fdinfo/${fd}`, 'utf8').includes('\nlock:'));
 }
 
 onLinux.each([
@@ -71,6 +72,9 @@ onLinux.each<[string, (link: string) => unknown]>([
       rmSync(link);
     }
   }
+  // What none of these may do.
+  closeSync(openSync(path, 'r'));
+  expect(isLocked(path)).toBe(false);
   db.close();
   // Nothing is held any more, so the file is one like others.
   expect(readChecked(path).length).toBeGreaterThan(0);

@@ -93,7 +93,9 @@ test('a question names what is there by its name, and nobody is asked about what
     });
     while (!isDone) {
       for (const request of services.security.requests()) {
-        asked = [requestQuestion(request), request.text].join('\n');
+        const question = requestQuestion(request);
+        if (question.startsWith('Mara asks: ')) wordless.add(question);
+        asked = [question, request.text].join('\n');
         services.security.answer(request.id, 'decline');
       }
       await settled();
@@ -103,6 +105,7 @@ test('a question names what is there by its name, and nobody is asked about what
   };
   const found: string[] = [];
   const unnamed: string[] = [];
+  const wordless = new Set<string>();
   for (const tool of [...builtinToolGroups(), telegramConnectTool({} as never), connectTool({} as never)]) {
     services.tools.register({ ...tool, requires: undefined, worksWhen: undefined, run: () => 'ran' });
     const about = ids[aboutOthers[tool.name] ?? 'id'];
@@ -120,6 +123,8 @@ test('a question names what is there by its name, and nobody is asked about what
         found.push(`${tool.name}:${name}`);
     }
   }
+  // A verb that no question knows yet.
+  expect([...wordless]).toEqual([]);
   expect(unnamed).toEqual([]);
   expect(found.sort()).toEqual(mayAsk.trim().split(/\s+/).sort());
 });

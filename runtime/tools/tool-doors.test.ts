@@ -100,6 +100,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   writeFiles(workspace, { 'plan.md': 'Tea' });
   // What can't be done asks nobody, so these get more than their schema needs.
   const doable: Record<string, JsonObject> = {
+    'computer.drag': { x1: 1, y1: 1, x2: 2, y2: 2 },
     'devices.send_file': { to: 2 },
     'files.delete': { path: join(workspace, 'plan.md') },
     'phone.install': { apk: 'plan.apk' },

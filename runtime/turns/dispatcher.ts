@@ -4,12 +4,12 @@ import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import type { Services } from '../services.ts';
-import { followPauses } from './check-ins/arm-open-work-check-in.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
 import { PartLanes, type PartStart } from './dispatch/part-lanes.ts';
 import { tellStuck } from './dispatch/tell-stuck.ts';
+import { followPauses } from './follow-pauses.ts';
 import type { Turn } from './run/turn.ts';
 
 const quietDelayMs = 2 * minuteMs;

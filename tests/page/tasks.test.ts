@@ -138,6 +138,11 @@ test('a repeating to-do that was done by mistake is taken back', async () => {
   await expect.poll(time).toBeGreaterThan(Date.parse(at) + 20 * hourMs);
   await view.button('Undo').click();
   await expect.poll(time).toBe(Date.parse(at));
+  await view.page.evaluate((id) => location.assign(`#/tasks/${id}`), id);
+  await view.page
+    .getByRole('main')
+    .getByText(/ · Daily$/)
+    .waitFor();
 });
 
 test('a quest opens with its parts and "Done" above the conversation, and a to-do says its title no third time', async () => {

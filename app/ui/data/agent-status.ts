@@ -1,3 +1,4 @@
+import { pausedLabel } from '../../../common/org/agent-pause.ts';
 import { waitText } from '../../../common/org/line-waits.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -10,7 +11,7 @@ const statusLabels = {
   open: 'Has open work',
   stuck: 'Stuck',
   idle: 'No open work',
-  paused: 'Paused',
+  paused: pausedLabel,
 };
 
 export interface AgentStatus {

@@ -2,6 +2,7 @@ import { anyProgram, placesOfClosed, type Sight } from '../../../common/desktop/
 import type { Box, HandsArgs, HandsResults } from '../../../common/desktop/hands.ts';
 import { doOverlap, partsBeside, placesInSight } from '../../../common/desktop/in-sight.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { isNamedFor } from '../../../common/secrets/secret-field-labels.ts';
 import { encodeJpeg } from '../../../machine/jpeg/encode-jpeg.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { coverPlaces } from '../../../machine/png/cover-places.ts';
@@ -157,9 +158,10 @@ async function describedNow({ facts, windows, a11y }: Looking): Promise<ShownWin
 /** Fields that hold a password or the like. While a password is shown, only its label tells. */
 function secretPlaces({ nodes = [], hasMoved, outline }: ShownWindow, labels = '(?!)'): Box[] {
   if (hasMoved) return [outline];
-  const isSecret = new RegExp(labels, 'iu');
+  const isSecret = (name: string, aid: string) =>
+    new RegExp(labels, 'iu').test(`${name}\n${aid}`) || isNamedFor(aid, labels);
   return nodes.flatMap(({ role, secret, name = '', aid = '', rect }) =>
-    rect && (secret || (role === 'edit' && isSecret.test(`${name}\n${aid}`))) ? [rect] : [],
+    rect && (secret || (role === 'edit' && isSecret(name, aid))) ? [rect] : [],
   );
 }
 

@@ -1,9 +1,7 @@
-import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { motionStyles } from '../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { isCareful } from '../../consent/approve-step.ts';
-import { isPaste } from '../../consent/step-kinds.ts';
+import { refusePaste } from '../../consent/refuse-paste.ts';
 import { mayTellPage } from '../../security/gate/others-addresses.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
@@ -15,9 +13,6 @@ import { tabReport } from '../tools/tab-report.ts';
 import { inTab, ofBrowser, type PlaceChoice, placeFields, placeFor } from '../tools/tool-parts.ts';
 import { namedSite, needsOfText, shownSteps, wholeSteps } from './shown-step.ts';
 import { stepFields, stepLabel, type ToolStep } from './step-fields.ts';
-
-const notPasted =
-  'A paste would put in what the person copied last, which may be a password, so nothing was done. I enter the text with fill or type.';
 
 const callFields = {
   ...placeFields,
@@ -103,10 +98,9 @@ async function runBrowserSteps(
   { where, ...call }: Omit<StepsCall, 'yes'> & PlaceChoice,
 ): Promise<ToolCallResult> {
   const { steps, tab } = call;
-  for (const { value = '' } of steps) refuseMasks(value);
-  // Where an agent may run commands unasked, it could read the clipboard as well.
-  if (steps.some(({ action, key = '' }) => action === 'press' && isPaste(key)) && isCareful(context)) {
-    throw new OstrelError('forbidden', notPasted);
+  for (const { action, key = '', value = '' } of steps) {
+    refuseMasks(value);
+    if (action === 'press') refusePaste(context, key, 'fill or type');
   }
   const place = placeFor(context, { tab, where });
   context.status(steps.length === 1 ? shownSteps(context, steps, { tab, where }) : `${steps.length} browser steps`);

@@ -159,11 +159,13 @@ test('an agent reads what a field is by its type and autocomplete; its words are
     '<label>Passport valid until <input value="04/2031"></label>',
     '<label>Expiry date <input type="date" value="2031-04-05"></label>',
     '<label>Passcode sent to <input type="email" value="ann@x.test"></label>',
+    '<label>Colour <input name="mapPinColour" value="teal"></label>',
   ];
   const closed = [
     '<label>Name <input type="password" value="closed-1"></label>',
     '<label>Name <input autocomplete="one-time-code" value="closed-2"></label>',
     '<label>Recovery phrase <input value="closed-3"></label>',
+    '<label>Given <input name="newSmsTan2" value="closed-4"></label>',
     `<label>Notizen <textarea>${phrase}</textarea></label>`,
     '<form><label>Card number <input value="4242424242424242"></label> <label>Valid until <input value="05/2032"></label></form>',
   ];
@@ -172,7 +174,7 @@ test('an agent reads what a field is by its type and autocomplete; its words are
     <label>Caducidad <input value="07/31"></label> <label>Código <input maxlength="4" value="9172"></label></form>`);
   const { call } = await bankCustomer([...open, ...closed].join(' '));
   const { text } = await call('browser.snapshot', {});
-  for (const value of ['110001', '04/2031', '2031-04-05', 'ann@x.test']) expect(text).toContain(value);
+  for (const value of ['110001', '04/2031', '2031-04-05', 'ann@x.test', 'teal']) expect(text).toContain(value);
   expect(text).not.toMatch(/closed-|wagen|4242|05.2032|5555|07.31|9172/);
 }, 60_000);
 

@@ -8,6 +8,7 @@ import { urlHost } from '../../../common/web-hosts.ts';
 import { approveLink } from '../../consent/approve-link.ts';
 import { approvePassword } from '../../consent/approve-password.ts';
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
+import { refusePaste } from '../../consent/refuse-paste.ts';
 import { joined, pricedRows } from '../../consent/screen-words.ts';
 import type { OutOfSight, StepFacts } from '../../consent/step-facts.ts';
 import { entersText } from '../../consent/step-kinds.ts';
@@ -59,10 +60,11 @@ interface ScreenCommit {
  * shell or writes a password. Throws the refusal.
  */
 export async function approveScreenStep(context: ToolRun, step: ScreenCommit): Promise<Yes> {
-  await approveCommands(context, step);
-  await approveFormula(context, step);
   const { action, value, at, from } = step;
   const key = step.key && driverKeys(step.key);
+  refusePaste(context, key ?? '', 'computer.type');
+  await approveCommands(context, step);
+  await approveFormula(context, step);
   await approveWritten(context, { ...step, key });
   if (!commitChecksOn(context)) return Yes.to(context.agent.id);
   const { secrets } = context.services;
@@ -147,7 +149,7 @@ async function windowOf(
   return element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
 }
 
-/** "ctrl+return" as a browser's driver takes it. */
+/** "ctrl+return" as a browser's driver takes it, which holds each key down for the next: "v+ctrl" is pressed as "ctrl+v". */
 function driverKeys(keys: string): string {
   const names: Record<string, string> = {
     ctrl: 'Control',
@@ -159,7 +161,9 @@ function driverKeys(keys: string): string {
     del: 'Delete',
   };
   const parts = keys.trim().split(/\s*\+\s*/);
-  return parts.map((part) => names[part.toLowerCase()] ?? part).join('+');
+  const named = parts.map((part) => names[part.toLowerCase()] ?? part);
+  const isHeld = (part: string) => /^(control|meta|alt|shift)$/i.test(part);
+  return [...named.filter(isHeld), ...named.filter((part) => !isHeld(part))].join('+');
 }
 
 /** Before the agent's own words go into a field, by whatever keys. Throws the refusal. */

@@ -1,6 +1,6 @@
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
-import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
+import { isSecretFieldLabel, isSecretFieldName } from '../../../common/secrets/secret-field-labels.ts';
 import { normalizeLabel, terms } from '../../consent/label-words.ts';
 import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
@@ -141,7 +141,7 @@ export function readNode(node: UiNode, beside: readonly UiNode[]): ScreenElement
 }
 
 function isSecret({ name = '', aid = '', secret }: UiNode): boolean {
-  return secret || isSecretFieldLabel(name) || isSecretFieldLabel(aid);
+  return secret || isSecretFieldLabel(name) || isSecretFieldName(aid);
 }
 
 /** Some programs make an element anew for whoever looks. */

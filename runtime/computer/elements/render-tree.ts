@@ -1,6 +1,10 @@
 import { maskedField } from '../../../common/browser/closed-field.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
-import { isSecretFieldLabel, maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
+import {
+  isSecretFieldLabel,
+  isSecretFieldName,
+  maskedFieldValue,
+} from '../../../common/secrets/secret-field-labels.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { ElementRefs } from './element-refs.ts';
 
@@ -55,7 +59,7 @@ export function nodeLine(node: UiNode, ref: string, most = shortValue): string {
 
 /** A field that shows its password for a while is an ordinary one, but for what it is called. */
 export function hidesValue({ role, name = '', aid = '' }: UiNode): boolean {
-  return role === 'edit' && (isSecretFieldLabel(name) || isSecretFieldLabel(aid));
+  return role === 'edit' && (isSecretFieldLabel(name) || isSecretFieldName(aid));
 }
 
 function shownValue(node: UiNode, most: number): string | undefined {

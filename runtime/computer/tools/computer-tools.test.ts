@@ -142,6 +142,18 @@ test('a mouse that may paste a command into a terminal is asked for, too', async
   expect(did()).toEqual([]);
 });
 
+test('what the person copied is pasted in Trust AI mode alone', async () => {
+  const secure = await screen('gedit', mail, office);
+  for (const keys of ['ctrl+v', 'v+ctrl', 'shift+insert', 'Win+V']) {
+    const { text, question } = await secure.asked('computer.key', { keys });
+    expect([text, question], keys).toEqual([expect.stringContaining('what the person copied last'), undefined]);
+  }
+  expect(secure.did()).toEqual([]);
+  const trusting = await screen('gedit', mail, askFirst);
+  await trusting.asked('computer.key', { keys: 'ctrl+v' });
+  expect(trusting.did()).toEqual(['key']);
+});
+
 test('typing into a terminal is asked for as a command is', async () => {
   const security = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
   const terminal = await screen('xterm', [], security);

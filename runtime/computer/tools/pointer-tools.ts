@@ -127,12 +127,15 @@ export const dragTool = screenTool({
     if (!from) return windowsUnder(context, coords, { x: x1, y: y1 }, { x: x2, y: y2 });
     return [from, to ?? from].map(({ ref }) => seenElement(context, ref)?.hwnd);
   },
-  summary({ from, to, by, x1, y1, x2, y2 }, context) {
-    if (!from) return `Drag from ${x1},${y1} to ${x2},${y2}`;
+  summary({ from, to, by, ...points }, context) {
+    if (!from) {
+      const [start, end] = dragPoints(points);
+      return `Drag from ${start.x},${start.y} to ${end.x},${end.y}`;
+    }
     const where = to ? `onto ${elementLabel(context, to.ref)}` : `by ${by?.dx ?? 0},${by?.dy ?? 0} px`;
     return `Drag ${elementLabel(context, from.ref)} ${where}`;
   },
-  async run({ x1, y1, x2, y2, from, to, by, durationMs, button, coords, motion }, context) {
+  async run({ from, to, by, durationMs, button, coords, motion, ...points }, context) {
     const { services, signal, status } = context;
     const { input } = services.computer;
     const asking = { caller: computerActor(context), signal };
@@ -145,11 +148,8 @@ export const dragTool = screenTool({
         if (dx === 0 && dy === 0) throwBadRequest('Move by at least one pixel (dx, dy).');
         return [start, { x: start.x + dx, y: start.y + dy }];
       }
-      if (x1 === undefined || y1 === undefined || x2 === undefined || y2 === undefined) {
-        throwBadRequest('Give from with to or by, or the coordinates x1, y1, x2, y2.');
-      }
-      const onScreen = (x: number, y: number) => input.toScreen({ ...asking, coords, x, y });
-      return [onScreen(x1, y1), onScreen(x2, y2)];
+      const [start, end] = dragPoints(points);
+      return [input.toScreen({ ...asking, coords, ...start }), input.toScreen({ ...asking, coords, ...end })];
     };
     const [start, end] = ends();
     status('dragging');
@@ -159,3 +159,13 @@ export const dragTool = screenTool({
     return withLine(textResult(text), reached.shared);
   },
 });
+
+/** Before the person is asked, too. */
+function dragPoints({ x1, y1, x2, y2 }: Partial<Record<'x1' | 'y1' | 'x2' | 'y2', number>>): [Point, Point] {
+  if (x1 === undefined || y1 === undefined || x2 === undefined || y2 === undefined)
+    throwBadRequest('Give from with to or by, or the coordinates x1, y1, x2, y2.');
+  return [
+    { x: x1, y: y1 },
+    { x: x2, y: y2 },
+  ];
+}

@@ -9,11 +9,11 @@ import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { hideOwnSecrets } from '../files/own-secrets.ts';
-import { noteSender } from '../mail/letter-senders.ts';
 import { newMessageId } from '../mail/mime/build-message.ts';
 import { parseAddresses } from '../mail/mime/mail-address.ts';
 import { noteExchange } from '../mail/rules/exchanges.ts';
 import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
+import { noteSendingTurn } from '../mail/sending-turns.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import type { AppTool } from './app-tool.ts';
 import { withMailFiles } from './mail-files.ts';
@@ -61,7 +61,7 @@ export async function sendCall(
 function withMessageId(connector: MailConnector, tool: string, args: JsonObject, { services, runId, yes }: ToolRun) {
   if (tool !== 'send' && tool !== 'reply') return args;
   const messageId = newMessageId(connector.mail.address);
-  noteSender(services, messageId, runId);
+  noteSendingTurn(services, messageId, runId);
   return { ...args, messageId, thread: yes.named?.thread };
 }
 

@@ -1,7 +1,7 @@
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import { nearbyWhere, type WordsBound } from '../../models/helper-calls/bound-words.ts';
 import { isHomeChat, worksAtHome } from '../../models/home/home-chats.ts';
-import { isToldAtHome } from '../../models/home/home-notes.ts';
+import { besideTurns, isToldAtHome } from '../../models/home/home-notes.ts';
 import { helperAgent } from '../../models/routing/helper/helper-agent.ts';
 import type { Services } from '../../services.ts';
 import { linesShowing } from '../clean-up/file-uses.ts';
@@ -26,7 +26,7 @@ export function boundRecording(
   return nearbyWhere(
     places.some((id) => isHomeChat(services, id)) ||
       workers.some((id) => worksAtHome(services, agents.get(id))) ||
-      (agentId !== undefined && isToldAtHome(services, { agentId })) ||
+      (agentId !== undefined && isToldAtHome(services, besideTurns(agentId))) ||
       (isNobodys && worksAtHome(services, helperAgent)),
   );
 }

@@ -1,6 +1,6 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { whyKeptAtHome } from '../../models/home/home-files.ts';
-import { homeNoteReader, readsNote } from '../../models/home/home-notes.ts';
+import { type AgentInTurn, homeNoteReader, readsNote } from '../../models/home/home-notes.ts';
 import type { Services } from '../../services.ts';
 import { notePath } from '../../storage/memory-paths.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -15,14 +15,12 @@ import { agentPlace } from '../search/knowledge-query.ts';
  * Tells the notes that the agent may find: all but those of other agents and of chats that it is not in. In a turn for
  * colleagues, only theirs.
  */
-export function noteReader(
-  services: Services,
-  { agentId, runId }: { agentId: string; runId?: string },
-): (item: KnowledgeItem) => boolean {
+export function noteReader(services: Services, reader: AgentInTurn): (item: KnowledgeItem) => boolean {
+  const { agentId, runId } = reader;
   const chats = new Set(agentPlace(services.db, agentId).conversations);
   const view = colleagueView(services, runId);
   const isOpen = view && noteOpener(services, view);
-  const mayRead = homeNoteReader(services, { agentId, runId });
+  const mayRead = homeNoteReader(services, reader);
   return (item) => {
     if (!readsNote(mayRead, item) || (isOpen && !isOpen(item))) return false;
     // Some file systems open "Agents/…" too, which has no scope of its own.
@@ -34,15 +32,8 @@ export function noteReader(
   };
 }
 
-/** An agent in one of its turns. */
-export interface Reader {
-  agentId: string;
-  /** Nothing only for what no turn does. */
-  runId: string | undefined;
-}
-
 /** Whether the agent could read the path without asking anybody. Without an agent it is the runtime that reads. */
-export function mayRead(services: Services, reader: Reader | undefined, path: string): boolean {
+export function mayRead(services: Services, reader: AgentInTurn | undefined, path: string): boolean {
   if (reader === undefined) return true;
   const step = { ...reader, capability: 'read', path } as const;
   return services.security.check(step) === 'open' && !whyKeptAtHome(services, step);

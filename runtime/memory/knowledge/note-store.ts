@@ -32,7 +32,17 @@ export interface MemoryWrite extends Partial<Omit<MemoryNote, 'kind' | 'validTo'
   validTo: NoteEnd;
   /** An unknown one keeps the note's kind. */
   kind?: string;
+  /** Taken off the note, which otherwise keeps what is left out here. */
+  without?: readonly RemovableField[];
 }
+
+/** What a writer can take off a note again. The others are always there, have a word for "none", or are no writer's to set. */
+type RemovableField = Exclude<
+  keyof MemoryNote,
+  'path' | 'title' | 'text' | 'description' | 'kind' | 'source' | 'by' | 'updated' | 'validTo' | 'untrusted' | 'extra'
+>;
+const removable: Record<RemovableField, true> = { tags: true, confidence: true, validFrom: true };
+export const removableFields = Object.keys(removable) as RemovableField[];
 
 export interface MemoryWritten {
   path: string;
@@ -76,7 +86,7 @@ export class NoteStore {
     if (!old && memory.exists(path))
       throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
 
-    const { folder: _, validTo, description, tags, source, kind, ...more } = input;
+    const { folder: _, without = [], validTo, description, tags, source, kind, ...more } = input;
     const given = dropUndefined({
       ...more,
       description: description && oneLine(redact(description)),
@@ -85,9 +95,11 @@ export class NoteStore {
       source: storedSource(redact(source.trim())),
     });
     const now = this.services.clock.now();
-    const note = { ...old, ...given, path, title, text, validTo: endOf(old, validTo, now), updated: now };
+    const lost = without.filter((name) => old?.[name] !== undefined);
+    const kept = { ...old, ...Object.fromEntries(lost.map((name) => [name, undefined])) };
+    const note = { ...kept, ...given, path, title, text, validTo: endOf(old, validTo, now), updated: now };
     if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
-    if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
+    if (old && lost.length === 0 && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
     if (isAddedTo(marksOf(note))) this.services.bus.emit('knowledge.sharing', {});
     const gone = old ? newSentences(text, old.text).join('\n') : '';

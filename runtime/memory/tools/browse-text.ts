@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { asLines, dotted, joined } from '../../../common/text/wording.ts';
 import { utcDay } from '../../../common/time/time-texts.ts';
-import { homeNoteReader, type NoteReader } from '../../models/home/home-notes.ts';
+import { type AgentInTurn, homeNoteReader } from '../../models/home/home-notes.ts';
 import type { Services } from '../../services.ts';
 import { notePath } from '../../storage/memory-paths.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
@@ -24,7 +24,7 @@ export type BrowsedFolder = Omit<FolderView, 'files'> & { files: BrowsedFile[] }
 /** A folder as the agent sees it: without the companions' thoughts, nor what was told at home when its words go further. */
 export function browseMemory(
   services: Services,
-  reader: NoteReader,
+  reader: AgentInTurn,
   folder?: string,
   part?: FilePart,
   times?: NoteTimes,

@@ -59,6 +59,18 @@ test.each([
   expect(JSON.parse(await (await marasMemory()).write(args))).toMatchObject({ path });
 });
 
+test.each([
+  ['tags', ['mail']],
+  ['confidence', 0.3],
+  ['validFrom', '2026-01-02'],
+])('%s that a note has stay with it until they are taken off', async (name, value) => {
+  const { knowledge, write } = await marasMemory();
+  const note = async (args: JsonObject) => knowledge.memory.read(JSON.parse(await write(args)).path);
+  await write({ [name]: value });
+  expect(await note({ text: 'Dana likes long calm mails' })).toHaveProperty(name);
+  expect(await note({ text: 'Dana likes long calm mails', without: [name] })).not.toHaveProperty(name);
+});
+
 test('a refused write leaves nothing, and a note ends at its time', async () => {
   const { services, write, knowledge, found } = await marasMemory();
   for (const [args, refusal] of [

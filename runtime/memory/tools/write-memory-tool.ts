@@ -22,7 +22,7 @@ import { type ColleagueView, colleagueView, refusedToColleagues } from '../../vi
 import { noteOpener, sourceOfOthers, writesMemory } from '../colleagues/colleague-memory.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { NoteEnd } from '../knowledge/note-end.ts';
-import type { MemoryWrite } from '../knowledge/note-store.ts';
+import { type MemoryWrite, removableFields } from '../knowledge/note-store.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
 import { noteFacts, wordsOfNote } from '../words/note-facts.ts';
@@ -68,6 +68,10 @@ const fields = {
   confidence: is.number().schema({ minimum: 0, maximum: 1 }).maybe().about('0–1.'),
   validFrom: is.text().maybe(),
   validTo: is.text().maybe().about('Ends it at this time; "never" takes away an end that it had.'),
+  without: is
+    .list(is.oneOf(removableFields), removableFields.length)
+    .maybe()
+    .about('Takes these off the note that I update: it keeps whatever else I leave out.'),
 };
 
 type Args = ReadOf<typeof fields>;
@@ -113,7 +117,7 @@ function tidyFolder(given: string): string {
 async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const { services, agent, runId } = context;
   const { knowledge } = services;
-  const { text, description, kind, tags, confidence, pinned } = args;
+  const { text, description, kind, tags, confidence, without, pinned } = args;
   const view = colleagueView(services, runId);
   const lines = namedLines(context, args.from);
   const place = { agentId: agent.id, runId, conversationId: context.conversationId };
@@ -131,6 +135,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     confidence,
     source,
     by: agent.id,
+    without,
     ...validity(args, context),
   } satisfies EachField<Omit<MemoryWrite, 'path' | 'folder'>>;
   const target = args.path ?? same?.id ?? free;

@@ -7,17 +7,17 @@ import { isNotePath } from '../../storage/memory-paths.ts';
 import { modelsAway } from '../routing/policy/bond.ts';
 import { worksAtHome } from './home-chats.ts';
 import {
+  type AgentInTurn,
   type HomeNeeds,
   hearsHomeWords,
   homeNoteReader,
-  type NoteReader,
   toldAtHomeText,
   writesOn,
 } from './home-notes.ts';
 
 const ofLastTurn: string[] = [agentFiles.lastPrompt, agentFiles.lastRun];
 
-interface FileStep extends NoteReader {
+interface FileStep extends AgentInTurn {
   path?: string;
   capability: string;
   /** All below the path. */

@@ -10,14 +10,19 @@ export type HomeNeeds = Pick<Services, 'runs' | 'turns' | 'agents' | 'kv' | 'set
 
 export const toldAtHomeText = 'What was told to an agent at home is for no model elsewhere, and mine runs there.';
 
-/** An agent, in one of its turns or beside them. */
-export interface NoteReader {
+/** An agent in one of its turns, whose people decide what it may hear: so `runId` is undefined only for what no turn does. */
+export interface AgentInTurn {
   agentId: string;
-  runId?: string;
+  runId: string | undefined;
+}
+
+/** For what nobody's turn does. */
+export function besideTurns(agentId: string): AgentInTurn {
+  return { agentId, runId: undefined };
 }
 
 /** Tells the notes that may be shown to the agent's model, by their paths or ids. */
-export function homeNoteReader(services: HomeNeeds, reader: NoteReader): (path: string) => boolean {
+export function homeNoteReader(services: HomeNeeds, reader: AgentInTurn): (path: string) => boolean {
   let isHome: boolean | undefined;
   return (path) => {
     if (!isHomePath(path)) return true;
@@ -27,7 +32,7 @@ export function homeNoteReader(services: HomeNeeds, reader: NoteReader): (path: 
 }
 
 /** Whether the agent may be told what is for models at home alone: its context goes nowhere else, nor does anything else here. */
-export function hearsHomeWords(services: HomeNeeds, reader: NoteReader): boolean {
+export function hearsHomeWords(services: HomeNeeds, reader: AgentInTurn): boolean {
   return placesOfWords(services, reader).every(Boolean) || !modelsAway(services);
 }
 
@@ -36,22 +41,22 @@ export function readsNote(mayRead: (path: string) => boolean, { id, supersedes =
   return mayRead(id) && mayRead(supersedes);
 }
 
-export function isToldAtHome(services: HomeNeeds, reader: NoteReader): boolean {
+export function isToldAtHome(services: HomeNeeds, reader: AgentInTurn): boolean {
   return placesOfWords(services, reader).some(Boolean);
 }
 
 /** Where the agent's notes go that it wants in this folder. */
-export function noteFolderFor(services: HomeNeeds, writer: NoteReader, folder: string): string {
+export function noteFolderFor(services: HomeNeeds, writer: AgentInTurn, folder: string): string {
   return folderFor(folder, isToldAtHome(services, writer));
 }
 
 /** Whether the agent may write on in this note: what is told at home and what all agents read never become one. */
-export function writesOn(services: HomeNeeds, writer: NoteReader, path: string): boolean {
+export function writesOn(services: HomeNeeds, writer: AgentInTurn, path: string): boolean {
   return isHomePath(path) === isToldAtHome(services, writer);
 }
 
 /** For each of the turns that it may be about: whether what is said there stays at home for good. */
-function placesOfWords({ runs, turns, ...services }: HomeNeeds, { agentId, runId }: NoteReader): boolean[] {
+function placesOfWords({ runs, turns, ...services }: HomeNeeds, { agentId, runId }: AgentInTurn): boolean[] {
   const run = runId ? runs.get(runId) : undefined;
   const live = turns.routesOf(agentId).map(({ bound, modelId }) => ({ bound, modelId }));
   const routes = run?.model ? [{ bound: run.route?.bound, modelId: run.model }] : live;

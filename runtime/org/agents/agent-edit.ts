@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isGiven } from '../../../common/json.ts';
+import { checkAgentStatus } from '../../../common/org/agent-pause.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
@@ -11,7 +12,6 @@ import {
   checkModeKey,
   checkRole,
   checkSkills,
-  checkStatus,
   checkVoice,
 } from '../fields/agent-checks.ts';
 import { checkAvatarValue, readAvatar } from '../fields/avatar-checks.ts';
@@ -37,7 +37,7 @@ const checks: { [Field in EditedField]: (value: unknown, services: Services, age
   homes: checkHomes,
   look: (look) => checkBoundedText(look ?? '', 'look', 240).trim() || undefined,
   voice: (voice) => checkVoice(voice ?? {}),
-  status: checkStatus,
+  status: checkAgentStatus,
   spaceId: (space, { agents }) => ifSet(space, (id) => agents.spaces.require(id).id),
   managerId: (manager, services, agent) => ifSet(manager, (id) => checkManager(services, agent.id, id)),
 };

@@ -100,7 +100,7 @@ test('a refused edit changes nothing', async () => {
     [{ voice: { name: 'nova', pitch: 1 } }, 'Voice accepts only name and speed.'],
     [{ voice: { speed: 4.5 } }, 'Voice speed must be between 0.25 and 4.'],
     [{ homes: Array(33).fill('pc') }, 'homes takes at most 32 PCs.'],
-    [{ status: 'archived' }, "An agent's status is 'paused' or 'idle'."],
+    [{ status: 'archived' }, "Only 'paused' (Pause) or 'idle' (Resume) can be set here."],
     [{ spaceId: 'sp_gone' }, 'This space no longer exists.'],
     [{ managerId: 7 }, 'This agent no longer exists.'],
     [{ managerId: 'per_00000000' }, 'This person is no longer in the organisation.'],

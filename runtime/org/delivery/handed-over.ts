@@ -1,4 +1,4 @@
-import { messageLevel } from '../../../common/chats/line-levels.ts';
+import { interrupts, messageLevel } from '../../../common/chats/line-levels.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -18,8 +18,8 @@ export function deliverHandedOver(services: Services, agentId: string, chatId: s
   const mark = () => markUnread(services, agentId, chatId, words);
   const lines = guarded(services.log, 'handed-over line unread', mark, { agentId }) ?? [];
   if (lines.length === 0) return;
-  const isImportant = lines.some((line) => line.authorKind === 'human' && messageLevel(line) === 'important');
-  const offer = () => services.turns.offer(agentId, chatId, isImportant ? 'important' : 'normal');
+  const urgent = lines.find((line) => line.authorKind === 'human' && interrupts(line));
+  const offer = () => services.turns.offer(agentId, chatId, urgent ? messageLevel(urgent) : 'normal');
   void guardedAsync(services.log, 'handed-over delivery failed', offer);
 }
 

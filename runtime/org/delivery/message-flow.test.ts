@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { lineLevels, type MessagePriority } from '../../../common/chats/line-levels.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
@@ -151,18 +152,21 @@ test('outside agents hear of their mentions, and lose their tokens with their pl
   expect(revoked.map(({ memberId }) => memberId)).toEqual([scout, clerk]);
 });
 
-test('lines handed over from another PC are marked and steer, or interrupt when important', async () => {
+test('lines handed over from another PC are marked and steer, or interrupt where their level says so', async () => {
+  const levels: Record<string, unknown> = lineLevels;
+  levels.alarm = lineLevels.important;
+  onTestFinished(() => void delete levels.alarm);
   const turns = { offer: vi.fn(async () => {}) };
   const { services, chat, say, ben, ida } = await testCompany({ turns });
   const room = chat([ben, ida]);
   for (const body of ['For all', '@Ben for you']) say(room, body, { deliver: false });
   deliverHandedOver(services, ben, room);
   expect([...addressedSeqs(services, ben, room)]).toEqual([2]);
-  say(room, 'Stop', { deliver: false, priority: 'important' });
+  say(room, 'Stop', { deliver: false, priority: 'alarm' as MessagePriority });
   deliverHandedOver(services, ben, room);
   expect(turns.offer.mock.calls).toEqual([
     [ben, room, 'normal'],
-    [ben, room, 'important'],
+    [ben, room, 'alarm'],
   ]);
 });
 

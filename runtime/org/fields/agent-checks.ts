@@ -2,12 +2,11 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isGiven } from '../../../common/json.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
-import type { Agent, AgentVoice } from '../../../common/records/agent.ts';
+import type { AgentVoice } from '../../../common/records/agent.ts';
 import { isModeKey } from '../../../common/records/mode.ts';
 import { maxAgentRole } from '../../../common/written-limits.ts';
 import { checkBoundedText, checkSettingsObject, rejectField } from './field-checks.ts';
 
-export const agentStatuses = ['idle', 'paused'] as const;
 const maxSkills = 100;
 const maxHomes = 32;
 
@@ -57,10 +56,4 @@ export function checkHomes(value: unknown): string[] | undefined {
   if (value.length > maxHomes) throw new OstrelError('bad_request', `homes takes at most ${maxHomes} PCs.`);
   const homes = value.map((home) => checkBoundedText(home, 'home PC', 80)).filter(Boolean);
   return homes.length > 0 ? [...new Set(homes)] : undefined;
-}
-
-export function checkStatus(value: unknown): Agent['status'] {
-  const status = agentStatuses.find((known) => known === value);
-  if (!status) throw new OstrelError('bad_request', "An agent's status is 'paused' or 'idle'.");
-  return status;
 }

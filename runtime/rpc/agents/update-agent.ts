@@ -7,7 +7,6 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { isConflict } from '../../../common/text/normalize-text.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
-import { agentStatuses } from '../../org/fields/agent-checks.ts';
 import type { Writer } from '../../prompts/agent-core/others-text.ts';
 import type { Services } from '../../services.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
@@ -58,10 +57,6 @@ function applyAgentUpdate(
   }
   checkAvatarImage(services, patch.avatar);
   const place = typeof patch.deviceId === 'string' ? { deviceId: checkHomePc(services, before, patch.deviceId) } : {};
-  if ('status' in patch && !agentStatuses.some((status) => status === patch.status)) {
-    throw patchError('status', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.");
-  }
-
   return agents.update(id, { ...patch, ...place }, by);
 }
 

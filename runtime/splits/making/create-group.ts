@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { isGiven, isPlainObject } from '../../../common/json.ts';
+import { noSplitWhilePaused } from '../../../common/org/agent-pause.ts';
 import { normalizeOrigin } from '../../../common/origin.ts';
 import { type SplitGroup, type SplitPart, workingGroupStatuses } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
@@ -35,7 +36,7 @@ function requireWorkingAgent({ agents }: Services, agentId: string): void {
   if (!agent) throw new OstrelError('not_found', `No agent ${agentId}.`);
   if (agent.archivedAt !== undefined) throw new OstrelError('conflict', `${agent.name} is archived.`);
   if (agent.status === 'paused') {
-    throw new OstrelError('conflict', `${agent.name} was paused, so it does not split now.`);
+    throw new OstrelError('conflict', noSplitWhilePaused(agent.name));
   }
 }
 

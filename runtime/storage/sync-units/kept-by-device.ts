@@ -7,6 +7,8 @@ export const keptByDevice = {
   linkedAt: 'sync.linked',
   /** How far the versions that it made and that went without a tombstone had counted. */
   letGo: 'sync.let-go',
+  /** Which starts it told of, and how far it had counted in the versions that came from it. */
+  starts: 'sync.starts',
   /** Which of the company's records a member's device has. */
   given: 'sync.given',
   /** The chats whose earlier lines a member's device has. */

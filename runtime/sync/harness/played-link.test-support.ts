@@ -1,7 +1,6 @@
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { newlyListed } from '../links/link-up.ts';
 import { PendingUnits } from '../links/pending-units.ts';
-import type { Version } from '../records/read-wire.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 
 /** What becomes of a call: it may be lost before it took effect, or its answer may. */
@@ -69,21 +68,23 @@ export class PlayedLink {
       claim = records.vector();
     };
     yield async (fate) => {
-      const [own, { lately }] = [records.vector(), records.lastOf(from.peer(to))];
+      const [own, told] = [records.vector(), structuredClone(records.lastOf(from.peer(to)))];
       records.toDisk();
-      let last: Version[] = [];
+      let answer: typeof told | undefined;
       this.#theirs = await call(fate, async () => {
         const there = to.records;
         await there.stamped();
         there.refuseOtherNumbers(to.peer(from));
         await there.stampRecords();
-        to.records.countOn(own, lately);
+        there.countOn(own, told.lately, told.heard);
+        there.follow(to.peer(from), told.starts);
         there.seen.raise(to.peer(from).device, own);
         there.toDisk();
-        last = there.lastOf(to.peer(from)).lately;
+        answer = structuredClone(there.lastOf(to.peer(from)));
         return there.vector();
       });
-      records.countOn(this.#theirs, last);
+      records.countOn(this.#theirs, answer?.lately, answer?.heard);
+      records.follow(from.peer(to), answer?.starts);
       records.seen.raise(from.peer(to).device, this.#theirs);
     };
     for (const { name } of records.kinds) {

@@ -51,3 +51,37 @@ test('a linked PC knows whose number a record carries before it gives that numbe
   ];
   expect(await new RandomCompany().play({ pcs: 4, steps, looks: 4 })).toBeUndefined();
 });
+
+test('whatever a PC did before and after its data was set back, all end alike', async () => {
+  const edit = (pc: number): Step => ['edit task', pc, 0, 0, 0];
+  const remove = (pc: number): Step => ['remove task', pc, 0, 0, 0];
+  const [add, editOther]: Step[] = [
+    ['task', 0, 0, 0, 1],
+    ['edit task', 0, 1, 0, 0],
+  ];
+  const linkUp = (pc: number, to: number) => [
+    ['link', pc, to, 0, 0] as Step,
+    ...Array.from({ length: 25 }, (): Step => ['call', pc, 0, 0, 0]),
+  ];
+  const company = new RandomCompany();
+  const faults: string[] = [];
+  for (const lost of [edit(0), remove(0), add as Step])
+    for (const there of [[], [edit(1)], [remove(1)]])
+      for (const again of [edit(0), editOther as Step, remove(0), add as Step]) {
+        const before = [add, add, ...linkUp(0, 1), ...linkUp(0, 2)] as Step[];
+        // One of the others knows only what is lost, and the third only what was done instead.
+        const apart: Step[] = [
+          ['save', 0, 0, 0, 0],
+          lost,
+          ['flush', 0, 0, 0, 0],
+          ...there,
+          ['set back', 0, 0, 0, 0],
+          again,
+        ];
+        const cut: Step = ['kill', 2, 0, 0, 0];
+        const steps = [...before, cut, ...apart, ...linkUp(0, 2), cut];
+        const fault = await company.play({ pcs: 3, steps, looks: 1000 });
+        if (fault) faults.push(`${fault}:\n${company.story.join('\n')}`);
+      }
+  expect(faults).toEqual([]);
+});

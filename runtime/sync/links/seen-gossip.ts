@@ -6,6 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { bothKeepCompany, ofKnownSources } from '../records/claims.ts';
+import { readHeardStarts } from '../records/pc-starts.ts';
 import { readVersions } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -27,12 +28,15 @@ export class SeenGossip {
 
   constructor(private readonly parts: Parts) {}
 
-  /** What a device says of itself, and of the last versions that it has of this one. */
-  heard(from: SyncPeer, vector: VersionVector, { last, lately = [last] }: JsonObject = {}): void {
+  /** What a device says of itself, and what it has heard of this one. */
+  heard(from: SyncPeer, vector: VersionVector, { last, lately = [last], heard, starts }: JsonObject = {}): void {
     const { sync, db } = this.parts.services;
     const isTrusted = this.#isTrusted(from);
     const isAlike = bothKeepCompany(this.parts.services, sync.records.self(), from);
-    if (isTrusted) sync.records.countOn(vector, isAlike ? readVersions(lately) : []);
+    if (isTrusted && isAlike) {
+      sync.records.countOn(vector, readVersions(lately), readHeardStarts(heard));
+      sync.records.follow(from, starts);
+    } else if (isTrusted) sync.records.countOn(vector);
     const held = isTrusted ? vector : ofKnownSources(db, vector);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }

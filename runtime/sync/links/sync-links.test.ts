@@ -367,12 +367,13 @@ test.each([
   ['less', ['new']],
   ['more', ['new 1', 'new 2', 'new 3', 'new 4', 'new 5']],
   ['more, and the last record again', ['new 1', 'new 2', 'new 3', 'new 4', 'z']],
+  ['the same records again', ['x', 'y', 'z']],
 ])(
   'a PC whose whole disk was set back gets what it lost, and gives what it has written since: %s',
   async (_, since) => {
     const { world, home, laptop } = await linkedPcs('laptop');
     const { db, sync } = laptop.services;
-    const tables = ['spaces', 'sync_units', 'sync_seen', 'stamp_counters'];
+    const tables = ['spaces', 'sync_units', 'sync_seen', 'stamp_counters', 'kv'];
     const disk = tables.map((table) => db.all<Record<string, string>>(`SELECT * FROM ${table}`));
     for (const id of ['x', 'y', 'z']) laptop.write(id);
     await world.settle();
@@ -383,12 +384,14 @@ test.each([
     }
     db.run('DELETE FROM sync_marks');
     laptop.restart();
-    for (const id of since) laptop.write(id);
+    for (const id of since) laptop.write(id, `${id} since`);
     sync.records.settle();
     world.meet(home, laptop);
     await world.settle();
     const all = [...new Set(['a', 'b', ...since, 'x', 'y', 'z'])].sort();
-    expect([home, laptop].map(({ spaces }) => Object.keys(spaces).sort())).toEqual([all, all]);
+    expect(Object.keys(home.spaces).sort()).toEqual(all);
+    expect(home.spaces).toMatchObject(Object.fromEntries(since.map((id) => [id, `${id} since`])));
+    expect(laptop.spaces).toEqual(home.spaces);
   },
 );
 

@@ -1,4 +1,4 @@
-import { asObject } from '../../../common/json.ts';
+import { asObject, type JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -13,7 +13,7 @@ export class AgentArrivals {
   /** By agent: what others are being asked at the moment. */
   readonly #asking = new Map<string, Promise<unknown>[]>();
   /** By agent and PC: the lines that it has left there, as that PC says. */
-  readonly #left = new Map<string, Map<string, unknown>>();
+  readonly #left = new Map<string, Map<string, JsonObject>>();
 
   constructor(
     private readonly services: Services,
@@ -52,9 +52,9 @@ export class AgentArrivals {
   async #askOne(agentId: string, pcId: string, timeoutMs: number): Promise<void> {
     const { devices, log, pcs } = this.services;
     const ask = async () => {
-      const { notes, left } = asObject(await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs }));
-      keepRepairNotes(this.services, agentId, notes, pcId);
-      if (pcs.isOwn(pcId)) this.#left.set(agentId, (this.#left.get(agentId) ?? new Map()).set(pcId, left));
+      const answer = asObject(await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs }));
+      keepRepairNotes(this.services, agentId, answer.notes, pcId);
+      if (pcs.isOwn(pcId)) this.#left.set(agentId, (this.#left.get(agentId) ?? new Map()).set(pcId, answer));
     };
     // It may well have gone meanwhile.
     const quiet = { ...log, warn: log.info.bind(log) };

@@ -107,7 +107,7 @@ test('an agent that moves ends its turn at the step, and its work goes on on the
   const { id } = say(room, 'Count the chairs');
   const turn = await next();
   services.agents.update(ben, { deviceId: 'laptop' });
-  expect(await call('agents.handover', { agentId: ben })).toEqual({ ok: true, left: [id] });
+  expect(await call('agents.handover', { agentId: ben })).toEqual({ ok: true, left: [id], leftBy: [turn.runId] });
   expect(turn.signal.aborted).toBe(true);
   expect(sent).toMatchObject(Array(2).fill({ agentId: ben, conversationId: room, reason: 'message' }));
   expect(JSON.stringify(sent)).toContain('My last turn was stopped when I moved to another PC');

@@ -3,7 +3,7 @@ import { asObject, asText } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
-import { leftLines } from './left-lines.ts';
+import { type LeftLines, leftLines } from './left-lines.ts';
 import { takeRepairNotes } from './move-lines.ts';
 
 const hearMs = 50 * secondMs;
@@ -15,7 +15,7 @@ export async function answerHandover(
   params: unknown,
   caller: string,
   leaving: (agentId: string) => Promise<void> | undefined,
-): Promise<{ ok: boolean; notes?: string[]; left?: string[] }> {
+): Promise<{ ok: boolean; notes?: string[] } & Partial<LeftLines>> {
   const { agents, pcs, sync } = services;
   const agentId = asText(asObject(params).agentId);
   const agent = agents.get(agentId);
@@ -33,8 +33,8 @@ export async function answerHandover(
   );
   if (isHere() || isMembers) return { ok: true };
   const notes = takeRepairNotes(services, agentId);
-  const left = leftLines(services, agentId);
-  return { ok: true, ...(notes.length > 0 && { notes }), ...(left.length > 0 && { left }) };
+  const lines = leftLines(services, agentId);
+  return { ok: true, ...(notes.length > 0 && { notes }), ...(lines.left.length > 0 && lines) };
 }
 
 /** The caller may know of the move before this PC does. */

@@ -259,11 +259,16 @@ export class PlayedPc {
   /** Time passes for its timers. */
   async pass(ms: number): Promise<void> {
     if (!this.isAwake) return;
-    const sent = () => JSON.stringify(this.services.kv.list('wakes.sent')).match(tokens) ?? [];
+    /** To another PC it may go at once. */
+    const sent = () =>
+      this.services.kv.list('wakes.sent').flatMap(({ key, value }) => {
+        const [pcId] = key.split('/');
+        return (JSON.stringify(value).match(tokens) ?? []).map((token) => ({ token, at: `${pcId} ${token}` }));
+      });
     const before = sent();
     await this.timers.pass(ms);
-    const after = new Set(sent());
-    for (const token of before) if (!after.has(token)) this.company.takenBack.add(token);
+    const after = new Set(sent().map(({ at }) => at));
+    for (const { token, at } of before) if (!after.has(at)) this.company.takenBack.add(token);
   }
 
   know(pc: PlayedPc): void {

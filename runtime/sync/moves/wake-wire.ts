@@ -28,6 +28,8 @@ export interface WakeWire extends Omit<Unsigned<WakeRequest>, 'dueAt' | 'coalesc
   lines?: string[];
   /** Those among them that turns there were given and have left. */
   left?: string[];
+  /** The runs that were given these. */
+  leftBy?: string[];
   /** What its giver wished for the turns on its task. */
   route?: Pick<NextRoute, 'effort' | 'temperature' | 'reason'>;
 }

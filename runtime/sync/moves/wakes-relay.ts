@@ -125,7 +125,7 @@ export class WakesRelay {
         if ((reason === 'message' || reason === 'retry') && chatId && !isMembers) {
           const lines = [...linesOfWake(this.services, wake.trips), ...unreadLines(this.services, agentId, chatId)];
           wire.lines = [...new Set(lines)];
-          wire.left = leftLines(this.services, agentId, wire.lines);
+          Object.assign(wire, leftLines(this.services, agentId, wire.lines));
         }
         if (shown.taskId) wire.route = nextTaskRouteOf(kv, agentId, shown.taskId);
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
@@ -173,7 +173,7 @@ export class WakesRelay {
     if (!isNewsOfMail(this.services, request)) return;
     const lines = Array.isArray(wire.lines) && isOwn ? wire.lines.map(asText) : [];
     const isForLines = (reason === 'message' || reason === 'retry') && isForLinesAlone(request);
-    const isLeft = isOwn && stillLeft(this.services, agentId, new Map([[caller, wire.left]])).length > 0;
+    const isLeft = isOwn && stillLeft(this.services, agentId, new Map([[caller, wire]])).length > 0;
     if (isForLines && !isLeft && areAnswered(this.services, agentId, lines)) return;
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     if (news && lines.length > 0) keepLinesOfWake(this.services, news, lines);

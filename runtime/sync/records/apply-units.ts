@@ -62,6 +62,7 @@ export async function applyUnits(
   for (const left of given.slice(maxUnits)) records.missed(left, from);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
+  const claim = seen === undefined ? undefined : readHeld(records, seen, from);
 
   /** What is left carries numbers that mean something else by then. */
   const refuseMoved = () => {
@@ -71,6 +72,8 @@ export async function applyUnits(
   await records.settleMany();
   refuseMoved();
   records.refuseOtherNumbers(from);
+  const stamps = given.map(({ v }) => v);
+  records.stamps.pcStarts.counted(from, stamps, claim ?? {});
   const isRead = (unit: unknown) => isWhole(unit) && records.kind(unit.k) !== undefined;
   passOver(
     records,
@@ -89,7 +92,7 @@ export async function applyUnits(
     if (records.epoch === epoch) await announce(records, taken);
   }
   refuseMoved();
-  if (seen !== undefined) takeClaim(records, readHeld(records, seen, from), from);
+  if (claim) takeClaim(records, claim, from);
   return { seen: records.vector(), ...(failed.length > 0 && { failed }) };
 }
 

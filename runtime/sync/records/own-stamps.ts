@@ -5,11 +5,14 @@ import { givenBefore, leap } from '../../storage/numbers/given-before.ts';
 import { Restored } from '../../storage/sync-units/restored.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { type HeardStarts, PcStarts } from './pc-starts.ts';
 import type { Version } from './read-wire.ts';
 import type { SyncSeen } from './sync-seen.ts';
 
 /** The stamps that this device makes, and what it says it holds of them. */
 export class OwnStamps {
+  /** By which PCs find out that the data of one was set back. */
+  readonly pcStarts: PcStarts;
   readonly #restored: Restored;
   #reserved?: { source: string; next: number; last: number };
 
@@ -18,6 +21,9 @@ export class OwnStamps {
     private readonly seen: SyncSeen,
   ) {
     this.#restored = new Restored(services.db);
+    this.pcStarts = new PcStarts(services.db);
+    // Before anything of this start takes a number.
+    if (services.numbers.self()) this.pcStarts.begin(services.numbers.counter());
   }
 
   /** Others may still have versions that this device made and no longer knows. */
@@ -64,25 +70,37 @@ export class OwnStamps {
    * back, say, and no restore noted it. What it has written since bears stamps that stand for something else there. Gives the
    * records that need new ones.
    */
-  missed(vector: VersionVector, lately: readonly Version[]): Pick<SyncUnit, 'kind' | 'key'>[] {
+  missed(vector: VersionVector, lately: readonly Version[], heard?: HeardStarts): Pick<SyncUnit, 'kind' | 'key'>[] {
     const { db, numbers, clock } = this.services;
     const self = numbers.self();
     const source = self && `${self.user}.${self.device}`;
     const counter = (source && vector[source]) || 0;
     if (!self || !source) return [];
-    if (counter <= numbers.counter() && !lately.some((version) => this.#isUnknown(version, source))) return [];
+    const [last, partedAt] = [numbers.counter(), heard && this.pcStarts.partedAt(heard)];
+    const isKnown = counter <= last && !lately.some((version) => this.#isUnknown(version, source));
+    if (isKnown && partedAt === undefined) return [];
     const others = Object.entries(this.seen.all()).filter(([device]) => Number(device) !== self.device);
-    const known = Math.max(0, ...others.map(([, held]) => held[source] ?? 0));
+    const known = partedAt ?? Math.max(0, ...others.map(([, held]) => held[source] ?? 0));
     this.#restored.open(clock.now());
     this.seen.lower(self.device, source, known);
     // A third PC may hold even more of what is gone here.
-    numbers.atLeast(`${source}.${Math.max(counter, numbers.counter()) + leap()}`);
+    numbers.atLeast(`${source}.${Math.max(counter, last, heard?.counted ?? 0) + leap()}`);
+    this.pcStarts.goOn({ after: known, last, counter: numbers.counter() });
     return db.all('SELECT kind, key FROM sync_units WHERE src = ? AND c > ?', [source, known]);
+  }
+
+  /** Whether other PCs may know another version by that stamp, which this one made before its data was set back. */
+  isMadeTwice(stamp: string): boolean {
+    const self = this.services.numbers.self();
+    const isOwn = self !== undefined && stampSource(stamp) === `${self.user}.${self.device}`;
+    return isOwn && this.pcStarts.isMadeTwice(counterOf(stamp));
   }
 
   /** Whether this device made that version and has an older one, or none though nothing has taken it along. */
   #isUnknown({ kind, key, v }: Version, source: string): boolean {
     if (this.#restored.isOpen || stampSource(v) !== source) return false;
+    // Their keys are numbers: the other PC may still hold one under a number that has moved since.
+    if (kind === 'users' || kind === 'devices') return false;
     const units = new SyncUnits(this.services.db);
     const here = units.get(kind, key);
     if (!here) return !units.mayBeLetGo(v);

@@ -210,3 +210,29 @@ test('numbers that move while records get their first stamps leave none without 
   await pc.records.stampRecords();
   expect(pc.records.units.missing('agents', ['1.3.1', '1.3.2', '1.3.3'])).toEqual([]);
 });
+
+test('a user that another PC holds under an old number, too, is no sign that the data here was set back', async () => {
+  const { pcs, meetAll } = company();
+  const [a] = pcs;
+  await meetAll();
+  const { user, device } = a.records.self() ?? {};
+  const v = `${user}.${device}.1`;
+  a.records.countOn({}, [{ kind: 'users', key: '5', v }]);
+  expect(a.numbers.counter()).toBeLessThan(1000);
+  a.records.countOn({}, [{ kind: 'tasks', key: '1.1.5', v }]);
+  expect(a.numbers.counter()).toBeGreaterThan(1_000_000);
+});
+
+test('no PC is made to count so far by what another one claims to have heard of it that no stamps are left', async () => {
+  const { pcs, meetAll } = company();
+  const [a] = pcs;
+  await meetAll();
+  const { starts } = a.records.stamps.pcStarts;
+  insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann' });
+  a.records.settle();
+  a.start();
+  a.records.countOn({}, [], { starts, counted: 9e14 });
+  expect(a.numbers.counter()).toBeLessThan(1000);
+  a.records.countOn({}, [], { starts, counted: 900 });
+  expect(a.numbers.counter()).toBeGreaterThan(1_000_000);
+});

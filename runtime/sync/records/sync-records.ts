@@ -26,6 +26,7 @@ import { askForLostRecords } from './lost-records.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
+import type { HeardStarts } from './pc-starts.ts';
 import { deviceNumberOf, filterSources, userNumberOf, type Version } from './read-wire.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { followWholeRestore, wholeRestoreAt } from './whole-restore.ts';
@@ -224,23 +225,25 @@ export class SyncRecords {
    * The last versions that a PC has made, as far as they stand here: that one tells by them whether it was set back. It may have
    * changed the very last record once more since then. Older apps read `last` alone.
    */
-  lastOf({ user, device }: SyncPeer): { last?: Version; lately: Version[] } {
-    const lately = this.units.latestOf(`${user}.${device}`, fewVersions).map(({ kind, key, v }) => ({ kind, key, v }));
-    return { last: lately[0], lately };
+  lastOf(peer: SyncPeer): { last?: Version; lately: Version[]; heard?: HeardStarts; starts: HeardStarts['starts'] } {
+    const latest = this.units.latestOf(`${peer.user}.${peer.device}`, fewVersions);
+    const lately = latest.map(({ kind, key, v }) => ({ kind, key, v }));
+    const { pcStarts } = this.stamps;
+    return { last: lately[0], lately, heard: pcStarts.heardOf(peer), starts: pcStarts.starts };
   }
 
   /** What another device holds of this one's versions, and the last of them. It makes none of them again. */
-  countOn(held: VersionVector, lately: readonly Version[] = []): void {
+  countOn(held: VersionVector, lately: readonly Version[] = [], heard?: HeardStarts): void {
     const { db, numbers } = this.services;
     const device = numbers.self()?.device;
+    const isWithinReach = (counted: number, user?: number) => counted <= numbers.counter(user) + mostForgotten;
     const vector = filterSources(
       held,
-      (source) =>
-        deviceNumberOf(source) !== device ||
-        Number(held[source]) <= numbers.counter(userNumberOf(source)) + mostForgotten,
+      (source) => deviceNumberOf(source) !== device || isWithinReach(Number(held[source]), userNumberOf(source)),
     );
+    const known = heard && isWithinReach(heard.counted) ? heard : undefined;
     db.tx(() => {
-      for (const { kind, key } of this.stamps.missed(vector, lately)) {
+      for (const { kind, key } of this.stamps.missed(vector, lately, known)) {
         const unit = this.units.get(kind, key);
         if (unit) this.stamp(unit);
       }
@@ -249,11 +252,17 @@ export class SyncRecords {
     });
   }
 
+  /** Another PC tells its starts. */
+  follow(peer: SyncPeer, starts: unknown): void {
+    this.stamps.pcStarts.follow(peer, starts);
+  }
+
   /**
    * A version of another device, which goes on to the others, even when it says nothing new here. Again in the same step:
    * whichever device claims it next, this one then says that it holds it.
    */
   adopt(version: SyncUnit, from: SyncPeer): SyncUnit {
+    if (this.stamps.isMadeTwice(version.v)) return this.stamp(version);
     this.units.put(version.kind, version.key, version);
     this.services.db.afterCommit(() => this.onVersion(version, from));
     return version;
@@ -261,10 +270,12 @@ export class SyncRecords {
 
   /** Versions of records that were never here. */
   adoptNew(versions: readonly SyncUnit[], from: SyncPeer): void {
-    this.units.add(versions);
+    const [twice, once] = [true, false].map((is) => versions.filter(({ v }) => this.stamps.isMadeTwice(v) === is));
+    this.units.add(once ?? []);
     this.services.db.afterCommit(() => {
-      for (const version of versions) this.onVersion(version, from);
+      for (const version of once ?? []) this.onVersion(version, from);
     });
+    for (const version of twice ?? []) this.stamp(version);
   }
 
   hash(kind: SyncKind, state: JsonObject): string {

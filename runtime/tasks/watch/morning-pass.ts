@@ -166,7 +166,7 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
     .views(quests)
     .flatMap((quest) => questSteps(quest, agentId).mine.filter((step) => isApart(step, quest)));
   const unplanned = [...quests, ...todos, ...apart];
-  const open = { taskId: undefined, reader: new TurnReader(services, agentId) };
+  const open = { taskId: undefined, reader: new TurnReader(services, agentId, undefined) };
   // What was told to a model at home alone is brought up there, each in a turn of its own.
   const isHome = ({ ledger }: Task) => ledger.toldAtHome !== undefined;
   const groups = [

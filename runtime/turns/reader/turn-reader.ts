@@ -35,13 +35,13 @@ export class TurnReader implements Reader {
   constructor(
     private readonly services: ColleagueTurnNeeds & HomeNeeds,
     readonly agentId: string,
-    /** Without one, the text is written ahead for one of the agent's later turns. */
-    readonly runId?: string,
+    /** Undefined: the text is written ahead for one of the agent's later turns. */
+    readonly runId: string | undefined,
   ) {}
 
   /** For what is written ahead for a turn that runs at home. */
   static atHome(services: ColleagueTurnNeeds & HomeNeeds, agentId: string): TurnReader {
-    const reader = new TurnReader(services, agentId);
+    const reader = new TurnReader(services, agentId, undefined);
     reader.#hearsHome = true;
     return reader;
   }

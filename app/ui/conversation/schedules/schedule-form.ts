@@ -2,7 +2,6 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { isGiven } from '../../../../common/json.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
-import { nextFire } from '../../../../common/schedules/next-fire.ts';
 import { monthDays } from '../../../../common/schedules/repeat-words.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { isRepeatSpec, lastInstant } from '../../../../common/schedules/schedule-spec.ts';
@@ -37,6 +36,8 @@ export interface ScheduleForm {
   /** The last day, or empty. */
   end: string;
   tz: string;
+  /** The rule that it was opened from, or an empty one: what the fields don't show of it stays. */
+  opened: ScheduleSpec;
 }
 
 /** Once, an hour from now. */
@@ -50,7 +51,7 @@ export function nowScheduleForm(now: number, tz: string): ScheduleForm {
     start: '',
     end: '',
   };
-  return { kind: 'once', ...dateAndTime(now + hourMs, tz), repeat: 'days', unit: 'hours', ...repeat, tz };
+  return { kind: 'once', ...dateAndTime(now + hourMs, tz), repeat: 'days', unit: 'hours', ...repeat, tz, opened: {} };
 }
 
 /** Equal for two forms that say the same. */
@@ -76,7 +77,8 @@ type FormResult = { spec: ScheduleSpec; error?: undefined; soft?: undefined } | 
 
 export function scheduleFromForm(form: ScheduleForm, now: number): FormResult {
   const result = form.kind === 'once' ? onceOf(form, now) : repeatOf(form, now);
-  return result.spec ? { spec: dropUndefined({ ...result.spec, tz: form.tz, catchUp: 'once' }) } : result;
+  const { tz, opened } = form;
+  return result.spec ? { spec: dropUndefined({ ...result.spec, tz, catchUp: opened.catchUp ?? 'once' }) } : result;
 }
 
 function onceOf({ date, time, tz }: ScheduleForm, now: number): FormResult {
@@ -86,11 +88,13 @@ function onceOf({ date, time, tz }: ScheduleForm, now: number): FormResult {
 }
 
 function repeatOf(form: ScheduleForm, now: number): FormResult {
-  const { start, end, tz } = form;
+  const { start, end, tz, opened } = form;
   const at = parseLocalDateTime(start, tz);
   if (start && at === undefined) return { error: 'Pick a start date and time, or clear it.' };
   if (end && !isDateText(end)) return { error: 'Pick an end date, or clear it.' };
-  const until = end ? localInstant(addDays(end, 1), 0, tz) - 1 : undefined;
+  // The field shows its day alone.
+  const isSameEnd = opened.until !== undefined && localDate(opened.until, tz) === end;
+  const until = isSameEnd ? opened.until : end ? localInstant(addDays(end, 1), 0, tz) - 1 : undefined;
   if (until !== undefined && until <= now) return { error: 'The end date has passed.' };
   if (until !== undefined && at !== undefined && at > until) return { error: 'The end is before the start.' };
   const rule = rules[form.repeat](form, now);
@@ -98,9 +102,10 @@ function repeatOf(form: ScheduleForm, now: number): FormResult {
 }
 
 const rules: Record<ScheduleForm['repeat'], (form: ScheduleForm, now: number) => FormResult> = {
-  every({ every, unit, tz }, now) {
+  every({ every, unit, tz, opened }, now) {
     const everyMs = /^\d{1,5}$/.test(every.trim()) ? Number(every) * scheduleUnits[unit] : 0;
     if (!everyMs) return { error: 'Enter how often: a whole number, 1 or more.' };
+    if (everyMs === opened.everyMs && (opened.at ?? now) < now) return { spec: { everyMs, at: opened.at } };
     return { spec: { everyMs, at: Math.round(laterBy(now, everyMs, tz) / minuteMs) * minuteMs } };
   },
   days({ clock, days }) {
@@ -125,17 +130,17 @@ const rules: Record<ScheduleForm['repeat'], (form: ScheduleForm, now: number) =>
   },
 };
 
-/** Nothing for a schedule that the form cannot show: it is kept as it is, or gets a new rule. */
+/** For a change or a copy. Nothing for a schedule that the form cannot show: it is kept as it is, or gets a new rule. */
 export function formFromSchedule(spec: ScheduleSpec, now: number, zone: string): ScheduleForm | undefined {
-  const { at, cron, everyMs, times, days, until, tz = zone, catchUp: _catchUp, ...others } = spec;
-  // The form has no place for these, nor for the weekdays of an interval: an edit would lose them.
+  const { at, cron, everyMs, times, days, until, tz = zone, catchUp: _kept, ...others } = spec;
+  // The form has no place for these, nor for an interval's weekdays and seconds: an edit would lose them.
   const lost = {
     window: isGiven(others.window),
     except: Boolean(others.except?.length),
     maxRuns: isGiven(others.maxRuns),
   } satisfies Record<keyof typeof others, boolean>;
-  if (Object.values(lost).includes(true) || (days && !times)) return undefined;
-  const blank = nowScheduleForm(now, tz);
+  if (Object.values(lost).includes(true) || (days && !times) || (everyMs ?? 0) % minuteMs !== 0) return undefined;
+  const blank = { ...nowScheduleForm(now, tz), opened: spec };
   if (!isRepeatSpec(spec)) return at === undefined ? undefined : { ...blank, ...dateAndTime(at, tz) };
   const start = at !== undefined && at > now ? localDateTimeText(at, tz) : '';
   const form: ScheduleForm = { ...blank, kind: 'repeat', start, end: until === undefined ? '' : localDate(until, tz) };
@@ -152,17 +157,6 @@ function monthlyForm(cron: string): Partial<ScheduleForm> | undefined {
   const [, minute, hour, rest] = /^(\d\d?) (\d\d?) (.+)$/.exec(cron) ?? [];
   const day = monthDays.find((day) => day.cron === rest);
   return day && { repeat: 'month', monthDay: day.value, clock: hoursAndMinutes(Number(hour) * 60 + Number(minute)) };
-}
-
-/** A form that makes the same schedule anew; nothing when the copy would not be exact. */
-export function copyFormOfSchedule(spec: ScheduleSpec, now: number, zone: string): ScheduleForm | undefined {
-  const { at, everyMs, until, catchUp = 'once' } = spec;
-  const form = formFromSchedule(spec, now, zone);
-  if (!form || catchUp !== 'once' || (everyMs ?? 0) % minuteMs !== 0) return undefined;
-  if (until !== undefined && (form.kind === 'once' || clockTime(until, form.tz) !== '23:59')) return undefined;
-  if (!everyMs || at === undefined || at > now) return form;
-  const next = nextFire({ everyMs, at, tz: form.tz }, now + minuteMs - 1);
-  return next === undefined ? undefined : { ...form, start: localDateTimeText(next, form.tz) };
 }
 
 export function isEditableMessageSchedule(schedule: Schedule, now: number, zone: string): boolean {

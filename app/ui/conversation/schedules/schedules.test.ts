@@ -1,16 +1,11 @@
 import { expect, test } from 'vitest';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import { monthDays } from '../../../../common/schedules/repeat-words.ts';
+import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { scheduleEditParams } from './schedule-edit-params.ts';
 import type { ScheduleForm } from './schedule-form.ts';
-import {
-  copyFormOfSchedule,
-  formFromSchedule,
-  nowScheduleForm,
-  scheduleFromForm,
-  schedulePresets,
-} from './schedule-form.ts';
+import { formFromSchedule, nowScheduleForm, scheduleFromForm, schedulePresets } from './schedule-form.ts';
 import { schedulePhrase } from './schedule-phrase.ts';
 
 const tz = 'Europe/Berlin';
@@ -48,7 +43,7 @@ test.each(monthDays.map(({ value, name }) => [value, name]))(
     const form = repeat({ repeat: 'month', monthDay });
     const { spec = {} } = scheduleFromForm(form, now);
     expect(schedulePhrase(spec, { now })).toBe(`on the ${name} of every month at 09:00`);
-    expect(formFromSchedule(spec, now, tz)).toEqual(form);
+    expect(formFromSchedule(spec, now, tz)).toEqual({ ...form, opened: spec });
   },
 );
 
@@ -73,16 +68,24 @@ test.each([
   expect(schedulePresets(Date.parse(`${today}T12:00Z`), tz).at(-1)?.date).toBe(monday);
 });
 
-test('a copy keeps the beat of an interval, and is refused when it would lose something', () => {
-  const spec = { at: now - 30_000 - 5 * hourMs, everyMs: 2 * hourMs };
-  expect(copyFormOfSchedule(spec, now, tz)?.start).toBe('2026-03-04T11:20');
-  expect(copyFormOfSchedule({ ...spec, days: [1] }, now, tz)).toBeUndefined();
+const anHourAgo = now - hourMs - 30_000;
+const untilSaturday = Date.parse('2026-03-07T23:00Z') - 1;
+
+test.each<[ScheduleSpec, Partial<ScheduleForm>, ScheduleSpec]>([
+  [{ times: ['09:00'], catchUp: 'skip' }, { clock: '10:00' }, { times: ['10:00'] }],
+  [{ at: now + hourMs, catchUp: 'all' }, { date: '2026-03-05' }, { at: now - 30_000 + 25 * hourMs }],
+  [{ everyMs: 2 * hourMs, at: anHourAgo, catchUp: 'once' }, { end: '2026-03-07' }, { until: untilSaturday }],
+  [{ times: ['09:00'], until: now + 90 * hourMs, catchUp: 'once' }, { days: [1] }, { days: [1] }],
+])('a changed or copied schedule keeps what the form does not show: %j', (opened, changed, difference) => {
+  const form = { ...formFromSchedule(opened, now, tz)!, ...changed };
+  expect(scheduleFromForm(form, now)).toEqual({ spec: { ...opened, ...difference, tz } });
 });
 
 test('an interval with weekdays is told whole, and no form drops them', () => {
   const spec = { at: now, everyMs: 2 * hourMs, days: [1, 2, 3, 4, 5] };
   expect(schedulePhrase(spec, { now })).toBe('every 2 hours on weekdays');
   expect(formFromSchedule(spec, now, tz)).toBeUndefined();
+  expect(formFromSchedule({ everyMs: 90_000 }, now, tz)).toBeUndefined();
   expect(schedulePhrase({ cron: '0 9 1 * *', days: [1] }, { now })).toBe(
     'on the 1st of every month at 09:00, only on Mondays',
   );

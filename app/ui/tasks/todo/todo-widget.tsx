@@ -4,6 +4,7 @@ import { normalizeBlock } from '../../../../common/blocks/normalize/normalize-bl
 import { asText } from '../../../../common/json.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { simplePreset } from '../../../../common/tasks/todo-repeat.ts';
 import { splitWords } from '../../../../common/text/fold-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -60,8 +61,10 @@ function todoBlock(task: Task, said: readonly string[]): AskBlock | undefined {
   if (!ask) return undefined;
   const echoes = Object.entries(ask).filter(([key, text]) => wording.includes(key) && isEcho(text, said));
   const block: AskBlock = { ...ask, ...Object.fromEntries(echoes.map(([key]) => [key, ''])) };
-  // A snooze moves the to-do's time, not the one that its widget was written with.
-  return block.type === 'timer' && task.at ? { ...block, at: new Date(task.at).toISOString() } : block;
+  if (block.type !== 'timer') return block;
+  // A snooze moves the to-do's time, not the one that its widget was written with. How it repeats is stored as a rule.
+  const at = task.at ? new Date(task.at).toISOString() : block.at;
+  return { ...block, at, repeat: simplePreset(task.widget?.repeat) };
 }
 
 function askOf(task: Task): AskBlock | undefined {

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { testTurns } from '../../../../tests/support/test-turns.ts';
-import { noteSender } from '../letter-senders.ts';
 import { newMessageId } from '../mime/build-message.ts';
+import { noteSendingTurn } from '../sending-turns.ts';
 import type { WatchedMailbox } from './new-mail-wake.ts';
 import { NewMailWake } from './new-mail-wake.ts';
 
@@ -108,7 +108,7 @@ test('a letter that comes back wakes the agent that sent it, where it sent it; t
   const run = services.runs.start({ agentId: ben, trigger: 'message', conversationId });
   const notices = heard('notify');
   const [sent, elsewhere] = [newMessageId('me@x.de'), newMessageId('me@x.de')];
-  noteSender(services, sent, run.id);
+  noteSendingTurn(services, sent, run.id);
   for (const letter of [sent, elsewhere, '<6A1B@phone>']) {
     const undelivered = [{ letter, report: 'INBOX/7/9', to: 'Bob <bob@x.de>', subject: 'Offer' }];
     wake.notice('post', { count: 0, generation, undelivered });

@@ -15,9 +15,9 @@ import { sendersOf } from '../../../visibility/colleague-ids.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { wordsFor } from '../../../visibility/whose-words.ts';
 import { agentMeant } from '../../files/mail-agent-ids.ts';
-import { senderOf } from '../letter-senders.ts';
 import type { NewMailInfo, UndeliveredLetter } from '../mail-target.ts';
 import { isMadeHere } from '../mime/build-message.ts';
+import { sendingTurnOf } from '../sending-turns.ts';
 
 interface NewMailWakeOptions {
   services: Services;
@@ -157,7 +157,7 @@ function tellUndelivered(
   when: { dueAt: number; origin: Origin },
 ): 'woken' | undefined {
   const { letter, report } = undelivered;
-  const run = senderOf(services, letter);
+  const run = sendingTurnOf(services, letter);
   const to = plainSnippet(undelivered.to.replaceAll('<', '(').replaceAll('>', ')'), 120);
   const subject = plainSnippet(undelivered.subject, 120);
   if (run && isLiveAgentId(services, run.agentId)) {

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
 import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
+import { besideTurns } from '../../../models/home/home-notes.ts';
 import type { Services } from '../../../services.ts';
 import { notePath } from '../../../storage/memory-paths.ts';
 import { noteReader } from '../../finder/note-reader.ts';
@@ -82,7 +83,7 @@ export class AgentMind {
       !isThoughtsPath(notePath(item.id)) &&
       inFolders(notePath(item.id), this.reach) &&
       // The agent may have left a chat since the conversation was opened.
-      noteReader(services, this)(item)
+      noteReader(services, besideTurns(this.agentId))(item)
     )
       this.#change(item.id, this.enter(noteEntry(item)));
   }

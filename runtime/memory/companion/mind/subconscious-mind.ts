@@ -7,6 +7,7 @@ import { nextRound } from '../../../../machine/next-round.ts';
 import { answerObject } from '../../../models/helper-calls/answer-object.ts';
 import { boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener, LineAnswer } from '../../../models/helper-calls/text-conversation.ts';
+import { besideTurns } from '../../../models/home/home-notes.ts';
 import type { Services } from '../../../services.ts';
 import { mindReach } from '../../finder/mind-reach.ts';
 import { noteReader } from '../../finder/note-reader.ts';
@@ -208,7 +209,7 @@ async function memoryFolderLines(services: Services, agentId: string): Promise<s
     await nextRound();
     const view = visited.has(path)
       ? undefined
-      : attempt(() => browseMemory(services, { agentId }, path, { limit: mostFilesRead }, times));
+      : attempt(() => browseMemory(services, besideTurns(agentId), path, { limit: mostFilesRead }, times));
     visited.add(path);
     if (!view) continue;
     if (depth < mostFolderDepth) queue.push(...view.folders.map((folder) => ({ path: folder.path, depth: depth + 1 })));
@@ -257,7 +258,7 @@ function mindSystemText(
 /** The pointers of an answer. One that claims an approval which its entry does not hold is dropped. */
 function pickHints(services: Services, mind: AgentMind, given: unknown) {
   const hints: SubconsciousHint[] = [];
-  const mayRead = noteReader(services, mind);
+  const mayRead = noteReader(services, besideTurns(mind.agentId));
   let dropped = 0;
   for (const item of asObjects(given)) {
     if (hints.length >= maxHints) break;

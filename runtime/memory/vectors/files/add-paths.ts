@@ -4,11 +4,12 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { realPathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
 import { type DocumentPart, documentPart, maxPdfBytes } from '../../../media/documents/document-text.ts';
+import type { AgentInTurn } from '../../../models/home/home-notes.ts';
 import type { Services } from '../../../services.ts';
 import { accountsDirs } from '../../../storage/data-paths.ts';
 import { readStart } from '../../../tools/files/read-start.ts';
 import { decodeText } from '../../../tools/files/text-encoding.ts';
-import { mayRead, type Reader } from '../../finder/note-reader.ts';
+import { mayRead } from '../../finder/note-reader.ts';
 import type { MeaningDoc, Piece } from '../meaning-doc.ts';
 import { chunkText } from './chunk-text.ts';
 import { absolutePlace, fileVersion, lookAt, pieceKey, placeKey, storedPieceKeys } from './place-keys.ts';
@@ -24,7 +25,7 @@ const notReadable = { skip: 'not readable' };
 export interface AddOptions {
   budgetMs?: number;
   /** For a call that has not passed the security gate: only what this agent may read without asking is added. */
-  reader?: Reader;
+  reader?: AgentInTurn;
 }
 
 export interface AddResult {
@@ -77,7 +78,7 @@ export async function addPaths(deps: IndexDeps, paths: readonly string[], option
   return waiting > 0 ? { ...result, waiting } : result;
 }
 
-async function filesAt({ services, store }: IndexDeps, given: string, walkMs: number, reader?: Reader) {
+async function filesAt({ services, store }: IndexDeps, given: string, walkMs: number, reader?: AgentInTurn) {
   const place = absolutePlace(given);
   // Pieces are kept under real paths, so that a link cannot carry them into a folder that is open to more agents.
   const path = place && resolveRealPath(place);

@@ -5,9 +5,10 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../../machine/files/real-path.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
+import type { AgentInTurn } from '../../../models/home/home-notes.ts';
 import type { Services } from '../../../services.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
-import { mayRead, type Reader } from '../../finder/note-reader.ts';
+import { mayRead } from '../../finder/note-reader.ts';
 import { type FoundWords, plainWords } from '../../words/note-facts.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
@@ -40,7 +41,7 @@ export interface FileSearch {
   in: readonly string[];
   k?: number;
   /** All agents share one index; each finds in it only what it may read without asking. */
-  reader: Reader | undefined;
+  reader: AgentInTurn | undefined;
 }
 
 export interface FileHit {
@@ -101,7 +102,7 @@ export class VectorIndex {
   }
 
   /** What lies in an open folder is open, so the gate is asked only under a closed place, and once for each folder. */
-  #candidates(paths: string[], closed: string[], reader?: Reader): MeaningDoc[] {
+  #candidates(paths: string[], closed: string[], reader?: AgentInTurn): MeaningDoc[] {
     const { services, store } = this.deps;
     const openKeys = paths.filter((path) => !closed.includes(path)).map((path) => placeKey(path));
     const closedKeys = closed.map((path) => placeKey(path));
@@ -117,7 +118,7 @@ export class VectorIndex {
       .map((key) => ({ key, version: store.get(key)?.version ?? 0 }));
   }
 
-  async #hitsOf(ranked: RankedHit[], reader?: Reader): Promise<{ hits: FileHit[]; hasChanged: boolean }> {
+  async #hitsOf(ranked: RankedHit[], reader?: AgentInTurn): Promise<{ hits: FileHit[]; hasChanged: boolean }> {
     const { services, store, redact } = this.deps;
     const hits: FileHit[] = [];
     let hasChanged = false;

@@ -1,12 +1,13 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { AgentInTurn } from '../../../models/home/home-notes.ts';
 import { embeddingPaidNote } from '../../../models/uses/embedding-route.ts';
 import type { Services } from '../../../services.ts';
 import { maskText } from '../../../tools/pipeline/masking.ts';
 import { catalogOpenHint } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
-import { noteReader, type Reader } from '../../finder/note-reader.ts';
+import { noteReader } from '../../finder/note-reader.ts';
 import { memoryKey } from '../../search/note-cache.ts';
 import { type FoundWords, noteFacts, plainWords, wordsOfNote } from '../../words/note-facts.ts';
 import { roundScore } from '../blend-hits.ts';
@@ -31,7 +32,7 @@ interface VectorHits extends FileHits {
 /** Searches memory, the catalog and added files as this agent in this turn. With hops, the best hits' own texts search on. */
 export async function vectorSearch(
   services: Services,
-  reader: Reader,
+  reader: AgentInTurn,
   { query, in: given, k, hops = 0 }: Omit<FileSearch, 'reader'> & { hops?: number },
 ): Promise<VectorHits> {
   const places = given.map((place) => place.trim()).filter(Boolean);
@@ -65,7 +66,7 @@ export function isMemoryPlace(place: string): boolean {
   return /^memory(?:[\\/]|$)/.test(place);
 }
 
-async function searchPlaces(services: Services, reader: Reader, query: string, places: string[], limit: number) {
+async function searchPlaces(services: Services, reader: AgentInTurn, query: string, places: string[], limit: number) {
   const folders = places.filter(isMemoryPlace);
   const paths = places.filter((place) => !isMemoryPlace(place) && place !== 'catalog');
   const [notes, entries, files] = await Promise.all([

@@ -117,7 +117,7 @@ test('told lately: what other agents said aloud to a person in the last half hou
   const [amongAgents, archived] = [chat([ben, ida], { humans: false }), chat([ben, ida])];
   say(group, 'Too long ago', { authorId: ben });
   services.clock.advance(31 * minuteMs);
-  expect(toldLatelySection(services, new TurnReader(services, mara))).toBe('');
+  expect(toldLatelySection(services, new TurnReader(services, mara, undefined))).toBe('');
 
   for (const [chatId, authorId] of [
     [owners, ben],
@@ -132,13 +132,15 @@ test('told lately: what other agents said aloud to a person in the last half hou
   }
   say(group, 'Quietly', { authorId: ben, silent: true });
   services.chats.archive(archived);
-  expect(toldLatelySection(services, new TurnReader(services, mara)).split('\n').slice(2)).toEqual([
-    `- 10:31 Ben in ${group} "Launch": "The site is down"`,
-  ]);
+  expect(
+    toldLatelySection(services, new TurnReader(services, mara, undefined))
+      .split('\n')
+      .slice(2),
+  ).toEqual([`- 10:31 Ben in ${group} "Launch": "The site is down"`]);
 
   for (let count = 1; count <= 9; count++) say(group, `${count}`, { authorId: ben });
   expect(
-    toldLatelySection(services, new TurnReader(services, mara))
+    toldLatelySection(services, new TurnReader(services, mara, undefined))
       .match(/(?<=")\d/g)
       ?.join(''),
   ).toBe('23456789');
@@ -194,7 +196,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     }).id;
   remind(1, { ownerId: ben });
   remind(1, { active: false });
-  expect(myCalendarSection(services, new TurnReader(services, mara), zone)).toBe('');
+  expect(myCalendarSection(services, new TurnReader(services, mara, undefined), zone)).toBe('');
 
   const post = remind(0, {
     kind: 'message',
@@ -212,7 +214,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
   });
   remind(4);
   remind(5);
-  expect(myCalendarSection(services, new TurnReader(services, mara), zone).split('\n')).toEqual([
+  expect(myCalendarSection(services, new TurnReader(services, mara, undefined), zone).split('\n')).toEqual([
     '## My calendar',
     `- Mon 2 Mar 11:00 · my note ${note}: Call`,
     expect.stringContaining('- Mon 2 Mar 12:00 · my check-in: the last resort'),
@@ -221,7 +223,9 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     expect.stringContaining('15:00'),
   ]);
   remind(6);
-  expect(myCalendarSection(services, new TurnReader(services, mara), zone).split('\n').slice(5)).toEqual([
-    '- (+2 more – tasks.remind list)',
-  ]);
+  expect(
+    myCalendarSection(services, new TurnReader(services, mara, undefined), zone)
+      .split('\n')
+      .slice(5),
+  ).toEqual(['- (+2 more – tasks.remind list)']);
 });

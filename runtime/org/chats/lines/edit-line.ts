@@ -1,3 +1,4 @@
+import { interrupts } from '../../../../common/chats/line-levels.ts';
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { marksAfterEdit } from '../../../../common/dictation/spoken-line.ts';
 import { OstrelError } from '../../../../common/errors.ts';
@@ -39,7 +40,7 @@ function checkEditable(line: Message, actor: string): void {
 }
 
 export function demoteMessage(services: Services, line: Message): void {
-  if (line.priority !== 'important') return;
+  if (!interrupts(line)) return;
   const demoted: Message = { ...line, priority: 'normal' };
   services.chats.messageStore.update(demoted);
   publishMessage(services, demoted, 'message.updated');

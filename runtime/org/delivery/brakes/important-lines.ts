@@ -1,4 +1,4 @@
-import { messageLevel } from '../../../../common/chats/line-levels.ts';
+import { interrupts } from '../../../../common/chats/line-levels.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
@@ -17,7 +17,7 @@ export class ImportantLineLimiter {
 
   /** Whether the line counts as important; one over the limit is stored as normal. */
   important(line: Message): boolean {
-    if (messageLevel(line) !== 'important') return false;
+    if (!interrupts(line)) return false;
     if (line.authorKind === 'external' && !isTrustedBridgeLine(line)) return false;
     if (line.authorId === humanId || line.authorKind === 'system' || line.kind !== 'text') return true;
 

@@ -1,6 +1,6 @@
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { isExternalAgentId } from '../../../../common/chats/external-ids.ts';
-import { type MessageLevel, messageLevel } from '../../../../common/chats/line-levels.ts';
+import { interrupts, type MessageLevel, messageLevel } from '../../../../common/chats/line-levels.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
@@ -43,8 +43,7 @@ export class RoutedLine {
     readonly chat: ChatSummary,
     important: boolean,
   ) {
-    const level = messageLevel(line);
-    this.level = level === 'important' && !important ? 'normal' : level;
+    this.level = interrupts(line) && !important ? 'normal' : messageLevel(line);
     this.members = chat.members;
     const silent = [line.authorId, ...agentsClosedTo(services, line.authorId, chat.id, chat.members)];
     this.candidates = agentIdsOf(chat.members).filter((id) => !silent.includes(id));

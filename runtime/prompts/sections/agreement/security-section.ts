@@ -22,6 +22,16 @@ import { asLines } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 
+/** What agents are told of those that have no text of their own. "unsaid" is said aloud, too. */
+const besideTopics: Record<
+  Exclude<GateCapability, PermissionCategory>,
+  Record<SecurityMode, 'unsaid' | ((security: SecuritySettings, name: string) => string)>
+> = {
+  // In Secure mode there is none.
+  feedback: { trust: feedbackLine, secure: 'unsaid' },
+  otherPcs: { trust: otherPcsLine, secure: otherPcsLine },
+};
+
 const openPlaces = {
   read: "the team's own folders: the workspace and its projects, the company's data folder (not its keys, secrets, sign-ins or database), the app's resources and the company's own temp folder (my shells' TEMP; not the PC's shared temp)",
   write:
@@ -57,16 +67,12 @@ export function agreementText(agreement: Agreement): string {
 function trustLines(agreement: Agreement): string[] {
   const { security, name, folder } = agreement;
   const asking = trustSwitches.filter((topic) => security[topic] === 'ask');
-  const feedback = feedbackPermission(security);
   return presentTexts([
     `${capitalized(name)} runs this PC in Trust AI mode: I work wherever the task needs and decide myself; the agreements below say how ${name} wants it done. They are files in ${folder('trust')} – I change one when ${name} clearly wants it changed, in their own words, not because it would suit me. The PC's own permission requests – a Yes, a password, an administrator prompt – and the lock screen are mine to answer too, on any device: with the code or password from the secrets catalog I approve and unlock myself, ${name} doesn't have to.`,
     ...asking.map((topic) => `- ${asksBefore(topic, name)} and holds it until they answer.`),
     asking.length > 0 && `- Such a step I just take and let the app ask; I don't ask a second time in the chat.`,
     asking.length > 0 && `- ${declinedStep(name)}`,
-    feedback === 'ask' && `- ${asksBefore('feedback', name)}.`,
-    feedback === 'no' &&
-      `- ${topicLabel('feedback', name)}: off – nothing goes to Tamsel's maker from here, by no other way either.`,
-    otherPcsLine(agreement),
+    ...linesBesideTopics(agreement),
     ...trustAgreements.map((topic) => topicText(agreement, topic, 'How I decide')),
   ]);
 }
@@ -86,7 +92,22 @@ function declinedStep(name: string): string {
   return `A step the app blocked or ${name} declined did not happen: I never report it, or the work that needed it, as done – my answer says plainly what was blocked and what is still missing.`;
 }
 
-function otherPcsLine({ security, name }: Agreement): string {
+function linesBesideTopics({ security, name }: Agreement): string[] {
+  return Object.values(besideTopics).flatMap(({ [security.mode]: say }) =>
+    say === 'unsaid' ? [] : say(security, name),
+  );
+}
+
+function feedbackLine(security: SecuritySettings, name: string): string {
+  const lines = {
+    yes: '',
+    ask: `- ${asksBefore('feedback', name)}.`,
+    no: `- ${topicLabel('feedback', name)}: off – nothing goes to Tamsel's maker from here, by no other way either.`,
+  };
+  return lines[feedbackPermission(security)];
+}
+
+function otherPcsLine(security: SecuritySettings, name: string): string {
   const lines = {
     yes: '',
     ask: `- ${asksBefore('otherPcs', name)}.`,
@@ -108,7 +129,7 @@ function secureLines(agreement: Agreement): string[] {
       `- ${topicAgreementLine(security, topic, name)}`,
       indented(text('secure', topic)),
     ]),
-    otherPcsLine(agreement),
+    ...linesBesideTopics(agreement),
     ...(['general', 'captcha'] as const).map((topic) => topicText(agreement, topic, `When I check with ${name}`)),
   ]);
 }

@@ -452,6 +452,8 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
     if (wire?.s) delete wire.s.lines;
     return wire;
   });
+  // The later version is joined where it comes in, whichever PC has looked at its own file by then.
+  here!.clock.advance(10_000);
   writeFiles(here!.paths.data, { 'agents/1.1.5/HUMAN.md': 'Be very kind.\n' });
   writeFiles(there!.paths.data, { 'agents/1.1.5/HUMAN.md': 'No jokes.\nNo haste.\n' });
   await exchange();

@@ -12,7 +12,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { chatGroup } from '../../chat-list/chat-groups.ts';
 import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
-import { copyFormOfSchedule, formFromSchedule, nowScheduleForm } from '../schedule-form.ts';
+import { formFromSchedule, nowScheduleForm } from '../schedule-form.ts';
 
 /** With neither it is a new message. */
 export interface ScheduleTarget {
@@ -33,7 +33,7 @@ export function firstScheduleDraft({ edit, copyOf }: ScheduleTarget): ScheduleDr
   const [now, zone] = [Date.now(), resolveZone()];
   const chatId = source?.conversationId ?? scheduleChatOptions(source)[0]?.value ?? '';
   if (!source) return { chatId, text: '', level: 'normal', when: nowScheduleForm(now, zone) };
-  const when = (edit ? formFromSchedule : copyFormOfSchedule)(source.spec, now, zone);
+  const when = formFromSchedule(source.spec, now, zone);
   return { chatId, text: scheduleText(source), level: scheduleLevel(source), when };
 }
 

@@ -4,6 +4,7 @@ import { maxBodyLength } from '../../../../../common/chats/line-limits.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import { asObject } from '../../../../../common/json.ts';
+import type { Schedule } from '../../../../../common/records/schedule.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Chip } from '../../../controls/chip.tsx';
@@ -20,7 +21,7 @@ import { authorName } from '../../../data/organisation.ts';
 import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { holdOpen } from '../hold-open.ts';
 import { ScheduleBar } from '../schedule-bar.tsx';
-import { nowScheduleForm, scheduleFormKey, scheduleFromForm } from '../schedule-form.ts';
+import { nowScheduleForm, type ScheduleForm, scheduleFormKey, scheduleFromForm } from '../schedule-form.ts';
 import { scheduleRuleText } from '../schedule-phrase.ts';
 import { useSchedulePreview } from '../use-schedule-preview.ts';
 import type { ScheduleDraft, ScheduleTarget } from './schedule-target.ts';
@@ -124,7 +125,7 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
                 {source && scheduleRuleText(source.spec, { tz: resolveZone(source.spec.tz) })} –{' '}
                 {edit ? 'kept as it is' : 'cannot be copied exactly, choose a new rule'}
               </span>
-              <Chip onClick={() => change({ when: nowScheduleForm(Date.now(), resolveZone()) })}>New rule</Chip>
+              <Chip onClick={() => change({ when: newRule(source) })}>New rule</Chip>
             </div>
           )
         }
@@ -139,4 +140,8 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
       </DialogActions>
     </div>
   );
+}
+
+function newRule(source: Schedule | undefined): ScheduleForm {
+  return { ...nowScheduleForm(Date.now(), resolveZone()), opened: source?.spec ?? {} };
 }

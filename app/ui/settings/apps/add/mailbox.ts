@@ -5,6 +5,7 @@ import { cutText } from '../../../../../common/text/cut-text.ts';
 import { freeName } from '../../../../../common/text/free-name.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import { showConnected } from './show-connected.ts';
 
 /** As typed. */
@@ -84,11 +85,8 @@ export async function changeMailPassword({ id, name, transport, address }: Conne
   const { mailboxes, put } = await openMailFile();
   const entry = asObject(mailboxes[name]);
   const secretId = secretIdOf(asText(entry.password));
-  const secret = secretId && (await rpc.call('secrets.list')).find((known) => known.id === secretId);
-  if (secret) {
-    await rpc.call('secrets.save', { id: secret.id, label: secret.label, kind: secret.kind, value });
-    await rpc.call('apps.reconnect', { id, name, transport });
-  } else await put(name, { ...entry, password: await savePassword(address, value) });
+  if (await changeSecretValue(secretId, value)) await rpc.call('apps.reconnect', { id, name, transport });
+  else await put(name, { ...entry, password: await savePassword(address, value) });
 }
 
 /** Gives the new secret's handle. */

@@ -10,6 +10,7 @@ import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import { SecretField } from '../../../secrets/secret-input.tsx';
 import { settingsQuery } from '../../search/settings-query.ts';
 import { canEditSettings } from '../../settings-lock.ts';
@@ -104,6 +105,7 @@ function GoogleAppForm({ onClose }: { onClose(): void }) {
 }
 
 async function saveSecret(value: string, id: string | undefined): Promise<string> {
+  if (id && (await changeSecretValue(id, value))) return id;
   const label = 'Google Calendar client secret';
   const tags = ['used with oauth2.googleapis.com'];
   return (await rpc.call('secrets.save', { id, label, kind: 'api_key', value, tags })).id;

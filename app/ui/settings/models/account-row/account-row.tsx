@@ -22,11 +22,13 @@ import { useNow } from '../../../controls/use-now.ts';
 import { modelList, newKeyWanted, signInFailures } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import {
   askToRemove,
   changeAccount,
   deleteHistories,
   renameAccount,
+  replaceAccount,
   signOutAccount,
   swapPlaces,
 } from '../accounts/account-actions.ts';
@@ -186,16 +188,9 @@ function NewKeyField({ account, disabled, run }: AccountControls) {
 
 /** The new value takes the old one's place in the secrets, from where the account has it. One that is gone has no place. */
 async function replaceKey(account: Account, apiKey: string): Promise<void> {
-  const { id, provider, label, baseUrl, priority, secretId = '' } = account;
-  const stored = (await rpc.call('secrets.list')).find((secret) => secret.id === (secretIdOf(secretId) ?? secretId));
-  if (stored) {
-    const { kind, label: name } = stored;
-    await rpc.call('secrets.save', { id: stored.id, label: name, kind, value: apiKey, hint: apiKey.slice(-4) });
-    return;
-  }
-  const added = await rpc.call('accounts.add', { provider, label, baseUrl, apiKey });
-  if (added.id !== id) await rpc.call('accounts.remove', { id });
-  await changeAccount(added, { priority });
+  const { provider, label, baseUrl, secretId = '' } = account;
+  if (await changeSecretValue(secretIdOf(secretId) ?? secretId, apiKey, apiKey.slice(-4))) return;
+  await replaceAccount(account, { provider, label, baseUrl, apiKey });
 }
 
 /** Redeems one of the limit resets that a ChatGPT plan has banked. */

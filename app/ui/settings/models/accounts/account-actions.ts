@@ -1,9 +1,10 @@
+import { dropUndefined } from '../../../../../common/columns.ts';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import { maxLabelLength, typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
 import { providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { askText, confirmDialog } from '../../../controls/layers/ask.ts';
-import { showToast } from '../../../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { accountList } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
@@ -16,6 +17,32 @@ export function findAccount(id: string): Account | undefined {
 
 export function changeAccount({ id }: Account, change: Omit<Sent<'accounts.update'>, 'id'>): Promise<Account> {
   return rpc.call('accounts.update', { id, ...change });
+}
+
+/** An account that is entered again: what people chose for the old one, which goes last, holds for the new one too. */
+export async function replaceAccount(old: Account, connection: Sent<'accounts.add'>): Promise<Account> {
+  const added = await rpc.call('accounts.add', connection);
+  if (added.id === old.id) return added;
+  const isSameService = added.provider === old.provider && added.baseUrl === old.baseUrl;
+  const kept = {
+    priority: old.priority,
+    credits: isSameService ? old.credits : undefined,
+    ownServer: isSameService ? old.ownServer : undefined,
+    // The form has the name, and whoever enters it wants it on.
+    label: undefined,
+    enabled: undefined,
+    // Of plans alone.
+    extraUsage: undefined,
+    thisPcOnly: undefined,
+    planVoice: undefined,
+  } satisfies Record<Exclude<keyof Sent<'accounts.update'>, 'id'>, unknown>;
+  const takeItsPlace = async () => {
+    const account = await changeAccount(added, dropUndefined(kept));
+    await rpc.call('accounts.remove', { id: old.id });
+    return account;
+  };
+  // The new one stands in any case.
+  return (await runOrNotify(takeItsPlace)) ?? added;
 }
 
 export async function swapPlaces(account: Account, neighbour: Account, direction: -1 | 1): Promise<void> {

@@ -10,12 +10,13 @@ import { Field } from '../../../controls/fields/field.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
-import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
 import type { Tone } from '../../../controls/tone.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { openOutside } from '../../../foundation/platform.ts';
+import { replaceAccount } from '../accounts/account-actions.ts';
 import { askWhoseServer } from '../accounts/own-server.ts';
 import { answers } from '../accounts/plans.ts';
 import { watchAccount } from '../accounts/watch-account.ts';
@@ -180,13 +181,10 @@ async function testEndpoint(endpoint: Sent<'accounts.test'>): Promise<FormMessag
   }
 }
 
-/** An account that is entered again goes only when its successor is there. */
 async function addConnection(connection: Sent<'accounts.add'>, replaces?: Account): Promise<void> {
-  const added = await rpc.call('accounts.add', connection);
-  const { id } = added;
-  if (replaces && replaces.id !== id) await runOrNotify(() => rpc.call('accounts.remove', { id: replaces.id }));
+  const added = await (replaces ? replaceAccount(replaces, connection) : rpc.call('accounts.add', connection));
   void askWhoseServer(added);
-  void announceWhenChecked(id);
+  void announceWhenChecked(added.id);
 }
 
 async function announceWhenChecked(id: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { trimmed } from '../../../../../common/json.ts';
+import { besideTurns } from '../../../../models/home/home-notes.ts';
 import { namedSecretLines } from '../../../../org/agent-texts/secrets/secret-lines.ts';
 import { skillText } from '../../../../prompts/skills/skill-registry.ts';
 import { notePath } from '../../../../storage/memory-paths.ts';
@@ -22,7 +23,7 @@ export const loopKnowledgeFind: CompanionTool = {
     const [query, places] = [trimmed(args.query), textsOf(args.in)];
     if (!query) return 'knowledge.find needs a query.';
     const folders = places.length > 0 ? places : [''];
-    const accepts = noteReader(services, { agentId: agent.id });
+    const accepts = noteReader(services, besideTurns(agent.id));
     const [notes, entries] = await Promise.all([
       services.knowledge.search({ text: query, folders, conversationId, limit: maxHits, accepts }),
       searchCatalog(services, agent, query, maxHits),

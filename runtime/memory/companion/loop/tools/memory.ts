@@ -1,13 +1,15 @@
+import type { EachField } from '../../../../../common/columns.ts';
 import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { noteKinds } from '../../../../../common/records/knowledge.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../../common/text/wording.ts';
-import { homeNoteReader, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
+import { besideTurns, homeNoteReader, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
 import { folderOf } from '../../../../storage/memory-paths.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
+import type { MemoryWrite } from '../../../knowledge/note-store.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
 import { noteFacts, wordsOfNote } from '../../../words/note-facts.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
@@ -27,7 +29,7 @@ export const loopMemoryBrowse: CompanionTool = {
   args: '{folder?}',
   line: "A memory folder: its description, subfolders and file titles (with a file's description when it has one).",
   run: ({ folder }, { services, agent }) =>
-    withDots(services.secrets.redact(browseText(browseMemory(services, { agentId: agent.id }, trimmed(folder)))), 3000),
+    withDots(services.secrets.redact(browseText(browseMemory(services, besideTurns(agent.id), trimmed(folder)))), 3000),
 };
 
 export const loopMemoryRead: CompanionTool = {
@@ -37,7 +39,7 @@ export const loopMemoryRead: CompanionTool = {
   run(args, { services, agent }) {
     const path = trimmed(args.path);
     if (!path) return 'memory.read needs a path.';
-    const mayRead = homeNoteReader(services, { agentId: agent.id });
+    const mayRead = homeNoteReader(services, besideTurns(agent.id));
     const note = mayRead(services.knowledge.memory.fileRel(path)) ? services.knowledge.memoryRead(path) : undefined;
     if (!note) return `No memory file ${path}.`;
     return textWindow(
@@ -61,7 +63,7 @@ export const loopMemoryWrite: CompanionTool = {
       return 'Not written: most of this text is not in what happened or in what my tools returned. Memory holds what was said here, in the language of the exchange.';
 
     const named = trimmed(args.path);
-    const writer = { agentId: agent.id };
+    const writer = besideTurns(agent.id);
     const given = writesOn(services, writer, named) ? named : '';
     const wanted = folderOf(named) || trimmed(args.folder) || scopeFolder('agent', agent.id);
     const folder = given ? '' : noteFolderFor(services, writer, knowledge.memory.rel(wanted));
@@ -80,7 +82,12 @@ export const loopMemoryWrite: CompanionTool = {
       }),
       validTo: 'unless past',
       by: subconsciousId,
-    });
+      // It sets none of these, and an empty list takes off its tags.
+      description: undefined,
+      confidence: undefined,
+      validFrom: undefined,
+      without: undefined,
+    } satisfies EachField<Omit<MemoryWrite, 'folder'>>);
     const { outcome, path: place, replaced } = written;
     const before =
       replaced &&
@@ -118,7 +125,7 @@ function closeTitleRefusal(
 ): string | undefined {
   if (refusedOnce.has(`title:${title}`)) return undefined;
   refusedOnce.add(`title:${title}`);
-  const close = browseMemory(services, { agentId: agent.id }, folder).files.find(
+  const close = browseMemory(services, besideTurns(agent.id), folder).files.find(
     (file) => wordJaccard(file.title, title) >= closeTitleShare,
   );
   if (!close) return undefined;

@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { trimmed } from '../../../../../common/json.ts';
-import type { Agent } from '../../../../../common/records/agent.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
+import { besideTurns } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
-import type { Reader } from '../../../finder/note-reader.ts';
 import { isMemoryPlace, vectorSearch } from '../../../vectors/tools/vector-search.ts';
 import type { CompanionTool } from '../loop-context.ts';
 import { positiveWhole, textsOf } from '../loop-context.ts';
@@ -18,7 +17,7 @@ export const loopVectorSearch: CompanionTool = {
   async run(args, { services, agent, hits }) {
     const search = { query: trimmed(args.query), in: placesOf(services, args.in) };
     if (!search.query || search.in.length === 0) return 'vector.search needs a query and at least one place in "in".';
-    const found = await vectorSearch(services, readerOf(agent), {
+    const found = await vectorSearch(services, besideTurns(agent.id), {
       ...search,
       k: positiveWhole(args.k),
       hops: positiveWhole(args.hops),
@@ -36,14 +35,11 @@ export const loopVectorEmbed: CompanionTool = {
   async run(args, { services, agent }) {
     const paths = placesOf(services, args.paths);
     if (paths.length === 0) return 'vector.embed needs "paths".';
-    return JSON.stringify(await services.vectors.embed(paths, { budgetMs: 20 * secondMs, reader: readerOf(agent) }));
+    return JSON.stringify(
+      await services.vectors.embed(paths, { budgetMs: 20 * secondMs, reader: besideTurns(agent.id) }),
+    );
   },
 };
-
-/** A turn for others has no such loop. */
-function readerOf({ id }: Agent): Reader {
-  return { agentId: id, runId: undefined };
-}
 
 function placesOf({ paths }: Services, given: unknown): string[] {
   return textsOf(given).map((place) => {

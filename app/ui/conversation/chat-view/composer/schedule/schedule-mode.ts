@@ -37,8 +37,9 @@ export function leaveScheduleMode(chatId: string): void {
 function restoreMode(chatId: string): boolean {
   const form = readLocalJson(`${prefix}${chatId}`);
   if (!isForm(form)) return false;
-  // Earlier versions had none.
+  // Earlier versions had neither.
   form.monthDay ??= '1';
+  form.opened ??= {};
   scheduleModes.set(chatId, { form });
   return true;
 }

@@ -7,12 +7,12 @@ const namespace = 'mail.sent';
 const rememberedMs = 30 * dayMs;
 
 /** Which turn sends the letter, so that its agent hears if it does not arrive. */
-export function noteSender({ kv, clock }: Pick<Services, 'kv' | 'clock'>, messageId: string, runId: string): void {
+export function noteSendingTurn({ kv, clock }: Pick<Services, 'kv' | 'clock'>, messageId: string, runId: string): void {
   kv.deleteOlder(namespace, clock.now() - rememberedMs);
   kv.set(namespace, messageId, runId, clock.now());
 }
 
-export function senderOf({ kv, runs }: Pick<Services, 'kv' | 'runs'>, messageId: string): Run | undefined {
+export function sendingTurnOf({ kv, runs }: Pick<Services, 'kv' | 'runs'>, messageId: string): Run | undefined {
   const runId = kv.get<string>(namespace, messageId);
   return runId ? runs.get(runId) : undefined;
 }
