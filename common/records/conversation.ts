@@ -11,6 +11,7 @@ export type ReplyMode = (typeof replyModes)[number];
 
 type ByAgent<T> = Record<string, T>;
 
+/** What pages may set of it stands in `common/methods/chat-settings-field.ts`. */
 export interface ChatSettings {
   /** The chat belongs to the app: never a sub-chat or a parent, closed to outside agents. */
   system?: boolean | 'todo' | 'inbox';
