@@ -41,6 +41,7 @@ export interface ChatSettings {
   image?: string;
   /** "auto" is stored as absence; "events" is the earlier word for "mentions". */
   replyModes?: ByAgent<ReplyMode | 'events'>;
+  /** Read it through `chatLevel`. */
   notifications?: ChatNotifications;
   sound?: boolean;
   /** What people added later may read: the lines from their joining on (the default), or all. */

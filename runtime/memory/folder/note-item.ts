@@ -7,7 +7,7 @@ import { storedSource } from '../words/said-by.ts';
 import type { MemoryNote } from './note-file.ts';
 import { isPinnedPath, scopeOfPath } from './scopes.ts';
 
-type OfVersions = 'expiredAt' | 'supersedes' | 'lastUsedAt';
+type OfVersions = 'expiredAt' | 'supersedes';
 
 export function noteItem(note: MemoryNote): KnowledgeItem {
   return dropUndefined({
@@ -25,7 +25,6 @@ export function noteItem(note: MemoryNote): KnowledgeItem {
     validTo: note.validTo,
     recordedAt: note.updated,
     createdBy: note.by ?? humanId,
-    uses: 0,
   } satisfies EachField<Omit<KnowledgeItem, 'scopeId' | OfVersions>>);
 }
 

@@ -47,7 +47,6 @@ export function buildItem(input: NewKnowledge & { supersedes?: string }, now: nu
     recordedAt: now,
     supersedes: input.supersedes,
     createdBy: input.createdBy,
-    uses: 0,
   });
 }
 
