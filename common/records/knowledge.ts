@@ -47,6 +47,8 @@ export interface KnowledgeItem {
   /** The item that this version belongs to or replaces. */
   supersedes?: string;
   createdBy: string;
+  uses: number;
+  lastUsedAt?: number;
 }
 
 /** A note that holds the words of a search. */

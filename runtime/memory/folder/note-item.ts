@@ -7,7 +7,7 @@ import { storedSource } from '../words/said-by.ts';
 import type { MemoryNote } from './note-file.ts';
 import { isPinnedPath, scopeOfPath } from './scopes.ts';
 
-type OfVersions = 'expiredAt' | 'supersedes';
+type OfVersions = 'expiredAt' | 'supersedes' | 'lastUsedAt';
 
 export function noteItem(note: MemoryNote): KnowledgeItem {
   return dropUndefined({
@@ -25,6 +25,7 @@ export function noteItem(note: MemoryNote): KnowledgeItem {
     validTo: note.validTo,
     recordedAt: note.updated,
     createdBy: note.by ?? humanId,
+    uses: 0,
   } satisfies EachField<Omit<KnowledgeItem, 'scopeId' | OfVersions>>);
 }
 

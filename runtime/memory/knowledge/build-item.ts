@@ -47,6 +47,7 @@ export function buildItem(input: NewKnowledge & { supersedes?: string }, now: nu
     recordedAt: now,
     supersedes: input.supersedes,
     createdBy: input.createdBy,
+    uses: 0,
   });
 }
 

@@ -51,6 +51,8 @@ const columns: { readonly [Field in keyof Required<Stored>]: Column<Stored[Field
   expiredAt: { name: 'expired_at', read: numberOrUndefined },
   supersedes: { name: 'supersedes', read: textOrUndefined },
   createdBy: { name: 'created_by', read: String },
+  uses: { name: 'uses', read: Number },
+  lastUsedAt: { name: 'last_used_at', read: numberOrUndefined },
 };
 const eachColumn = Object.entries(columns) as [keyof Stored, Column<unknown>][];
 const columnNames = eachColumn.map(([, { name }]) => name).join(', ');
