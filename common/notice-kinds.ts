@@ -1,4 +1,4 @@
-import type { ChatNotifications } from './records/conversation.ts';
+import { chatLevel, type LevelChoice } from './chats/chat-level.ts';
 
 interface NoticeRule {
   /**
@@ -53,31 +53,30 @@ export const optionalNotices: Readonly<Record<OptionalPushKind, { label: string;
 };
 export const optionalKinds = Object.keys(optionalNotices) as OptionalPushKind[];
 
-/** A chat's `notifications` setting; absent for a notice of no chat. */
-type ChatLevel = ChatNotifications | undefined;
-
 /** Somebody waits for the person: these are pushed whatever the settings and the hour. */
 export function isUrgentNotice(kind: NoticeKind): boolean {
   return noticeKinds[kind].push === 'always';
 }
 
-export function notificationAllowed(level: ChatLevel, kind: NoticeKind): boolean {
+export function notificationAllowed(chat: LevelChoice, kind: NoticeKind): boolean {
+  const level = chatLevel(chat);
   const { passes } = noticeKinds[kind];
   return passes === 'off' || (level !== 'off' && (level !== 'mentions' || passes === 'mentions'));
 }
 
-export function toastAllowed(level: ChatLevel, kind: NoticeKind): boolean {
+export function toastAllowed(chat: LevelChoice, kind: NoticeKind): boolean {
   const { toast } = noticeKinds[kind];
-  return notificationAllowed(level, kind) && (toast === 'always' || (toast === 'from loud chats' && level === 'all'));
+  const isLoud = chatLevel(chat) === 'all';
+  return notificationAllowed(chat, kind) && (toast === 'always' || (toast === 'from loud chats' && isLoud));
 }
 
 /** Whether a notice goes beyond the open app. A chat set to "all" adds to what the person has chosen. */
 export function pushAllowed(
-  level: ChatLevel,
+  chat: LevelChoice,
   kind: NoticeKind,
   { enabled, pushFor, isQuiet }: { enabled: boolean; pushFor: readonly NoticeKind[]; isQuiet: boolean },
 ): boolean {
   const { push } = noticeKinds[kind];
-  if (push === 'never' || !notificationAllowed(level, kind)) return false;
-  return push === 'always' || (!isQuiet && enabled && (level === 'all' || pushFor.includes(kind)));
+  if (push === 'never' || !notificationAllowed(chat, kind)) return false;
+  return push === 'always' || (!isQuiet && enabled && (chatLevel(chat) === 'all' || pushFor.includes(kind)));
 }

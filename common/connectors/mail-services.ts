@@ -1,16 +1,18 @@
 import { domainAllowed } from '../web-hosts.ts';
 
-interface MailService {
+type ServerAddress<Protocol extends string> = `${Protocol}${'s' | ''}://${string}:${number}`;
+
+/** `imaps:` and `smtps:` are TLS at once. null: looked for, as at any domain that isn't known. */
+type MailServers = { imap: ServerAddress<'imap'>; smtp: ServerAddress<'smtp'> } | { imap: null; smtp: null };
+
+type MailService = MailServers & {
   name: string;
   /** Of its people's addresses, and of its own servers. */
   domains: readonly string[];
-  /** `imaps:` and `smtps:` are TLS at once. null: looked for, as at any domain that isn't known. */
-  imap: string | null;
-  smtp: string | null;
-  caldav: string | null;
+  caldav: `https://${string}` | null;
   /** It refuses the password with which people sign in on its page. */
   wantsAppPassword: boolean;
-}
+};
 
 /**
  * The mail services whose servers are known. What is said of them, and where their mail and calendars are looked for, is made

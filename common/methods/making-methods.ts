@@ -19,6 +19,13 @@ export const makingMethods: ReadonlySet<string> = new Set<Method>([
   'tasks.runAgain',
 ]);
 
+/** The same for what carries a secret: the page notes such a press in its memory alone. */
+export const secretMakingMethods: ReadonlySet<string> = new Set<Method>([
+  'accounts.add',
+  'secrets.save',
+  'secrets.saveGroup',
+]);
+
 /**
  * Calls that the page sends again when their answer was lost: the answer to a question, which has only one, and a stop,
  * which nobody may find undone.

@@ -11,6 +11,7 @@ export type ReplyMode = (typeof replyModes)[number];
 
 type ByAgent<T> = Record<string, T>;
 
+/** What pages may set of it stands in `common/methods/chat-settings-field.ts`. */
 export interface ChatSettings {
   /** The chat belongs to the app: never a sub-chat or a parent, closed to outside agents. */
   system?: boolean | 'todo' | 'inbox';
@@ -40,6 +41,7 @@ export interface ChatSettings {
   image?: string;
   /** "auto" is stored as absence; "events" is the earlier word for "mentions". */
   replyModes?: ByAgent<ReplyMode | 'events'>;
+  /** Read it through `chatLevel`. */
   notifications?: ChatNotifications;
   sound?: boolean;
   /** What people added later may read: the lines from their joining on (the default), or all. */

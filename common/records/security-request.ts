@@ -180,7 +180,7 @@ const stepVerbs = {
   otherPcs: 'Reach',
   feedback: 'Report',
 } satisfies Record<GateCapability, string>;
-const wishVerb = new RegExp(`^(?:${Object.values(stepVerbs).join(' ').replaceAll(' ', '|')})(?=[ :])`, 'i');
+const wishVerb = new RegExp(`^(?:${Object.values(stepVerbs).join(' ').replaceAll(' ', '|')})(?=[ :]|$)`, 'i');
 const placeBefore = /^([^":]+): (?=\S)/;
 
 export function askerOf({ agentName, forPeople }: Pick<SecurityRequestView, 'agentName' | 'forPeople'>): string {
@@ -219,6 +219,8 @@ export function requestStep({
 
 /** "Post: Send a message" is to "send a message in Post". */
 function wantedStep(summary: string): string | undefined {
+  if (/^screenshot of /i.test(summary)) return `take a ${summary.toLowerCase()}`;
+  if (/^status\b/.test(summary)) return `see the ${summary}`;
   const [verb] = wishVerb.exec(summary) ?? [];
   if (verb) return `${verb.toLowerCase()}${summary.slice(verb.length).replace(/^:/, '')}`;
   const [start = '', place] = placeBefore.exec(summary) ?? [];

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { repeatPresetSpec, repeatPresets, simplePreset } from './todo-repeat.ts';
+import { asksForRepeat } from '../time/phrases/is-repeated.ts';
+import { repeatPresetSpec, repeatPresets, simplePreset, todoRepeats } from './todo-repeat.ts';
 
 const times = ['09:00'];
 
@@ -18,4 +19,8 @@ test.each([
 
 test.each(repeatPresets)('what repeats %s is known as that later', (preset) => {
   expect(simplePreset(repeatPresetSpec(preset, Date.UTC(2026, 2, 4), 'UTC'))).toBe(preset);
+});
+
+test.each(repeatPresets)('a line that asks for it %s is known to ask for a repeat', (preset) => {
+  expect(asksForRepeat(`Water the plants ${todoRepeats[preset].how}`)).toBe(true);
 });

@@ -11,7 +11,9 @@ interface Repeat {
   name: string;
   /** "This can come again …" */
   how: string;
-  /** For a to-do that is due then. */
+  /** What agents write for it, too. */
+  alias: string;
+  /** For a to-do that is due then. Not every month has each day: see `monthDays`. */
   rule(due: LocalParts): Pick<ScheduleSpec, 'times' | 'days' | 'cron'>;
   /** Whether a rule is one of these, for whatever time it was made. Its `days` are empty where it has none. */
   made(rule: { times: unknown[]; days: unknown[]; cron: unknown }): boolean;
@@ -23,18 +25,21 @@ export const todoRepeats: Record<RepeatPreset, Repeat> = {
   daily: {
     name: 'Daily',
     how: 'daily',
+    alias: 'day',
     rule: (due) => ({ times: clock(due) }),
     made: ({ times, days }) => times.length === 1 && days.length === 0,
   },
   weekdays: {
     name: 'Weekdays',
     how: 'on weekdays',
+    alias: 'weekday',
     rule: (due) => ({ times: clock(due), days: [1, 2, 3, 4, 5] }),
     made: ({ times, days }) => times.length === 1 && days.join() === '1,2,3,4,5',
   },
   weekly: {
     name: 'Weekly',
     how: 'weekly',
+    alias: 'week',
     rule: (due) => ({ times: clock(due), days: [due.weekday] }),
     made: ({ times, days }) => times.length === 1 && days.length === 1,
   },

@@ -36,7 +36,10 @@ interface Backup {
   manifest: BackupManifest;
 }
 
-/** Copies the running company into a folder, which is a backup from the moment that its manifest stands in it. */
+/**
+ * Copies the running company into a folder, which is a backup from the moment that its manifest stands in it. `Portability`
+ * alone calls it: that first fetches what only other PCs have, and keeps all files until they are copied.
+ */
 export async function writeBackup({ paths, now, log, kept, lacks }: BackupSource, dir?: string): Promise<Backup> {
   const { folder, created } = newBackupFolder(paths, now, dir);
   const made = kept ? keptAt(kept, now) : madeAt(paths, now);

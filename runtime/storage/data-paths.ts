@@ -45,6 +45,7 @@ export function engineCwdDir(paths: DataPaths): string {
   return join(paths.data, 'engine-cwd');
 }
 
+/** What such a program is started with, its rules among it. Not in `temp`: an agent could change them there. */
 export function enginePromptsDir(paths: DataPaths): string {
   return join(paths.data, 'engine-prompts');
 }

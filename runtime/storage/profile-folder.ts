@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isExternalAgentId } from '../../common/chats/external-ids.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { isStamp } from '../../common/stamps.ts';
 
@@ -8,8 +9,10 @@ export const profilesFolder = 'browser-profiles';
 
 /** What an agent's browser keeps: its sign-ins above all. */
 export function profileFolder(data: string, agentId: string): string {
-  if (!/^[\w-]{1,64}$/.test(agentId) && !isStamp(agentId)) throwBadRequest('Invalid agent id for a browser profile.');
-  return join(data, profilesFolder, agentId);
+  // A guest's id has signs in it that no folder's name may have everywhere.
+  const name = isExternalAgentId(agentId) ? `guest-${agentId.split(':')[2]}` : agentId;
+  if (!/^[\w-]{1,64}$/.test(name) && !isStamp(name)) throwBadRequest('Invalid agent id for a browser profile.');
+  return join(data, profilesFolder, name);
 }
 
 /** The profiles of browsers apart, each gone with its browser. */

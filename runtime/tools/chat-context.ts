@@ -24,6 +24,10 @@ const systemChatKinds: unknown[] = ['todo', 'inbox'];
 const noChatText =
   'This run is in no chat. Pass chatId for a chat tool. To write to someone: a <chat> block into my 1:1 with them (chat.direct finds or opens it). Tasks and to-dos need no chat.';
 
+/** For whoever would write or speak here as a guest (`refusedToGuests`). */
+export const guestsStandApart =
+  'I am a guest here, in no chat and no call, so no answer would reach me. I write to the person from my own company; whoever works here gets a to-do (tasks.add with for).';
+
 export function contextChatId({ conversationId, split }: ChatToolContext): string | undefined {
   return conversationId ?? split?.parentConversationId;
 }

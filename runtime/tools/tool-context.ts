@@ -21,7 +21,7 @@ export interface ToolCaller {
   origin?: Origin;
   /**
    * On a call that came from another PC or company: its name. The agent is nobody here, so nothing can wake it later: a tool that
-   * promises to refuses such a call (`refusedNow`).
+   * promises to says so in `refusedToGuests`.
    */
   fromPc?: string;
   /** On such a call: what this PC's person has to allow beside the step's own needs. */

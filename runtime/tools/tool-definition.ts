@@ -155,6 +155,11 @@ export interface ToolDefinition<Args = JsonObject> {
    * into `run`: nobody is asked to allow what can't be done.
    */
   refusedNow?(context: ToolContext, args: Args): string | undefined;
+  /**
+   * An agent of another company or PC is a guest here: it holds no work, is in no chat, and nothing can wake it. Where a call
+   * would begin what comes back to it later, this text refuses it and says what it can do instead.
+   */
+  refusedToGuests?: string | ((args: Args) => string | undefined);
   /** True withholds the earlier result from a repeated call. */
   suppressResultReplay?(): boolean;
   /**

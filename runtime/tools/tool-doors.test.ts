@@ -13,57 +13,68 @@ import { builtinToolGroups } from '../start/builtin-tools.ts';
 import { privateCompany, privateWords } from './private-company.test-support.ts';
 import type { ToolDefinition } from './tool-definition.ts';
 
-// What a call does, and whether it goes through in a turn for a colleague and for the sender of a mail.
+// What a call does, and whether it goes through for an agent of another company or PC (what it begins has to end there or with
+// the call: see `refusedToGuests`), in a turn for a colleague and for the sender of a mail.
 //   yes: unasked, and the tool shows what they may know     asks: the owner is asked first     varies: by the arguments
 // A new tool gets its place here before an agent gets it.
 const doors = `
-does     colleague  mail
-reads    yes        yes
-    agents.list agents.log agents.split_results agents.templates apps.catalog browser.console browser.extract
-    browser.find browser.network browser.screenshot browser.snapshot browser.wait calendar.list call.look
-    chat.list chat.notes.read chat.read chat.search context.fold context.list context.restore decide files.list
-    files.read files.search knowledge.find knowledge.open library.find library.open media.listen media.look
-    media.search media.transcribe media.view memory.browse models.list modes.list patterns.find patterns.load
-    people.list secrets.list spaces.list tasks.list tools.call tools.find ui.help vector.embed vector.search
-    web.search
-reads    asks       asks
+does     guest   colleague  mail
+reads    yes     yes        yes
+    agents.list agents.log agents.split_results agents.templates apps.catalog browser.console
+    browser.extract browser.find browser.network browser.screenshot browser.snapshot browser.wait
+    calendar.list call.look chat.list chat.notes.read chat.read chat.search context.fold context.list
+    context.restore decide files.list files.read files.search knowledge.find knowledge.open library.find
+    library.open media.listen media.look media.search media.transcribe media.view memory.browse models.list
+    modes.list patterns.find patterns.load people.list secrets.list spaces.list tasks.list tools.find
+    ui.help web.search
+reads    varies  yes        yes
+    tools.call
+reads    -       yes        yes
+    vector.embed vector.search
+reads    yes     asks       asks
     computer.screenshot computer.ui_tree computer.wait computer.windows phone.devices phone.logcat
     phone.screenshot phone.status phone.ui_tree phone.wait
-reads    -          -
+reads    yes     -          -
     app.status companies.list devices.list memory.read subconscious
-adds     yes        yes
-    agents.split agents.split_tell calendar.meeting call.invite call.leave call.say chat.call chat.create
-    chat.delete chat.direct chat.edit chat.notes.write chat.send chat.update media.describe media.image
-    media.music media.segments media.sound media.speak media.video memory.write spend.note tasks.add
-    tasks.remind tasks.update
-adds     yes        -
+adds     yes     yes        yes
+    agents.split_tell calendar.meeting call.leave call.say chat.delete chat.edit chat.notes.write
+    chat.update media.describe media.image media.music media.segments media.sound media.speak media.video
+    spend.note tasks.update
+adds     varies  yes        yes
+    memory.write tasks.add
+adds     -       yes        yes
+    agents.split call.invite chat.call chat.create chat.direct chat.send tasks.remind
+adds     yes     yes        -
     model.set
-adds     varies     varies
+adds     yes     varies     varies
     agents.split_merge
-adds     -          -
+adds     yes     -          -
     devices.send_file memory.forget
-changes  asks       asks
+changes  yes     asks       asks
     accounts.sign_in accounts.update apps.reconnect browser.save_secret browser.save_totp
     computer.sign_in_after_restart files.delete files.write secrets.delete secrets.generate secrets.import
     secrets.save
-changes  -          -
-    agents.archive agents.create agents.update app.install modes.save skills.install skills.save spaces.save
-sends    yes        yes
+changes  yes     -          -
+    agents.archive agents.create agents.update modes.save skills.install skills.save spaces.save
+changes  -       -          -
+    app.install
+sends    yes     yes        yes
     browser.eval browser.open
-sends    varies     varies
+sends    yes     varies     varies
     computer.batch
-sends    asks       asks
+sends    yes     asks       asks
     computer.act computer.click computer.drag computer.enter_input computer.key computer.record_input
     computer.scroll computer.type feedback.report library.publish library.rate phone.apps phone.connect
-    phone.disconnect phone.emulator phone.enter_input phone.files phone.install phone.key phone.open phone.pair
-    phone.record_input phone.say phone.setting phone.swipe phone.tap phone.type shell.exec web.fetch
-sends    -          -
+    phone.disconnect phone.emulator phone.enter_input phone.files phone.install phone.key phone.open
+    phone.pair phone.record_input phone.say phone.setting phone.swipe phone.tap phone.type shell.exec
+    web.fetch
+sends    yes     -          -
     devices.connect secrets.export telegram.connect
-varies   yes        yes
+varies   yes     yes        yes
     browser.show browser.tabs
-varies   yes        asks
+varies   yes     yes        asks
     browser.act browser.batch
-varies   asks       asks
+varies   yes     asks       asks
     calendar.connect`;
 
 // "named": those whom its arguments name; the owner is asked where the turn is not for them.
@@ -107,7 +118,7 @@ test('every tool has a decision for turns for others, and tells them nothing pri
   const own = services.tools.specsFor(services.agents.require(mara));
   const tools = new Map([...own, ...builtinToolGroups(), ...late].map((tool) => [tool.name, tool]));
   const leaks: string[] = [];
-  const rows = new Map([...tools].map(([name, tool]) => [name, [doesOf(tool)]]));
+  const rows = new Map([...tools].map(([name, tool]) => [name, [doesOf(tool), ofGuests(tool)]]));
   for (const call of [piasTools(pias.runId), mailTools()]) {
     for (const [name, tool] of tools) {
       const runs = ![...idle, ...needPage].includes(name) && ['theirs', 'company'].includes(String(tool.shows));
@@ -155,6 +166,11 @@ test("a colleague's page and the tools of a turn for them list the same", async 
     expect([list, told.map(({ name }) => name)]).toEqual([list, shown.map(({ name }) => name)]);
   }
 });
+
+function ofGuests({ refusedToGuests }: ToolDefinition): string {
+  if (typeof refusedToGuests === 'function') return 'varies';
+  return refusedToGuests ? '-' : 'yes';
+}
 
 function doesOf({ does }: ToolDefinition): string {
   return typeof does === 'string' ? does : 'varies';

@@ -1,6 +1,6 @@
 import { orderedPair } from '../../common/chats/direct-pair.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import type { ChatSettings, ChatSummary, Member } from '../../common/records/conversation.ts';
+import type { ChatSettings, ChatSummary, Conversation, Member } from '../../common/records/conversation.ts';
 import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Services } from '../services.ts';
 import { type ChatAccess, colleagueChatAccess, colleagueUnread, readsTime } from './chat-access.ts';
@@ -14,6 +14,9 @@ export function memberForColleague(personId: string, member: Member): Member {
   return { ...member, memberId: idForColleague(personId, member.memberId), readSeq: isOtherHuman ? 0 : member.readSeq };
 }
 
+/** All that a summary adds to its chat: each is decided for colleagues, too. */
+type SummaryFacts = { [Fact in keyof Required<Omit<ChatSummary, keyof Conversation>>]: ChatSummary[Fact] };
+
 /** A summary is made for the owner: its pin, draft, counts and last line are replaced by the colleague's. */
 export function chatSummaryForColleague(
   services: Pick<Services, 'db' | 'settings' | 'agents' | 'people'>,
@@ -22,12 +25,8 @@ export function chatSummaryForColleague(
   access: ChatAccess,
 ): ChatSummary {
   const { unread, important } = colleagueUnread(services.db, access);
-  return dropUndefined({
-    ...chat,
-    createdBy: idForColleague(personId, chat.createdBy),
-    pinned: false,
-    draft: undefined,
-    settings: settingsForColleague(services, personId, chat.settings),
+  const { task, ofCompany, ofOthers, deserted } = chat;
+  const facts: SummaryFacts = {
     members: chat.members.map((member) => memberForColleague(personId, member)),
     unread,
     importantUnread: important || undefined,
@@ -36,6 +35,18 @@ export function chatSummaryForColleague(
       chat.last && readsTime(access, chat.last.createdAt)
         ? messageForColleague(services, personId, chat.last)
         : undefined,
+    task,
+    ofCompany,
+    ofOthers,
+    deserted,
+    draft: undefined,
+  };
+  return dropUndefined({
+    ...chat,
+    createdBy: idForColleague(personId, chat.createdBy),
+    pinned: false,
+    settings: settingsForColleague(services, personId, chat.settings),
+    ...facts,
   });
 }
 

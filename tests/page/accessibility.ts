@@ -24,6 +24,8 @@ export function smallTouchTargets(page: Page, within = 'body'): Promise<string[]
     controls.flatMap((control) => {
       const target = control.closest('label, .input, .stepper') ?? control;
       const { width, height } = target.getBoundingClientRect();
+      // It has gone since it was found, as the line of an agent does that has ended its work.
+      if (width === 0 && height === 0) return [];
       const grown = getComputedStyle(target, '::after');
       const side = Math.min(
         Math.max(width, Number.parseFloat(grown.width) || 0),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { gate } from '../../fakes/model-server/steps.ts';
-import { seriousProblems } from './accessibility.ts';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { openAgentPages } from './agent-pages.ts';
 import { finger, keys } from './hands.ts';
 
@@ -33,6 +33,7 @@ test.each([keys, finger])(
     second.open();
     await region(`What ${name} did`).getByRole('button', { name: 'Failed Read absent.txt' }).waitFor();
     expect(await seriousProblems(page)).toEqual([]);
+    if (hand === finger) expect(await smallTouchTargets(page)).toEqual([]);
 
     await hand.press(
       page.getByRole('status', { name: 'Working now' }).getByRole('button', { name: new RegExp(`^${name} · `) }),

@@ -1,3 +1,4 @@
+import { repeatPresets, todoRepeats } from '../../tasks/todo-repeat.ts';
 import type { BlockType, FormFieldKind, StepStatus } from '../block.ts';
 import { blockSpec } from './block-catalog.ts';
 
@@ -39,9 +40,7 @@ export const blockValueAliases = wordTable<string>([
   ['screen', 'desktop'],
   ['front', 'user selfie'],
   ['back', 'environment rear'],
-  ['daily', 'day'],
-  ['weekdays', 'weekday'],
-  ['weekly', 'week'],
+  ...repeatPresets.map((preset): [string, string] => [preset, todoRepeats[preset].alias]),
 ]);
 
 export const stepStatusAliases = wordTable<StepStatus>([

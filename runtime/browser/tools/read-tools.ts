@@ -34,7 +34,7 @@ export const screenshotTool = defineTool({
   direct: ['web'],
   fields: { ...placeFields, fullPage: is.boolean.maybe().about('The whole page (my own browser).') },
   ...reading,
-  describe: () => reversibleEffect('Take a screenshot of the browser page'),
+  describe: () => reversibleEffect('Screenshot of the browser page'),
   async run({ tab, where, fullPage }, context): Promise<ToolCallResult> {
     const picture = await readIn(context, { tab, where }, (place) => place.screenshot({ tab, fullPage }));
     const { mime, dataBase64, url, note } = picture;

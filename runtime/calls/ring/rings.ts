@@ -300,6 +300,7 @@ export class Rings {
     return [...this.#followed.values()].filter((found) => found.state === state && this.#goesOn(found));
   }
 
+  /** The record of a call may say for days that it runs, while the PC that held it is out of reach. */
   #goesOn({ row, state, record }: Followed): boolean {
     const { pcs, devices, clock } = this.services;
     const { pc, ring } = record;

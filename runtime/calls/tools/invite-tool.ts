@@ -5,7 +5,7 @@ import type { CallInvited } from '../../../common/methods/calls.ts';
 import { meantBy, severalText } from '../../../common/named.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { memberIdList } from '../../tools/chat-context.ts';
+import { guestsStandApart, memberIdList } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -60,6 +60,7 @@ export const inviteTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: guestsStandApart,
   reaches({ callId, people }, context) {
     const called = resolveMemberIds(context, memberIdList({ members: people }));
     return { ...hearersOfCall(context, callId), people: Array.isArray(called) ? called : [] };

@@ -6,7 +6,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import { meantBy, severalText } from '../../../common/named.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
-import { contextChatId, currentToolChat, requireToolChat } from '../../tools/chat-context.ts';
+import { contextChatId, currentToolChat, guestsStandApart, requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { requireMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -54,6 +54,7 @@ export const ringTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: guestsStandApart,
   refusedNow(context, args) {
     readCall(context, args);
     return undefined;

@@ -34,7 +34,7 @@ export const screenshotTool = screenTool({
   shows: 'inside',
   windows: ({ window }) => (window === undefined ? [] : [window]),
   showsAll: ({ window }) => window === undefined,
-  summary: ({ window }) => `Take a screenshot of ${window === undefined ? 'the screen' : 'a window'}`,
+  summary: ({ window }) => (window === undefined ? 'Screenshot of the screen' : 'Screenshot of a window'),
   reversible: true,
   async run(options, context): Promise<ToolCallResult> {
     const { services, signal, status } = context;

@@ -10,6 +10,10 @@ import type { NoteSource } from '../words/said-by.ts';
 
 // A note's file: front matter, then its text. The person edits these files too.
 
+/**
+ * What its writer says of a note. Each rewrite of the file reaches the other PCs, so what changes without the note, such as
+ * when it was read, stands elsewhere.
+ */
 export interface MemoryNote {
   path: string;
   title: string;

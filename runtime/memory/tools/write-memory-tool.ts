@@ -87,6 +87,10 @@ export const writeMemoryTool = defineTool({
   shows: 'theirs',
   needs: {},
   reaches: 'nobody',
+  refusedToGuests: ({ path, folder }) =>
+    path?.trim() || folder?.trim()
+      ? undefined
+      : 'My own memory is in my own company: I keep it there. What is for this one names its folder, such as "company".',
   describe: ({ title }) => reversibleEffect(`Write memory ${quoted(title, 60)}`),
   run(args, context) {
     const { services, agent, runId } = context;

@@ -282,6 +282,7 @@ function buildCatalog(
       model.accounts.push(account.id);
       const why = refused.why(account.id, model.model);
       if (why) model.refused = { ...model.refused, [account.id]: why };
+      // Work waits for one that is out of reach, as for any short pause.
       else model.available ||= accountReady(account) || isOutOfReach(account);
     }
   }

@@ -129,7 +129,7 @@ function missedLines(services: Services, row: number, told: ReadonlySet<string>)
     if (!companys.has(line.conversationId) || told.has(line.conversationId)) return [];
     const chat = chats.summary(line.conversationId);
     return lineNotices(services, line, chat, line.priority === 'important').flatMap(({ person, notice }) =>
-      person === humanId && notificationAllowed(chat.settings.notifications, notice.kind) ? notice : [],
+      person === humanId && notificationAllowed(chat.settings, notice.kind) ? notice : [],
     );
   });
 }

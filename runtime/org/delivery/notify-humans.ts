@@ -1,6 +1,7 @@
 import { askInChat, makesTodo } from '../../../common/blocks/message/message-blocks.ts';
 import { isCallNoteRow } from '../../../common/chats/call-lines.ts';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
+import { chatLevel } from '../../../common/chats/chat-level.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
 import { previewText } from '../../../common/chats/preview-text.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -34,7 +35,7 @@ export function lineNotices(
     return [];
 
   // The owner's choice for this chat is theirs alone.
-  const level = (memberId: string) => (memberId === humanId ? chat.settings.notifications : undefined);
+  const wantsMentions = (memberId: string) => memberId === humanId && chatLevel(chat.settings) === 'mentions';
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
   const asked = askedInLine(services, line);
@@ -51,9 +52,7 @@ export function lineNotices(
     if ((line.silent || isForOther) && !mentioned) return [];
     // Agents name the person all the time; that is important only where nothing else gets through.
     const pressing =
-      important ||
-      (asks && !isForOther) ||
-      (mentioned && (line.authorKind !== 'agent' || level(memberId) === 'mentions'));
+      important || (asks && !isForOther) || (mentioned && (line.authorKind !== 'agent' || wantsMentions(memberId)));
     const kind = pressing ? 'important' : 'reply';
     if (!pressing && toldOfEnd.includes(memberId)) return [];
     // It has a notice of its own, which reaches them whatever is set.

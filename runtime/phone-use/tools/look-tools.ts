@@ -21,7 +21,7 @@ export const screenshotPhoneTool = defineTool({
   lookUp: namePlace,
   does: 'reads',
   shows: 'inside',
-  describe: (_, context) => phoneEffect('Take a screenshot of the phone', context, true),
+  describe: (_, context) => phoneEffect('Screenshot of the phone', context, true),
   async run({ serial: wanted, bubble }, context): Promise<ToolCallResult> {
     context.status('looking at the phone');
     const options = stepOptions(context, bubble);

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { is } from '../../../common/fields/is.ts';
-import { capitalized, firstChars } from '../../../common/text/cut-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { baseFolder, resolveInside, workspacePath } from '../../tools/files/workspace-paths.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
@@ -99,9 +99,7 @@ export const phoneAppsTool = defineTool({
   shows: 'inside',
   describe: ({ action, package: name, serial: wanted }, context) =>
     phoneEffect(
-      action === 'list'
-        ? `List the Android apps on ${target(wanted)}`
-        : `${capitalized(action)} the Android app ${short(name)} on ${target(wanted)}`,
+      `Android apps: ${action} ${short(name)} on ${target(wanted)}`,
       context,
       ['list', 'enable', 'disable'].includes(action),
     ),
@@ -142,15 +140,6 @@ export const phoneEmulatorTool = defineTool({
   does: 'sends',
   shows: 'inside',
   describe: ({ action, avd }, context) =>
-    phoneEffect(
-      {
-        list: 'List the Android emulators',
-        boot: `Boot the Android emulator ${short(avd)}`,
-        stop: `Stop the Android emulator ${short(avd)}`,
-        status: 'Check the Android emulators',
-      }[action],
-      context,
-      action === 'list' || action === 'status',
-    ),
+    phoneEffect(`Android emulator: ${action} ${short(avd)}`, context, action === 'list' || action === 'status'),
   run: (request, { services: { phoneUse }, signal }) => phoneUse.emulators.run(request, signal),
 });

@@ -35,7 +35,11 @@ export const sayOnPhoneTool = defineTool({
     const said = await context.services.phoneUse.say(serial, text, answers, stepOptions(context));
     if (!answers) return "The bubble shows my line until my next one or the end of this task's phone use.";
     if (said.wrote) {
-      const wrote = 'The person wrote in the bubble instead of tapping; their line follows as a chat line.';
+      const line =
+        context.fromPc === undefined
+          ? 'their line follows as a chat line'
+          : 'as a guest here I am in no chat with them, so their line does not reach me, and I ask them in ours';
+      const wrote = `The person wrote in the bubble instead of tapping; ${line}.`;
       return { ...textResult(wrote), structured: { held: true, wrote: true } };
     }
     const { answer = 'none' } = said;

@@ -1,5 +1,6 @@
 // What an agent reads about a step that the gate held.
 
+import { isExternalId } from '../../../common/chats/external-ids.ts';
 import { choiceLabel, type RequestChoice, requestLabel, seriesText } from '../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import type { SecurityRequest } from '../requests/pending-requests.ts';
@@ -57,7 +58,10 @@ export function notAnsweredText(names: Names, request: SecurityRequest, bySecure
   const reason = secureReason(names, label, 'in Trust AI mode the team does this kind of step alone');
   const closed = place?.kind === 'login' ? 'It belongs to another site' : `${label} is closed on ${pc}`;
   const why = request.step?.eachTime ? 'This is asked about each time' : closed;
-  const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; when they answer, I'm woken and the same step goes through. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
+  const then = isExternalId(request.agentId)
+    ? 'nothing wakes me when they answer, as I am a guest here, so I try the same step again later, and it goes through once they have allowed it'
+    : "when they answer, I'm woken and the same step goes through";
+  const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; ${then}. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
   return [blockedLead, ...(bySecure ? [reason] : []), waits].join(' ');
 }
 

@@ -6,7 +6,7 @@ import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
 /** As coding agents' own tools call them. */
 const pathArgs = [...usualPathArgs, 'file_path', 'notebook_path'];
 /** How the summary of a call begins that shows what it names. */
-const looking = /^(?:Browse|List|Load|Look (?:at|in)|Open|Read|(?:Take a s|S)creenshot of|View|Watch) (?=.)/;
+const looking = /^(?:Browse|List|Load|Look (?:at|in)|Open|Read|Screenshot of|View|Watch) (?=.)/;
 const searching = /^(?:Find|Search) (?=.)/;
 
 /** The files that a call has read. A command may read others than where it runs. */

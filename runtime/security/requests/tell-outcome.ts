@@ -1,3 +1,4 @@
+import { isExternalId } from '../../../common/chats/external-ids.ts';
 import { securityOrigin } from '../../../common/records/is-request.ts';
 import { type RequestChoice, requestStep, seriesText } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
@@ -54,6 +55,8 @@ export function wakeAsker(
   after: 'answer' | 'settings',
 ): void {
   const { id, agentId, chatId, taskId, step, forPeople } = request;
+  // A guest's agent works elsewhere: it was told to try again.
+  if (isExternalId(agentId)) return;
   // One that came along with its agent from another PC has no run here; only the owner's do that.
   const isOwners = !step?.runId && !forPeople;
   const origin = chatId || taskId ? undefined : securityOrigin;

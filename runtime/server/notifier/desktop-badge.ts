@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
+import { isMuted } from '../../../common/chats/chat-level.ts';
 import type { Badge } from '../../../common/desktop/host-adapter.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -66,7 +67,7 @@ export class DesktopBadge {
     const person = pcs.person();
     const unread = unreadChats(db, person).filter((id) => {
       const chat = chats.get(id);
-      if (!chat || chat.settings.notifications === 'off') return false;
+      if (!chat || isMuted(chat.settings)) return false;
       return chatKind({ ...chat, members: chats.members(id) }) === 'main';
     });
     const questions = tasks.repo.questionsFor(person).filter(({ id, chatId }) => {

@@ -87,7 +87,7 @@ export class Notifier {
     const { bus, settings } = this.services;
     const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
     const chat = this.#chatSettings(notice.conversationId);
-    const toast = toastAllowed(chat?.notifications, notice.kind);
+    const toast = toastAllowed(chat, notice.kind);
     const isPushed = this.#isPushed(notice);
     const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
     bus.emit('notify', { ...notice, toast: toast && !isHeld });
@@ -103,7 +103,7 @@ export class Notifier {
     const { notifications, profile } = settings.get();
     const { quietHours } = notifications;
     const isQuiet = quietHours !== undefined && inTimeWindow(clock.now(), profile.timezone, quietHours);
-    return pushAllowed(this.#chatSettings(conversationId)?.notifications, kind, { ...notifications, isQuiet });
+    return pushAllowed(this.#chatSettings(conversationId), kind, { ...notifications, isQuiet });
   }
 
   #chatSettings(conversationId: string | undefined): Conversation['settings'] | undefined {

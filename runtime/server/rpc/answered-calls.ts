@@ -1,5 +1,5 @@
 import { isId } from '../../../common/ids.ts';
-import { makingMethods } from '../../../common/methods/making-methods.ts';
+import { makingMethods, secretMakingMethods } from '../../../common/methods/making-methods.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -15,7 +15,8 @@ export class AnsweredCalls {
 
   /** Nothing for a call without such an id, or one that may be carried out again. */
   named(scope: CallerScope, method: unknown, once: unknown): RpcContext['onlyOnce'] {
-    if (typeof method !== 'string' || !makingMethods.has(method) || !isId(once, 'once')) return undefined;
+    if (typeof method !== 'string' || !isId(once, 'once')) return undefined;
+    if (!makingMethods.has(method) && !secretMakingMethods.has(method)) return undefined;
     return (work) => this.#run(JSON.stringify([callerId(scope), method, once]), work);
   }
 

@@ -33,6 +33,7 @@ export const splitTool = defineTool({
   shows: 'company',
   needs: {},
   waits: true,
+  refusedToGuests: 'Parts of me come back into me only in my own company: I split my work there.',
   reaches: 'nobody',
   describe({ parts }) {
     const titles = parts.map(({ title }) => title).join(', ');

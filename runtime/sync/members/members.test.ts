@@ -304,7 +304,11 @@ test('a chat has one text of notes, also for a member on their PC and for the ag
   const [shared, closed] = [chat('Launch', [ann]), chat('Salaries', [])];
   await callMethod(home.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });
   await company.meet();
-  const read = ({ services }: PlayedPc) => callMethod(services, 'notes.get', { conversationId: shared });
+  // Ann's PC writes to the one of the company's from which it has the chat: the other one hears of it.
+  const read = async ({ services }: PlayedPc) => {
+    await company.settle();
+    return callMethod(services, 'notes.get', { conversationId: shared });
+  };
   expect(await read(anns)).toMatchObject({ text: 'Start on Monday', updatedBy: 'owner' });
   // By each PC of the company.
   const heard = new Set<string>();
@@ -326,6 +330,7 @@ test('a chat has one text of notes, also for a member on their PC and for the ag
   // What Ann keeps in her vault is masked on its way, but not where everybody had it already.
   const text = 'Start on Tuesday\nWifi: correct-horse-battery';
   await callMethod(home.services, 'notes.save', { conversationId: shared, text });
+  await company.settle();
   await anns.services.secrets.save({ id: 'wifi', label: 'Wifi', kind: 'password', value: 'correct-horse-battery' });
   await call('chat.notes.write', { text: 'Guests: correct-horse-battery' });
   expect(await read(home)).toMatchObject({ text: `${text}\n\nGuests: secret://wifi\n` });

@@ -51,6 +51,8 @@ export const addTaskTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: ({ ask }) =>
+    ask && 'I am a guest here, where no answer reaches me: I ask in my own company. A to-do without ask is fine.',
   refusedNow(context, args) {
     if (!args.again?.trim()) readNew(context, args);
     return undefined;

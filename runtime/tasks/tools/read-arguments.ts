@@ -82,7 +82,10 @@ export function refuseDayLength(): never {
 /** A member's id, or "team". */
 export function readOwner(context: ToolContext, given = ''): string {
   const word = given.trim().toLowerCase();
-  if (['', 'me', 'self', 'myself'].includes(word)) return context.agent.id;
+  if (['', 'me', 'self', 'myself'].includes(word)) {
+    if (context.fromPc === undefined) return context.agent.id;
+    throwBadRequest('I am a guest here and hold no work: for names who does it – "person", a colleague or "team".');
+  }
   if (word === teamWord) return teamWord;
   if (word === 'person' || word === humanId) return humanId;
   return requireMemberIds(context, [given])[0] ?? humanId;

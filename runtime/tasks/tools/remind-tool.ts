@@ -58,8 +58,7 @@ export const remindTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
-  refusedNow: ({ fromPc }) =>
-    fromPc ? 'My notes reach me only in my own company, on my own PC: I set them there.' : undefined,
+  refusedToGuests: 'My notes reach me only in my own company, on my own PC: I set them there.',
   reaches: 'nobody',
   describe: ({ list, cancel, text = '' }) =>
     reversibleEffect(list ? 'List my notes' : cancel ? `Cancel note ${cancel}` : `Note: ${brief(text, 60)}`, cancel),

@@ -17,6 +17,8 @@ export function taskResult(context: ToolContext, taskId: string, extra: JsonObje
     status: task.status,
     routed: (routed?.to === owner && routed.why) || undefined,
     quest: task.parentId,
+    outcome:
+      context.fromPc === undefined ? undefined : `Nobody tells me how it ends: tasks.list {id: "${taskId}"} here does.`,
     ...extra,
   });
 }

@@ -90,12 +90,12 @@ function writePatch({ services: { db, tasks }, agent }: ToolContext, task: Task,
   });
 }
 
-async function giveOn({ services, agent }: ToolContext, { id }: Task, to: string, effort: string | undefined) {
+async function giveOn({ services, agent, fromPc }: ToolContext, { id }: Task, to: string, effort: string | undefined) {
   const { tasks } = services;
   await tasks.give(id, to, agent.id, { effort });
   if (to === teamWord) await tasks.placed(id, effort ? { effort } : undefined, agent.id);
   const owner = holderOf(tasks.require(id));
-  if (owner === agent.id) return undefined;
+  if (owner === agent.id || fromPc !== undefined) return undefined;
   return `${memberDisplayName(services, owner)} owns it now – it left my quests (a list further up in this session is older). I hear how it ends; tasks.list {given: true} shows it.`;
 }
 

@@ -74,6 +74,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const args = device === undefined ? withHomePaths(tool, written, services.outside.home) : written;
   const wait = readWaitFor(waitFor, tool, args, context);
   refuseIf(outsideStepRefusal(tool, args, context));
+  const { refusedToGuests } = tool;
+  if (context.fromPc !== undefined)
+    refuseIf(typeof refusedToGuests === 'function' ? refusedToGuests(args) : refusedToGuests);
 
   const ask = async (expected: ToolEffect, at?: string) => {
     const changes = services.turns.changesHeard(context.runId);

@@ -34,12 +34,12 @@ export const callThroughTool = defineTool({
     more: ({ name, args, company }, context) => (company ? stepInCompany({ name, args, company }, context).needs : []),
   },
   hideArgs: ['args'],
+  refusedToGuests: ({ company }) => company && 'A call that came from another company or PC takes no further company.',
   refusedNow(context, { name, company }) {
-    const { services, fromPc } = context;
+    const { services } = context;
     const called = toolNameOf(services.tools, name);
     if (called === 'tools.call') return 'tools.call does not call itself: name is the tool I want to run.';
     if (!company) return undefined;
-    if (fromPc) return 'A call that came from another company or PC takes no further company.';
     const refused = refusedToColleagues(context);
     if (refused) return refused;
     const { personal } = services.tools.get(called)?.needs ?? {};

@@ -1,3 +1,4 @@
+import { isMuted } from '../../../../common/chats/chat-level.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { closestTo } from '../../controls/listen.ts';
 import { memo } from '../../controls/memo.ts';
@@ -37,7 +38,7 @@ interface ChatRowProps {
 
 export const ChatRow = memo(function ChatRow({ chat, active = false, muted, mark = '', child, toggle }: ChatRowProps) {
   const unread = !muted && chat.unread > 0;
-  const silenced = chat.settings.notifications === 'off';
+  const silenced = isMuted(chat.settings);
   const at = lastShownLine(chat.id)?.createdAt ?? chat.lastMessageAt;
   const { text, isDraft } = rowPreview(chat, active);
   const profile = chat.settings.image ? undefined : profileTarget(chatPartner(chat)?.memberId);

@@ -1,10 +1,11 @@
 import { computed } from '@preact/signals';
+import { isMuted } from '../../../../common/chats/chat-level.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { chatGroup, compareChatRecency } from './chat-groups.ts';
 
 /** The person's own chats with lines that they have not read, the newest first. Muted ones don't call. */
 export const unreadChats = computed(() =>
   chatList.value
-    .filter((chat) => chat.unread > 0 && chat.settings.notifications !== 'off' && chatGroup(chat) === 'main')
+    .filter((chat) => chat.unread > 0 && !isMuted(chat.settings) && chatGroup(chat) === 'main')
     .sort(compareChatRecency),
 );

@@ -1,3 +1,4 @@
+import { isMuted } from '../../../../common/chats/chat-level.ts';
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
@@ -29,7 +30,7 @@ const putUnderShown = 8;
 export function chatMenu(chat: Chat, { open = false } = {}): RecordMenu {
   const { id, task, pinned, unread, archivedAt, settings } = chat;
   const item = (deed: Deed | 'reads', shown: MenuItem) => offer(chat, deed, shown);
-  const muted = settings.notifications === 'off';
+  const muted = isMuted(settings);
   const archived = archivedAt !== undefined;
   const record = task ? taskRecords.get(id) : undefined;
   return [

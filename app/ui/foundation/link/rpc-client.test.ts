@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { RpcRequest } from '../../../../common/rpc.ts';
 import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import { RpcClient } from './rpc-client.ts';
@@ -76,19 +76,25 @@ test('a loss fails what was sent; what waits for a link fails after 8 s and is n
 });
 
 test('a stop, an answer and what makes something go again over the next link, the same as before', async () => {
+  let stored = '';
+  vi.stubGlobal('localStorage', { getItem: () => stored, setItem: (_: string, text: string) => (stored = text) });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const { client, runtime } = startClient();
   await vi.advanceTimersByTimeAsync(0);
   const calls = [
     client.call('runs.cancel', { runId: 'run_1' }),
     client.call('tasks.finish', { id: '1.1.1' }),
     client.call('tasks.create', { title: 'Tea' }),
+    client.call('secrets.save', { label: 'Shop', kind: 'password', value: 'correct-horse' }),
   ];
   const sent = runtime.requests.splice(0);
+  expect(sent.map(({ once }) => typeof once)).toEqual(['undefined', 'undefined', 'string', 'string']);
+  expect([stored.includes('Tea'), stored.includes('correct-horse')]).toEqual([true, false]);
   runtime.drop();
   await vi.advanceTimersByTimeAsync(500);
   expect(runtime.requests).toEqual(sent);
   for (const { id } of sent) client.receiveFrame({ id, result: null });
-  expect(await Promise.all(calls)).toEqual([null, null, null]);
+  expect(await Promise.all(calls)).toEqual([null, null, null, null]);
 
   const asleep = client.call('work.stop').catch(({ code }) => code);
   runtime.requests.length = 0;

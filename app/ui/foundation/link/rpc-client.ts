@@ -3,7 +3,7 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
-import { makingMethods, repeatedMethods } from '../../../../common/methods/making-methods.ts';
+import { repeatedMethods } from '../../../../common/methods/making-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
@@ -102,7 +102,7 @@ export class RpcClient {
     params?: Sent<Name>,
     limitMs?: number,
   ): Promise<Result<Name>> {
-    const press = makingMethods.has(method) ? pressOf(method, params) : undefined;
+    const press = pressOf(method, params);
     const answer = this.#ask(link, { method, params, once: press?.once }, limitMs);
     if (press) answer.then(press.settle, (error) => !isPassingFailure(error) && press.settle());
     return answer as Promise<Result<Name>>;

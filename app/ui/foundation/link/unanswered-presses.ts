@@ -1,5 +1,6 @@
 import { newId } from '../../../../common/ids.ts';
 import { asNumber, asObject, asText, isPlainObject } from '../../../../common/json.ts';
+import { makingMethods, secretMakingMethods } from '../../../../common/methods/making-methods.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { readLocalJson, writeLocal } from '../storage/local-store.ts';
 
@@ -12,26 +13,35 @@ interface Press {
   settle(): void;
 }
 
-/** The id for a call that makes something. The same call keeps it until it was answered, over a reload too. */
-export function pressOf(method: string, params: unknown): Press {
+let secretPresses: Record<string, unknown> = {};
+
+/**
+ * The id for a call that makes something. The same call keeps it until it was answered, over a reload too, unless it carries a
+ * secret.
+ */
+export function pressOf(method: string, params: unknown): Press | undefined {
+  const isSecret = secretMakingMethods.has(method);
+  if (!isSecret && !makingMethods.has(method)) return undefined;
   const { clientId: _, ...said } = isPlainObject(params) ? params : {};
   const name = `${method} ${JSON.stringify(said)}`;
-  const once = asText(asObject(unanswered()[name]).once) || newId('once');
-  write({ ...unanswered(), [name]: { once, at: Date.now() } });
+  const once = asText(asObject(unanswered(isSecret)[name]).once) || newId('once');
+  write({ ...unanswered(isSecret), [name]: { once, at: Date.now() } }, isSecret);
   return {
     once,
     settle() {
-      const { [name]: settled, ...others } = unanswered();
-      if (asObject(settled).once === once) write(others);
+      const { [name]: settled, ...others } = unanswered(isSecret);
+      if (asObject(settled).once === once) write(others, isSecret);
     },
   };
 }
 
-function unanswered(): Record<string, unknown> {
+function unanswered(isSecret: boolean): Record<string, unknown> {
   const isRecent = (press: unknown) => Date.now() - (asNumber(asObject(press).at) ?? 0) < repeatMs;
-  return Object.fromEntries(Object.entries(asObject(readLocalJson(key))).filter(([, press]) => isRecent(press)));
+  const noted = isSecret ? secretPresses : asObject(readLocalJson(key));
+  return Object.fromEntries(Object.entries(noted).filter(([, press]) => isRecent(press)));
 }
 
-function write(presses: Record<string, unknown>): void {
-  writeLocal(key, Object.keys(presses).length > 0 ? JSON.stringify(presses) : undefined);
+function write(presses: Record<string, unknown>, isSecret: boolean): void {
+  if (isSecret) secretPresses = presses;
+  else writeLocal(key, Object.keys(presses).length > 0 ? JSON.stringify(presses) : undefined);
 }

@@ -19,7 +19,7 @@ export const vectorEmbedTool = defineTool({
   needs: {
     more: ({ paths }, context) => paths.map((path) => ({ capability: 'read', path: resolvePlace(context, path) })),
   },
-  refusedNow: ({ fromPc }) => (fromPc ? 'vector.embed runs only for agents of this PC.' : undefined),
+  refusedToGuests: 'vector.embed runs only for agents of this PC.',
   describe: ({ paths }) => reversibleEffect(`Add ${cutText(paths.join(', '), 120)} to the search`, paths[0]),
   run: async ({ paths }, context) =>
     embedResultText(await context.services.vectors.embed(paths.map((path) => resolvePlace(context, path)))),

@@ -25,7 +25,7 @@ export const vectorSearchTool = defineTool({
   does: 'reads',
   shows: 'company',
   needs: {},
-  refusedNow: ({ fromPc }) => (fromPc ? 'vector.search runs only for agents of this PC.' : undefined),
+  refusedToGuests: 'vector.search runs only for agents of this PC.',
   describe: ({ query, in: places }) =>
     reversibleEffect(`Search by meaning for "${cutText(query, 80)}" in ${cutText(places.join(', '), 80)}`, places[0]),
   async run({ query, in: given, limit, hops }, context) {

@@ -4,7 +4,7 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { humanId, isOtherHuman, isPersonId } from '../../../../common/ids.ts';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
-import { displayNameOf, memberIdList, toolChatTitle } from '../../../tools/chat-context.ts';
+import { displayNameOf, guestsStandApart, memberIdList, toolChatTitle } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { isAgentMemberId, requireMemberIds, spacesCheck } from '../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -32,6 +32,7 @@ export const createChatTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: guestsStandApart,
   refusedNow(context, args) {
     checkNewChat(context, args);
     return undefined;
@@ -67,6 +68,7 @@ export const directChatTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: guestsStandApart,
   refusedNow(context, args) {
     checkDirect(context, args);
     return undefined;

@@ -7,7 +7,7 @@ import { readStringList } from '../../../../common/fields/params.ts';
 import { rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
-import { contextChatId } from '../../../tools/chat-context.ts';
+import { contextChatId, guestsStandApart } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { givenText } from '../../../tools/given-text.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -73,6 +73,7 @@ export const sendChatTool = defineTool({
   shows: 'theirs',
   needs: {},
   waitsOn: 'none',
+  refusedToGuests: guestsStandApart,
   refusedNow(context, { to, text }) {
     if (!text.trim()) return 'Nothing to send: text is empty.';
     const { services, agent, runId } = context;

@@ -18,8 +18,7 @@ import { security } from './security.ts';
 import { feedback, library, usage } from './sharing.ts';
 import { voice } from './voice.ts';
 
-/** Every setting, in the order of settings.json. Comments, schema, defaults and checks are all made from this. */
-export const settingsRegistry: readonly SectionDefinition[] = [
+const sections: Readonly<Record<SettingsSection, SectionDefinition>> = {
   profile,
   preferences,
   notifications,
@@ -40,7 +39,10 @@ export const settingsRegistry: readonly SectionDefinition[] = [
   feedback,
   usage,
   onboarding,
-];
+};
+
+/** Every setting, in the order of settings.json. Comments, schema, defaults and checks are all made from this. */
+export const settingsRegistry: readonly SectionDefinition[] = Object.values(sections);
 
 export function sectionDefinition(name: string): SectionDefinition | undefined {
   return settingsRegistry.find(({ key }) => key === name);
@@ -60,8 +62,8 @@ export function unknownSettingKeys(section: string, object: JsonObject): string[
 /** Without a usable time zone, this PC's own counts. */
 export function buildDefaults(timezone?: string): Settings {
   const context = { timezone: resolveZone(timezone) };
-  const sections = settingsRegistry.filter(({ optional }) => !optional);
-  const defaults: object = Object.fromEntries(sections.map(({ key, keys }) => [key, defaultsOf(keys, context)]));
+  const always = settingsRegistry.filter(({ optional }) => !optional);
+  const defaults: object = Object.fromEntries(always.map(({ key, keys }) => [key, defaultsOf(keys, context)]));
   return defaults as Settings;
 }
 

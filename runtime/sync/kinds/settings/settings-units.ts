@@ -3,21 +3,103 @@ import type { Settings, SettingsSection } from '../../../../common/settings/sett
 import { sectionDefinition, settingsRegistry } from '../../../storage/settings/registry/registry.ts';
 import { gathered, spread } from './growing-lists.ts';
 
+/**
+ * How a setting gets to the person's other PCs. "stays": not at all, since it is about this one: how it is reached, how it
+ * looks, a place on its disk, how far agents may go on it. The other two differ only in what is sent: "together" with those
+ * of its section that say so too, or "alone". Earlier versions read that, so each setting keeps its way, and a new one that
+ * is shared goes "alone".
+ */
+type Way = 'stays' | 'together' | 'alone';
+type WaysOf<Values> = string extends keyof Values ? 'together' : 'stays' | { readonly [Key in keyof Values]-?: Way };
+
+const ways: { readonly [Section in SettingsSection]: WaysOf<NonNullable<Settings[Section]>> } = {
+  profile: {
+    name: 'together',
+    company: 'together',
+    avatarFileId: 'together',
+    language: 'together',
+    timezone: 'together',
+    notes: 'alone',
+  },
+  preferences: {
+    theme: 'together',
+    sidebarOpen: 'stays',
+    sidebarWidth: 'stays',
+    workspaceOpen: 'stays',
+    workspaceWidth: 'stays',
+    enterSends: 'together',
+    openAtLogin: 'together',
+    autoDownloadUpdates: 'together',
+    keepPcAwake: 'alone',
+    memoryAwareTurns: 'stays',
+    navOrder: 'alone',
+    declinedLogins: 'alone',
+  },
+  notifications: {
+    enabled: 'together',
+    sound: 'together',
+    computerUse: 'alone',
+    pushFor: 'together',
+    quietHours: 'together',
+  },
+  day: { workStart: 'together', workEnd: 'together', bufferMin: 'together', planAt: 'together', aiHelps: 'together' },
+  ai: { language: 'alone', partsAtOnce: 'alone' },
+  routing: {
+    work: 'together',
+    decision: 'together',
+    voice: 'together',
+    stt: 'together',
+    tts: 'together',
+    speech: 'together',
+    image: 'together',
+    video: 'together',
+    music: 'together',
+    sound: 'together',
+    embeddings: 'together',
+    costMode: 'together',
+    allowPaidFallback: 'together',
+  },
+  providers: 'together',
+  voice: {
+    ttsVoice: 'together',
+    realtime: 'together',
+    talker: 'together',
+    engine: 'alone',
+    localStt: 'together',
+    localTts: 'together',
+    localTtsSteps: 'alone',
+    vocabulary: 'together',
+  },
+  calls: {
+    devices: 'alone',
+    ringNight: 'alone',
+    stopWords: 'alone',
+    resumeWords: 'alone',
+    audioPort: 'stays',
+    audioPortNumber: 'stays',
+    floor: 'alone',
+  },
+  security: 'stays',
+  pwa: 'stays',
+  devices: 'stays',
+  pointer: { pace: 'alone' },
+  calendar: {
+    googleClientId: 'together',
+    googleSecretId: 'together',
+    microsoftClientId: 'alone',
+    googleBlocks: 'alone',
+  },
+  apps: { resultProjection: 'alone' },
+  library: { publish: 'together' },
+  lifecycle: { retention: 'together' },
+  feedback: { includeDiagnostics: 'together' },
+  usage: 'stays',
+  onboarding: { completed: 'together', step: 'together' },
+};
+
 type SettingName = {
   [Section in SettingsSection]: `${Section}.${keyof NonNullable<Settings[Section]> & string}`;
 }[SettingsSection];
-
-/** What belongs to one PC: how it is reached, how it looks, and how far agents may go on it. */
-const ownSections = new Set<string>(['devices', 'pwa', 'security', 'usage'] satisfies SettingsSection[]);
-const ownKeys = new Set<string>([
-  'preferences.sidebarOpen',
-  'preferences.sidebarWidth',
-  'preferences.workspaceOpen',
-  'preferences.workspaceWidth',
-  'preferences.memoryAwareTurns',
-  'calls.audioPort',
-  'calls.audioPortNumber',
-] satisfies SettingName[]);
 
 /** Shared settings that keep money and words in, with what each is once it no longer does. */
 const loose: Readonly<Record<string, unknown>> = {
@@ -34,35 +116,6 @@ export function isLoosening(section: SettingsSection, name: string, value: unkno
   return setting in loose && (value === loose[setting] || (setting === 'library.publish' && value === null));
 }
 
-/** These keys of a section travel together. Each of the others travels by itself. */
-const groups: Partial<Record<SettingsSection, string[]>> = {
-  profile: ['name', 'company', 'avatarFileId', 'language', 'timezone'],
-  preferences: ['theme', 'enterSends', 'openAtLogin', 'autoDownloadUpdates'],
-  notifications: ['enabled', 'sound', 'quietHours', 'pushFor'],
-  voice: ['ttsVoice', 'vocabulary', 'realtime', 'talker', 'localStt', 'localTts'],
-  routing: [
-    'work',
-    'decision',
-    'voice',
-    'stt',
-    'tts',
-    'speech',
-    'image',
-    'video',
-    'music',
-    'sound',
-    'embeddings',
-    'costMode',
-    'allowPaidFallback',
-  ],
-  day: ['workStart', 'workEnd', 'bufferMin', 'planAt', 'aiHelps'],
-  calendar: ['googleClientId', 'googleSecretId'],
-  lifecycle: ['retention'],
-  feedback: ['includeDiagnostics'],
-  library: ['publish'],
-  onboarding: ['completed', 'step'],
-};
-
 /** Settings that travel as one. */
 export interface SettingsUnit {
   key: string;
@@ -78,11 +131,10 @@ export const settingsUnits: ReadonlyMap<string, SettingsUnit> = new Map(
 );
 
 function unitsOf({ key: section, free, keys }: (typeof settingsRegistry)[number]): SettingsUnit[] {
-  if (ownSections.has(section)) return [];
+  if (ways[section] === 'stays') return [];
   if (free) return [{ key: section, section, holds: () => true }];
-  const defined = keys.map(({ key }) => key);
-  const group = groups[section]?.filter((name) => defined.includes(name)) ?? [];
-  const alone = defined.filter((name) => !group.includes(name) && !ownKeys.has(`${section}.${name}`));
+  const going = (way: Way) => keys.flatMap(({ key }) => (wayOf(section, key) === way ? key : []));
+  const [group, alone] = [going('together'), going('alone')];
   return [
     ...(group.length > 0 ? [{ key: section, section, holds: (name: string) => group.includes(name) }] : []),
     ...alone.map((single) => ({
@@ -94,11 +146,17 @@ function unitsOf({ key: section, free, keys }: (typeof settingsRegistry)[number]
   ];
 }
 
+/** Of a newer version's setting, too. */
+function wayOf(section: string, name: string): Way {
+  const way = ownValue(ways, section);
+  return ((typeof way === 'string' ? way : ownValue(asObject(way), name)) ?? 'alone') as Way;
+}
+
 /** A unit of a newer version of the app: kept until this one knows it. */
 export function isOfNewerApp(key: string): boolean {
-  const [section = '', name] = key.split('.');
+  const [section = '', name = ''] = key.split('.');
   if (!/^[a-z][a-zA-Z\d]{0,40}(\.[a-zA-Z]\w{0,60})?$/.test(key) || settingsUnits.has(key)) return false;
-  if (ownSections.has(section) || ownKeys.has(key)) return false;
+  if (wayOf(section, name) === 'stays') return false;
   return !sectionDefinition(section)?.keys.some((known) => known.key === name);
 }
 

@@ -4,13 +4,18 @@ import type { Message } from '../../../../../common/records/message.ts';
 import type { SpeechChannel, SpokenLine } from '../../speech-out/speech-queue.ts';
 import type { Talk } from './talk.ts';
 
-interface FollowNeeds {
-  reading: ReadingAloud;
+/** What decides which lines are read aloud, and how each begins. */
+export interface LineFacts {
   /** Whether this person wrote the line. */
   isOwn(line: Message): boolean;
   nameOf(memberId: string): string;
-  /** What of the agents' words in a call is left to be read aloud here. */
-  toRead(talk: Talk): 'written' | 'spoken' | 'nothing';
+  /** What of the agents' words in a call is left to be read aloud here: other devices may speak for them. */
+  toRead(talk: Pick<Talk, 'callId' | 'holder'>): 'written' | 'spoken' | 'nothing';
+}
+
+interface FollowNeeds {
+  facts: LineFacts;
+  reading: ReadingAloud;
   /** The microphone serves this one. */
   isFirst(talk: Talk): boolean;
   changed(): void;
@@ -31,13 +36,13 @@ export class ChatFollower {
     // What people say in a call wakes nobody, and so is silent.
     const isOfPerson = isOfCall && line.authorKind === 'human';
     if (line.kind === 'status' || (line.silent && !isSpoken && !isOfPerson)) return;
-    if (line.authorKind === 'human' && this.needs.isOwn(line)) {
+    if (line.authorKind === 'human' && this.needs.facts.isOwn(line)) {
       if (isOfCall) this.#followPerson(talk, line);
       return;
     }
     const isReply = line.authorKind === 'agent' || (line.authorKind === 'system' && isOfCall);
     if (isReply || isOfCall) talk.note(line);
-    const isToRead = this.needs.toRead(talk) === (isSpoken ? 'spoken' : 'written');
+    const isToRead = this.needs.facts.toRead(talk) === (isSpoken ? 'spoken' : 'written');
     if (isReply && isToRead && !talk.isElsewhere) this.#read(talk, line, isNew);
   }
 
@@ -50,13 +55,13 @@ export class ChatFollower {
   }
 
   #read(talk: Talk, line: Message, isNew: boolean): void {
-    const { reading, nameOf } = this.needs;
+    const { reading, facts } = this.needs;
     const { id: messageId, authorId, meta } = line;
     const text = talk.replies.take(line, isNew);
     if (line.state !== 'streaming') talk.awaited = undefined;
     if (text) {
       const isOther = talk.speaker !== undefined && talk.speaker !== authorId;
-      const name = isOther ? nameOf(authorId) || meta.call?.name : undefined;
+      const name = isOther ? facts.nameOf(authorId) || meta.call?.name : undefined;
       talk.speaker = authorId;
       reading.add({ talk, messageId, words: { text }, name }, this.needs.isFirst(talk));
     }

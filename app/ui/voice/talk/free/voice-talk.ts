@@ -12,7 +12,7 @@ import type { VoiceConversation } from '../talk-state.ts';
 import type { Heard } from './hear-speech.ts';
 import type { Utterance } from './mic-loop.ts';
 import { PersonLines, type PersonLinesNeeds } from './person-lines.ts';
-import { ChatFollower, ReadingAloud } from './reading-aloud.ts';
+import { ChatFollower, type LineFacts, ReadingAloud } from './reading-aloud.ts';
 import { Talk } from './talk.ts';
 
 const mostTalks = 3;
@@ -32,19 +32,15 @@ export class ConversationCancelled extends Error {
   override readonly message = 'Voice conversation was cancelled.';
 }
 
-export interface TalkNeeds extends PersonLinesNeeds {
+export interface TalkNeeds extends PersonLinesNeeds, LineFacts {
   rpc: Pick<RpcClient, 'call' | 'on' | 'onOpen' | 'subscribe' | 'unsubscribe'>;
   voice: Pick<SpeechChannel, 'speak' | 'cancel' | 'ahead'>;
   /** `why` tells the person that a conversation ended by itself. */
   changed(conversations: VoiceConversation[], why?: string): void;
-  isOwn(line: Message): boolean;
-  nameOf(memberId: string): string;
   titleOf(chatId: string): string;
   hasAgents(chatId: string): boolean;
   /** Somebody else is in the call now. */
   isHeard(talk: Pick<Talk, 'chatId' | 'callId'>): boolean;
-  /** Other devices may speak for the agents, and be heard here. */
-  toRead(talk: Pick<Talk, 'callId' | 'holder'>): 'written' | 'spoken' | 'nothing';
 }
 
 /** What the person says to chats, and what they hear of them. The microphone serves the first; the others are read along. */
@@ -63,7 +59,7 @@ export class VoiceTalk {
   #taken: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly needs: TalkNeeds) {
-    const { rpc, voice, isOwn, nameOf, toRead } = needs;
+    const { rpc, voice } = needs;
     const changed = () => this.#changed();
     this.#reading = new ReadingAloud({
       voice,
@@ -77,10 +73,8 @@ export class VoiceTalk {
       refused: (talk, why) => this.#end(talk, why),
     });
     const follower = new ChatFollower({
+      facts: needs,
       reading: this.#reading,
-      isOwn,
-      nameOf,
-      toRead,
       changed,
       isFirst: (talk) => talk === this.#talks[0],
       ended: (talk, isLeft) => this.#callEnded(talk, isLeft ? undefined : callEnded),

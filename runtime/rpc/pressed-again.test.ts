@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import { makingMethods, secretMakingMethods } from '../../common/methods/making-methods.ts';
+import { callMethod } from '../../tests/support/call-method.ts';
+import { testTurns } from '../../tests/support/test-turns.ts';
+import { argumentsFor } from '../../tests/support/tool-arguments.ts';
+import { buildRpcRegistry } from './registrars.ts';
+
+const tables = ['accounts', 'agents', 'conversations', 'members', 'people', 'schedules', 'secrets', 'spaces', 'tasks'];
+
+test('what makes a second thing when it is called again is named, so that a press whose answer was lost makes one', async () => {
+  const { services, mara, chat } = await testTurns();
+  const room = chat([mara]);
+  const task = services.tasks.create({ title: 'Tea', assigneeKind: 'human', createdBy: humanId }).id;
+  const rows = () => tables.map((table) => services.db.get(`SELECT count(*) AS n FROM ${table}`)?.n).join();
+  const registry = buildRpcRegistry();
+  const making = new Set<string>();
+  // The others change what this PC is, and the company with it.
+  for (const method of registry.methods().filter((name) => !/^(companies|devices|remote|repair|system)\./.test(name))) {
+    const ids = {
+      conversation: room,
+      chat: room,
+      agent: mara,
+      task,
+      id: /^(tasks|todos)\./.test(method) ? task : mara,
+    };
+    for (const given of argumentsFor({ inputSchema: registry.ruleOf(method)?.params ?? {} }, ids)) {
+      const press = () => callMethod(services, method, given).catch(() => {});
+      await press();
+      const before = rows();
+      await press();
+      if (rows() !== before) making.add(method);
+    }
+  }
+  expect([...making]).toContain('tasks.create');
+  const isNamed = (method: string) => [makingMethods, secretMakingMethods].some((named) => named.has(method));
+  expect([...making].filter((method) => !isNamed(method))).toEqual([]);
+});
