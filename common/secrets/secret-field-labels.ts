@@ -1,5 +1,5 @@
-// Which fields are secret by what they are called: in web pages of both browsers, in programs' windows and on phones. What a page
-// says besides, by its inputs and frames, stands in `common/in-page/secret-fields.ts`.
+// Which fields are secret by what they are called, in web pages of both browsers and in programs' windows. What a page says
+// besides, by its inputs and frames, stands in `common/in-page/secret-fields.ts`. A phone goes by its fields' kind alone.
 
 /** Words that name a field for a card's number, a code or a password. "~" stands for one optional blank, "_", "." or "-". */
 const secretWords = [

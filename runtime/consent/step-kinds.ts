@@ -38,12 +38,13 @@ export function entersText({ action, key = '', value }: { action: string; key?: 
   return (action === 'fill' || action === 'type') && Boolean(value) && !secretIdOf(value);
 }
 
-/** Whether a key puts in what was copied last, which may be the person's. */
+/** Whether a key puts in what was copied last, which may be the person's: "Control+v+a" does so on its way. */
 export function isPaste(key: string): boolean {
   const keys = key.toLowerCase().replace(/\s/g, '').split('+');
-  const holds = (held: RegExp) => keys.slice(0, -1).some((one) => held.test(one));
-  const last = keys.at(-1) ?? '';
-  return (/^(key)?v$/.test(last) && holds(commanding)) || (/^ins(ert)?$/.test(last) && holds(/^shift/));
+  return keys.some((pressed, at) => {
+    const holds = (held: RegExp) => keys.slice(0, at).some((one) => held.test(one));
+    return (/^(key)?v$/.test(pressed) && holds(commanding)) || (/^ins(ert)?$/.test(pressed) && holds(/^shift/));
+  });
 }
 
 function otherKind(keys: string[]): PressKind | undefined {

@@ -144,7 +144,7 @@ test('a mouse that may paste a command into a terminal is asked for, too', async
 
 test('what the person copied is pasted in Trust AI mode alone', async () => {
   const secure = await screen('gedit', mail, office);
-  for (const keys of ['ctrl+v', 'v+ctrl', 'shift+insert', 'Win+V']) {
+  for (const keys of ['ctrl+v', 'v+ctrl', 'ctrl+v+', 'shift+insert', 'Win+V']) {
     const { text, question } = await secure.asked('computer.key', { keys });
     expect([text, question], keys).toEqual([expect.stringContaining('what the person copied last'), undefined]);
   }

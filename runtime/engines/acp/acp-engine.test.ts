@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -105,6 +105,15 @@ test.each([
   const { run, heard } = await withAgent(script);
   expect((await run({}, { session: { ref: 'old', generation: 2 } })).error?.details).toEqual(details);
   expect(heard().map(({ method }) => method)).toEqual(['initialize', ...methods]);
+});
+
+test('a stored session is told once that it goes on beside its folder', async () => {
+  const { services, run, heard } = await withAgent(both);
+  mkdirSync(join(services.paths.workspace, '.gemini'), { recursive: true });
+  const session = { ref: 'old', generation: 2 };
+  for (const _ of ['opened again', 'held']) await run({}, { session });
+  const told = heard().flatMap(({ params }) => asObjects(params.prompt)[0]?.text ?? []);
+  expect(told.map((text) => String(text).includes('do not start there'))).toEqual([true, false]);
 });
 
 const ours = { toolCallId: 'mcp_ostrel_chat__list__mcp_ostrel_1', kind: 'other' };

@@ -129,12 +129,13 @@ export class AcpEngine implements Engine {
   }
 
   async #runOn(agent: AcpAgent, request: EngineRequest): Promise<{ result: EngineResult; mayGoOn?: boolean }> {
+    const isHeld = agent.sessions.has(request.session?.ref ?? '');
     const opened = await untilAborted(this.#session(agent, request), request.signal);
     if (!opened || 'stop' in opened) return { result: { text: '', ...(opened ?? interrupted) } };
     const session = opened;
     this.#remember(request.account, agent, session.config);
     this.#addresses.bind(session.proxyKey, request.mcp);
-    const context = contextText(request, session, agent.launch);
+    const context = contextText(request, session, agent.launch, isHeld);
     try {
       return await runAcpTurn(this.services, { agent, session, request, context, cancelGraceMs: this.cancelGraceMs });
     } finally {
@@ -186,13 +187,14 @@ function listing({ launch, info }: AcpAgent, config: AcpSessionConfig): ListedMo
   return acpModelListing(config, launch.name, info.images, info.audio);
 }
 
-function contextText(request: EngineRequest, opened: AcpSession, { hint }: AcpLaunch): string {
+function contextText(request: EngineRequest, opened: AcpSession, { hint }: AcpLaunch, isHeld: boolean): string {
   const { session, system, mcp, closedFolder: folder = request.cwd } = request;
   const isNew = session === undefined;
   return [
     isNew && system.stable && `<my-instructions>\n${system.stable}\n</my-instructions>`,
     isNew && mcp && hint,
-    isNew &&
+    // One that is opened again may start elsewhere than before.
+    !isHeld &&
       mcp &&
       opened.cwd !== folder &&
       `My working folder is ${folder}. My built-in file and shell tools do not start there, so I use Tamsel's tools for files and commands.`,

@@ -52,9 +52,7 @@ export function lineNotices(
     if ((line.silent || isForOther) && !mentioned) return [];
     // Agents name the person all the time; that is important only where nothing else gets through.
     const pressing =
-      important ||
-      (asks && !isForOther) ||
-      (mentioned && (line.authorKind !== 'agent' || wantsMentions(memberId)));
+      important || (asks && !isForOther) || (mentioned && (line.authorKind !== 'agent' || wantsMentions(memberId)));
     const kind = pressing ? 'important' : 'reply';
     if (!pressing && toldOfEnd.includes(memberId)) return [];
     // It has a notice of its own, which reaches them whatever is set.
