@@ -111,7 +111,11 @@ export class PlayedLink {
     const { from, to } = this;
     const wires = (await Promise.all(units.map((unit) => from.records.wireOf(unit)))).filter(Boolean);
     from.records.toDisk();
-    const params = structuredClone({ units: wires, ...(claim && { seen: claim }) });
+    const params = structuredClone({
+      units: wires,
+      starts: from.records.stamps.pcStarts.starts,
+      ...(claim && { seen: claim }),
+    });
     const { seen } = await call(fate, () => to.records.apply(params, to.peer(from)));
     from.records.countOn(seen);
     from.records.seen.raise(from.peer(to).device, seen);

@@ -67,6 +67,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   link.step = 'have';
   await link.inTurn(async () => {
     const own = { seen: records.vector(), all: records.seen.all(), ...records.lastOf(link.peer), form: phoneForm };
+    link.toldStarts = own.starts;
     records.toDisk();
     const { seen, all, inOrder, ...told } = asObject(await link.call('sync.have', own));
     link.theirs = readHeld(records, seen, link.peer);

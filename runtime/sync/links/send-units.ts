@@ -83,7 +83,8 @@ export async function sendUnits(
 /** Says what the device answers. */
 export function post({ services }: Sending, link: SyncLink, batch: Batch, seen?: VersionVector): Promise<unknown> {
   services.sync.records.toDisk();
-  const all = { units: batch.wires, ...(seen && { seen }) };
+  const { starts } = services.sync.records.stamps.pcStarts;
+  const all = { units: batch.wires, ...(seen && { seen }), ...(starts !== link.toldStarts && { starts }) };
   const answer = haveFiles(services, batch) ? link.callWithFiles('sync.units', all) : link.call('sync.units', all);
   // Whoever waits for it hears of a failure.
   answer.catch(() => {});

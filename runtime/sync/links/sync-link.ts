@@ -40,6 +40,8 @@ export class SyncLink {
   piecesGiven = 0;
   /** The last claim that went out, as JSON. */
   claimed = '';
+  /** The starts of this PC of which the device heard as the link came up. */
+  toldStarts?: unknown;
   /** The device asked for our lists while the link came up. */
   wasAsked = false;
   /** The device takes our calls one after the other, so the next may be on its way while it works on one. */

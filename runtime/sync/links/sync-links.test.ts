@@ -372,18 +372,12 @@ test.each([
   'a PC whose whole disk was set back gets what it lost, and gives what it has written since: %s',
   async (_, since) => {
     const { world, home, laptop } = await linkedPcs('laptop');
-    const { db, sync } = laptop.services;
-    const tables = ['spaces', 'sync_units', 'sync_seen', 'stamp_counters', 'kv'];
-    const disk = tables.map((table) => db.all<Record<string, string>>(`SELECT * FROM ${table}`));
+    const { sync } = laptop.services;
+    const setBack = diskOf(laptop);
     for (const id of ['x', 'y', 'z']) laptop.write(id);
     await world.settle();
     world.part(home, laptop);
-    for (const [at, table] of tables.entries()) {
-      db.run(`DELETE FROM ${table}`);
-      insertRows(db, table, ...(disk[at] ?? []));
-    }
-    db.run('DELETE FROM sync_marks');
-    laptop.restart();
+    setBack();
     for (const id of since) laptop.write(id, `${id} since`);
     sync.records.settle();
     world.meet(home, laptop);
@@ -394,6 +388,41 @@ test.each([
     expect(laptop.spaces).toEqual(home.spaces);
   },
 );
+
+test('a PC that was set back counts on once, though one that is linked knew nothing of what it lost', async () => {
+  const { world, home, laptop, studio } = await linkedPcs('laptop', 'studio');
+  const setBack = diskOf(laptop);
+  world.part(home, laptop);
+  world.part(home, studio);
+  for (const id of ['x', 'y', 'z']) laptop.write(id);
+  await world.settle();
+  world.part(laptop, studio);
+  setBack();
+  laptop.write('new');
+  for (const other of [home, studio, home, studio, home]) {
+    world.part(laptop, other);
+    world.meet(laptop, other);
+    await world.settle();
+  }
+  expect(laptop.services.numbers.counter()).toBeGreaterThan(1_000_000);
+  expect(laptop.services.numbers.counter()).toBeLessThan(2_001_000);
+  expect([home.spaces, studio.spaces]).toEqual([laptop.spaces, laptop.spaces]);
+});
+
+/** The data as it is now; whoever calls it puts that back behind the app's back. */
+function diskOf(pc: LinkedPc): () => void {
+  const { db } = pc.services;
+  const tables = ['spaces', 'sync_units', 'sync_seen', 'stamp_counters', 'kv'];
+  const disk = tables.map((table) => db.all<Record<string, string>>(`SELECT * FROM ${table}`));
+  return () => {
+    for (const [at, table] of tables.entries()) {
+      db.run(`DELETE FROM ${table}`);
+      insertRows(db, table, ...(disk[at] ?? []));
+    }
+    db.run('DELETE FROM sync_marks');
+    pc.restart();
+  };
+}
 
 test('two PCs that hold the same old records find the few that differ without sending all', async () => {
   const world = new LinkedPcs();

@@ -54,7 +54,7 @@ export async function applyUnits(
   from: SyncPeer,
   epoch: number,
 ): Promise<ApplyAnswer> {
-  const { units, seen } = asObject(params);
+  const { units, seen, starts } = asObject(params);
   const came: unknown[] = Array.isArray(units) ? units : [];
   const now = records.services.clock.now();
   const isWhole = (unit: unknown): unit is SyncUnitWire => isUnitWire(unit) && isDatedWithinReach(unit, now);
@@ -73,7 +73,7 @@ export async function applyUnits(
   refuseMoved();
   records.refuseOtherNumbers(from);
   const stamps = given.map(({ v }) => v);
-  records.stamps.pcStarts.counted(from, stamps, claim ?? {});
+  records.stamps.pcStarts.counted(from, stamps, claim ?? {}, starts);
   const isRead = (unit: unknown) => isWhole(unit) && records.kind(unit.k) !== undefined;
   passOver(
     records,

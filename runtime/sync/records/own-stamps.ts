@@ -9,11 +9,15 @@ import { type HeardStarts, PcStarts } from './pc-starts.ts';
 import type { Version } from './read-wire.ts';
 import type { SyncSeen } from './sync-seen.ts';
 
+/** Data is set back while the app is closed. Whoever tells of it more often than this would have all stamped anew for ever. */
+const mostSetBacks = 20;
+
 /** The stamps that this device makes, and what it says it holds of them. */
 export class OwnStamps {
   /** By which PCs find out that the data of one was set back. */
   readonly pcStarts: PcStarts;
   readonly #restored: Restored;
+  #setBacks = 0;
   #reserved?: { source: string; next: number; last: number };
 
   constructor(
@@ -76,17 +80,17 @@ export class OwnStamps {
     const source = self && `${self.user}.${self.device}`;
     const counter = (source && vector[source]) || 0;
     if (!self || !source) return [];
-    const [last, partedAt] = [numbers.counter(), heard && this.pcStarts.partedAt(heard)];
+    const [last, parting] = [numbers.counter(), heard && this.pcStarts.partingFrom(heard)];
     const isKnown = counter <= last && !lately.some((version) => this.#isUnknown(version, source));
-    if (isKnown && partedAt === undefined) return [];
+    if ((isKnown && !parting) || ++this.#setBacks > mostSetBacks) return [];
     const others = Object.entries(this.seen.all()).filter(([device]) => Number(device) !== self.device);
-    const known = partedAt ?? Math.max(0, ...others.map(([, held]) => held[source] ?? 0));
+    const from = parting ?? this.pcStarts.partingAt(Math.max(0, ...others.map(([, held]) => held[source] ?? 0)));
     this.#restored.open(clock.now());
-    this.seen.lower(self.device, source, known);
+    this.seen.lower(self.device, source, from.after);
     // A third PC may hold even more of what is gone here.
     numbers.atLeast(`${source}.${Math.max(counter, last, heard?.counted ?? 0) + leap()}`);
-    this.pcStarts.goOn({ after: known, last, counter: numbers.counter() });
-    return db.all('SELECT kind, key FROM sync_units WHERE src = ? AND c > ?', [source, known]);
+    this.pcStarts.goOn(from, last, numbers.counter());
+    return db.all('SELECT kind, key FROM sync_units WHERE src = ? AND c > ?', [source, from.after]);
   }
 
   /** Whether other PCs may know another version by that stamp, which this one made before its data was set back. */

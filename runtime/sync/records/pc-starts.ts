@@ -19,6 +19,13 @@ export interface HeardStarts {
   counted: number;
 }
 
+/** Where a PC whose data was set back left what others have heard of it. */
+interface Parting {
+  /** The last stamp that means the same to all. */
+  after: number;
+  before: readonly Start[];
+}
+
 interface OwnStarts {
   starts: readonly Start[];
   /** Stamps above the first number and up to the second stand for two versions each. */
@@ -36,7 +43,7 @@ export class PcStarts {
   readonly #kv: KvStore;
   #own: OwnStarts;
 
-  constructor(db: Database) {
+  constructor(private readonly db: Database) {
     this.#kv = new KvStore(db);
     this.#own = this.#kv.get<OwnStarts>(...place) ?? { starts: [], twice: [] };
   }
@@ -53,16 +60,20 @@ export class PcStarts {
     this.#keep({ starts: [...before, newStart(counter)], twice });
   }
 
-  /** Up to which stamp this PC and what the other one has heard of it are the same. Nothing when they never parted. */
-  partedAt(heard: HeardStarts): number | undefined {
-    return partedAt(this.#own.starts, heard);
+  /** Nothing when what the other PC has heard of this one is how it was. */
+  partingFrom(heard: HeardStarts): Parting | undefined {
+    return partingOf(this.#own.starts, heard);
   }
 
-  /** Whatever was made after that stamp, up to `last`, others may know as something else. From `counter` on, all is new. */
-  goOn({ after, last, counter }: { after: number; last: number; counter: number }): void {
-    const starts = this.#own.starts.filter(({ from }, at) => at === 0 || from < after);
+  /** Nobody has heard of its starts: only how far others hold its versions tells where it parted. */
+  partingAt(after: number): Parting {
+    return { after, before: this.#own.starts.filter(({ from }, at) => at === 0 || from < after) };
+  }
+
+  /** Whatever was made after the parting, up to `last`, others may know as something else. From `counter` on, all is new. */
+  goOn({ after, before }: Parting, last: number, counter: number): void {
     const twice = last > after ? [...this.#own.twice, [after, last] as const] : this.#own.twice;
-    this.#keep({ starts: [...starts, newStart(counter)], twice: twice.slice(-mostKept) });
+    this.#keep({ starts: [...before, newStart(counter)], twice: twice.slice(-mostKept) });
   }
 
   isMadeTwice(counter: number): boolean {
@@ -70,8 +81,12 @@ export class PcStarts {
   }
 
   #keep(own: OwnStarts): void {
-    this.#own = { ...own, starts: own.starts.slice(-mostKept) };
-    this.#kv.set(...place, this.#own, 0);
+    const kept = { ...own, starts: own.starts.slice(-mostKept) };
+    this.#kv.set(...place, kept, 0);
+    // Others would take a start that was undone for proof that all has its new stamp.
+    this.db.afterCommit(() => {
+      this.#own = kept;
+    });
   }
 
   heardOf({ device }: SyncPeer): HeardStarts | undefined {
@@ -81,13 +96,17 @@ export class PcStarts {
   /** That PC tells its starts. As long as it does not know that it was set back, what tells it stays. */
   follow(peer: SyncPeer, told: unknown): void {
     const [starts, heard] = [readStarts(told), this.heardOf(peer)];
-    if (starts.length === 0 || (heard && partedAt(starts, heard) !== undefined)) return;
+    if (starts.length === 0 || (heard && partingOf(starts, heard))) return;
     const isKnown = heard?.starts.some(({ id }) => starts.some((start) => start.id === id));
     this.#kv.set(keptByDevice.starts, `${peer.device}`, { starts, counted: isKnown ? heard?.counted : 0 }, 0);
   }
 
-  /** It has made, and sent here, these versions and whatever it claims. */
-  counted(peer: SyncPeer, stamps: readonly string[], claim: VersionVector): void {
+  /**
+   * It has made, and sent here, these versions and whatever it claims. `told`: its starts, when it has gone on from a new one
+   * since the link came up. Without that one, its stamps would look like those of data that was set back, at each link.
+   */
+  counted(peer: SyncPeer, stamps: readonly string[], claim: VersionVector, told: unknown): void {
+    if (told !== undefined && this.heardOf(peer)) this.follow(peer, told);
     const heard = this.heardOf(peer);
     if (!heard) return;
     const source = `${peer.user}.${peer.device}`;
@@ -102,10 +121,11 @@ function newStart(from: number): Start {
   return { id: randomBytes(6).toString('hex'), from };
 }
 
-function partedAt(starts: readonly Start[], heard: HeardStarts): number | undefined {
-  const common = starts.findLastIndex(({ id }) => heard.starts.some((start) => start.id === id));
-  const next = common < 0 ? undefined : starts[common + 1];
-  return next && heard.counted > next.from ? next.from : undefined;
+/** Without a common start, the data is from before the first one that was heard of, and what it knows of may all be new. */
+function partingOf(starts: readonly Start[], heard: HeardStarts): Parting | undefined {
+  const next = starts.findLastIndex(({ id }) => heard.starts.some((start) => start.id === id)) + 1;
+  const after = starts[next]?.from;
+  return after !== undefined && heard.counted > after ? { after, before: starts.slice(0, next) } : undefined;
 }
 
 export function readHeardStarts(value: unknown): HeardStarts | undefined {

@@ -236,3 +236,69 @@ test('no PC is made to count so far by what another one claims to have heard of 
   a.records.countOn({}, [], { starts, counted: 900 });
   expect(a.numbers.counter()).toBeGreaterThan(1_000_000);
 });
+
+test('a PC whose disk is set back each night has all that the others have, and they what it wrote', async () => {
+  const { pcs, clock, network, rows } = company();
+  const [a, b] = pcs;
+  await network.meet(a, b);
+  const disk = a.save();
+  const write = async (run: () => void) => {
+    network.join(a);
+    clock.time += 1000;
+    run();
+    a.records.settle();
+    await network.meet(a, b);
+  };
+  for (let day = 0; day < 12; day++) {
+    a.load(disk);
+    await write(() => insertRows(a.db, 'tasks', { id: `t${day}`, title: 'new' }));
+    await write(() => a.db.run("UPDATE tasks SET title = 'done'"));
+  }
+  const all = Array(12).fill('done');
+  expect(rows('SELECT title FROM tasks').slice(0, 2)).toEqual([all, all]);
+});
+
+test('a PC that is set back to before any start of which others heard counts on once, and all end alike', async () => {
+  const { pcs, clock, network, meetAll, rows } = company();
+  const [a, b] = pcs;
+  const change = (pc: PlayedPc, id: string, title: string) => {
+    clock.time += 1000;
+    pc.db.run('UPDATE tasks SET title = ? WHERE id = ?', [title, id]);
+    pc.records.settle();
+  };
+  insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann' }, { id: 't2', title: 'Pack' });
+  await meetAll();
+  const disk = a.save();
+  disk.kv = disk.kv?.filter(({ ns, key }) => `${ns}/${key}` !== 'sync/starts') ?? [];
+  a.start();
+  network.join(a);
+  await network.meet(a, b);
+  change(a, 't1', 'lost');
+  await network.meet(a, b);
+  a.load(disk);
+  network.join(a);
+  change(a, 't2', 'Pack all');
+  change(b, 't1', 'Call Bob');
+  await meetAll();
+  expect(rows('SELECT title FROM tasks ORDER BY id')).toEqual(everywhere('Call Bob', 'Pack all'));
+  expect(a.numbers.counter()).toBeLessThan(2_000_100);
+});
+
+test('a PC that hears it was set back has all of it stored or none, and is not told so for ever', () => {
+  const [a] = company().pcs;
+  insertRows(a.db, 'tasks', { id: 't1', title: 'Call Ann' });
+  a.records.settle();
+  const { pcStarts } = a.records.stamps;
+  const tell = () => a.records.countOn({}, [], { starts: [], counted: a.numbers.counter() + 900 });
+  const before = pcStarts.starts;
+  const undone = () =>
+    a.db.tx(() => {
+      tell();
+      throw new Error('The disk is full.');
+    });
+  expect(undone).toThrow('full');
+  expect(pcStarts.starts).toEqual(before);
+  for (let times = 0; times < 100; times++) tell();
+  expect(pcStarts.starts).not.toEqual(before);
+  expect(a.numbers.counter()).toBeLessThan(50_000_000);
+});

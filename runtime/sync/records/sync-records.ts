@@ -37,6 +37,8 @@ const editStep = 10;
 const selfMs = 20;
 /** More than a PC writes in years, and so more than a restore takes back. Counted on from any number, no stamps would be left. */
 const mostForgotten = 10_000_000;
+/** Few of all stamps, and more than a PC ever leaps whose disk is set back each night. */
+const alwaysWithinReach = 10_000_000_000;
 
 const fewVersions = 20;
 
@@ -236,17 +238,21 @@ export class SyncRecords {
   countOn(held: VersionVector, lately: readonly Version[] = [], heard?: HeardStarts): void {
     const { db, numbers } = this.services;
     const device = numbers.self()?.device;
-    const isWithinReach = (counted: number, user?: number) => counted <= numbers.counter(user) + mostForgotten;
+    const isWithinReach = (counted: number, user?: number) =>
+      counted <= Math.max(numbers.counter(user) + mostForgotten, alwaysWithinReach);
     const vector = filterSources(
       held,
       (source) => deviceNumberOf(source) !== device || isWithinReach(Number(held[source]), userNumberOf(source)),
     );
     const known = heard && isWithinReach(heard.counted) ? heard : undefined;
     db.tx(() => {
-      for (const { kind, key } of this.stamps.missed(vector, lately, known)) {
-        const unit = this.units.get(kind, key);
-        if (unit) this.stamp(unit);
-      }
+      const missed = this.stamps.missed(vector, lately, known);
+      this.stamps.reserve(missed.length, () => {
+        for (const { kind, key } of missed) {
+          const unit = this.units.get(kind, key);
+          if (unit) this.stamp(unit);
+        }
+      });
       for (const [source, counter] of Object.entries(vector))
         if (deviceNumberOf(source) === device) numbers.atLeast(`${source}.${counter}`);
     });
