@@ -12,8 +12,12 @@ type Capability =
  */
 type PlainNeed = 'open' | 'person' | 'person-secure' | Capability;
 
-/** `summary` tells the person what the call does, where its name would not. */
-export type NeedOfCall = PlainNeed | { capability: Capability; path?: string; eachTime?: true; summary?: string };
+/**
+ * `also` is a second switch that the call depends on. `summary` tells the person what the call does, where its name would
+ * not.
+ */
+export type NeedOfCall =
+  PlainNeed | { capability: Capability; also?: Capability; path?: string; eachTime?: true; summary?: string };
 
 type NeedByParams = (params: JsonObject, agentId: string) => NeedOfCall;
 
@@ -46,9 +50,13 @@ export function isPersonsAlone(need: NeedOfCall): boolean {
   return need === 'person' || (typeof need === 'object' && need.eachTime === true);
 }
 
+/** What an agent's texts and place need, where they are another one's. */
+export const changesAgents = { capability: 'setup', also: 'team' } as const satisfies NeedOfCall;
+
 /** Open when the parameter `key` names the calling agent itself. */
-export function switchUnlessSelf(capability: Capability, key?: 'agentId'): NeedByParams {
-  return (params, agentId) => ((key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability);
+export function openForSelf(key?: 'agentId'): NeedByParams {
+  return (params, agentId) =>
+    (key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : changesAgents;
 }
 
 /** Asked about each time. */
