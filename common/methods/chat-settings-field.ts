@@ -1,10 +1,17 @@
+import type { Field } from '../fields/field.ts';
 import { is } from '../fields/is.ts';
 import { type Params, rejectParam } from '../fields/params.ts';
-import type { ChatSettings } from '../records/conversation.ts';
-import { chatNotificationLevels } from '../records/conversation.ts';
+import type { chatSettings } from '../records/chat-columns.ts';
+import { type ChatSettings, chatNotificationLevels } from '../records/conversation.ts';
 import { isModelChoice } from './line-fields.ts';
 
-const settingFields = {
+type Settings = typeof chatSettings;
+type SetByPeople = {
+  [Name in keyof Settings]: Settings[Name] extends { by?: 'people' } ? Name : never;
+}[keyof Settings];
+
+/** The bound of each setting that people set. */
+const bounds = {
   notifications: is.oneOf(chatNotificationLevels).maybe(),
   sound: is.boolean.maybe(),
   models: byAgent(isShortText, 'agent id → model/effort text'),
@@ -17,10 +24,10 @@ const settingFields = {
   temperatures: byAgent(isTemperature, 'agent id → a number 0..1'),
   history: is.oneOf(['join', 'full']).maybe(),
   parentId: is.id.maybe(),
-};
+} satisfies { [Name in SetByPeople]: Field<ChatSettings[Name], unknown> } & { mode: unknown };
 
 /** A key sent as null is present and undefined, which removes the setting. */
-export const chatSettingsField = is.record(settingFields).map(({ mode: _, ...patch }): ChatSettings => {
+export const chatSettingsField = is.record(bounds).map(({ mode: _, ...patch }): ChatSettings => {
   if (!Object.values(patch.modelHints ?? {}).every(isModelChoice))
     rejectParam('settings.modelHints', 'agent id → model id');
   return patch;

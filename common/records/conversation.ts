@@ -1,5 +1,5 @@
 import { dropUndefined, numberOrUndefined, type Row } from '../columns.ts';
-import { chatColumns } from './chat-columns.ts';
+import { chatColumns, type chatSettings } from './chat-columns.ts';
 import type { Message } from './message.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
 
@@ -9,50 +9,8 @@ export type ChatNotifications = (typeof chatNotificationLevels)[number];
 export const replyModes = ['auto', 'mentions', 'all'] as const;
 export type ReplyMode = (typeof replyModes)[number];
 
-type ByAgent<T> = Record<string, T>;
-
-/** What pages may set of it stands in `common/methods/chat-settings-field.ts`. */
-export interface ChatSettings {
-  /** The chat belongs to the app: never a sub-chat or a parent, closed to outside agents. */
-  system?: boolean | 'todo' | 'inbox';
-  room?: boolean;
-  /** The chat of calls for the whole team. */
-  calls?: boolean;
-  /** Only ever on the company room. */
-  defaultRoom?: boolean;
-  hiddenFromList?: boolean;
-  direct?: boolean;
-  /** The two members of a one-to-one chat, in ascending order. */
-  directPair?: [string, string];
-  /** One of its two has left; what they said to each other stays closed to a CEO. */
-  wasDirect?: boolean;
-  /** A chat among colleagues that the owner is not in. */
-  peopleChat?: boolean;
-  /**
-   * An agent asks the owner here about what came into these mailboxes, by the origin of the turns that their mail begins.
-   * Whatever is said here goes on with that mail's work. Only the app sets it, as it makes the chat.
-   */
-  mailboxes?: { id: string; name: string }[];
-  /** People outside the app read along through a chat bridge, which is known to one PC alone. */
-  bridged?: true;
-  parentId?: string;
-  namedBy?: string;
-  /** The stored file of the chat's picture. */
-  image?: string;
-  /** "auto" is stored as absence; "events" is the earlier word for "mentions". */
-  replyModes?: ByAgent<ReplyMode | 'events'>;
-  /** Read it through `chatLevel`. */
-  notifications?: ChatNotifications;
-  sound?: boolean;
-  /** What people added later may read: the lines from their joining on (the default), or all. */
-  history?: 'join' | 'full';
-  // The model choice for an agent's next answer; the line that addresses the agent takes it along.
-  models?: ByAgent<string>;
-  modelHints?: ByAgent<string>;
-  efforts?: ByAgent<string>;
-  temperatures?: ByAgent<number>;
-  suggestedAt?: ByAgent<number>;
-}
+type Settings = typeof chatSettings;
+export type ChatSettings = { [Name in keyof Settings]?: NonNullable<Settings[Name]['holds']> };
 
 /** In a chat, before somebody left it. */
 export type Stay = [joinedAt: number, leftAt: number];

@@ -1,7 +1,6 @@
 import { isDirectChat } from '../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
-import type { ChatSummary } from '../../common/records/conversation.ts';
 import type { Services } from '../services.ts';
 import { CallReader } from '../turns/reader/call-reader.ts';
 import { ceoSeesChat } from '../visibility/ceo-chats.ts';
@@ -49,11 +48,6 @@ export function checkOthersChats(
 function chatOfEvent(event: string, data: unknown): unknown {
   if (!isPlainObject(data) || event.startsWith('task.')) return undefined;
   return event.startsWith('conversation.') ? data.id : data.conversationId;
-}
-
-/** What the person types is said to nobody before they send it. */
-export function summaryForAgents({ draft: _, ...chat }: ChatSummary): ChatSummary {
-  return chat;
 }
 
 const scriptTopics = /^(?:chats|tasks|chat:.+)$/;

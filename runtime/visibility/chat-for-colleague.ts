@@ -1,21 +1,19 @@
 import { orderedPair } from '../../common/chats/direct-pair.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import type { ChatSettings, ChatSummary, Conversation, Member } from '../../common/records/conversation.ts';
+import type { ChatSettings, ChatSummary, Member } from '../../common/records/conversation.ts';
 import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Services } from '../services.ts';
 import { type ChatAccess, colleagueChatAccess, colleagueUnread, readsTime } from './chat-access.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { messageForColleague } from './message-for-colleague.ts';
 import { openTasksForColleague } from './readable-tasks.ts';
+import { summaryFor } from './summary-for.ts';
 
 /** How far another human has read is theirs to know. */
 export function memberForColleague(personId: string, member: Member): Member {
   const isOtherHuman = member.kind === 'human' && member.memberId !== personId;
   return { ...member, memberId: idForColleague(personId, member.memberId), readSeq: isOtherHuman ? 0 : member.readSeq };
 }
-
-/** All that a summary adds to its chat: each is decided for colleagues, too. */
-type SummaryFacts = { [Fact in keyof Required<Omit<ChatSummary, keyof Conversation>>]: ChatSummary[Fact] };
 
 /** A summary is made for the owner: its pin, draft, counts and last line are replaced by the colleague's. */
 export function chatSummaryForColleague(
@@ -25,8 +23,10 @@ export function chatSummaryForColleague(
   access: ChatAccess,
 ): ChatSummary {
   const { unread, important } = colleagueUnread(services.db, access);
-  const { task, ofCompany, ofOthers, deserted } = chat;
-  const facts: SummaryFacts = {
+  return summaryFor('colleague', chat, {
+    createdBy: idForColleague(personId, chat.createdBy),
+    pinned: false,
+    settings: settingsForColleague(services, personId, chat.settings),
     members: chat.members.map((member) => memberForColleague(personId, member)),
     unread,
     importantUnread: important || undefined,
@@ -35,18 +35,6 @@ export function chatSummaryForColleague(
       chat.last && readsTime(access, chat.last.createdAt)
         ? messageForColleague(services, personId, chat.last)
         : undefined,
-    task,
-    ofCompany,
-    ofOthers,
-    deserted,
-    draft: undefined,
-  };
-  return dropUndefined({
-    ...chat,
-    createdBy: idForColleague(personId, chat.createdBy),
-    pinned: false,
-    settings: settingsForColleague(services, personId, chat.settings),
-    ...facts,
   });
 }
 

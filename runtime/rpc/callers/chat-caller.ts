@@ -5,13 +5,14 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId, type ExternalScope, isAgentOrScript } from '../../../common/rpc.ts';
 import { externalChatSummary, externalMessageView } from '../../org/external/external-views.ts';
-import { isChatClosed, summaryForAgents } from '../../security/others-chats.ts';
+import { isChatClosed } from '../../security/others-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { type ChatAccess, colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { chatSummaryForColleague, memberForColleague } from '../../visibility/chat-for-colleague.ts';
 import { idForColleague, idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { messageForColleague } from '../../visibility/message-for-colleague.ts';
+import { summaryFor } from '../../visibility/summary-for.ts';
 import { colleagueCallerOf } from './colleague-caller.ts';
 import { personOfCall } from './person-of-call.ts';
 import { requireLiveCaller } from './require-live-caller.ts';
@@ -53,7 +54,7 @@ function agentChatView(services: Services, agentId: string | undefined): ChatCal
   const whole = ownerChatView(services);
   const access = (chatId: string) => (isChatClosed(services, agentId, chatId) ? undefined : whole.access(chatId));
   const reads = (chatId: string) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId });
-  return { ...whole, access, reads, summary: summaryForAgents };
+  return { ...whole, access, reads, summary: (chat) => summaryFor('agent', chat, {}) };
 }
 
 export function colleagueChatView(services: Services, colleague: Person): ChatCallerView {

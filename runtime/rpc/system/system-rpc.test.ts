@@ -110,6 +110,8 @@ test('drafts come back with their files and secrets, and the last chat is the pe
     draftFiles: { [first]: [{ ...file, size: 0 }] },
     lastConversationId: first,
   });
+  const readByAgent = await callMethod(services, 'chats.get', { id: second }, callers.agent(mara));
+  expect(readByAgent).not.toHaveProperty('draft');
   services.chats.archive(first);
   expect(await callMethod(services, 'ui.state')).toEqual({ drafts });
 });

@@ -136,10 +136,10 @@ test('what leaves the record on one PC leaves the journal of the other, which ha
   const { runId } = home.past('Read the offer', 'It costs 300.');
   send(home, away);
   const journal = () => JSON.stringify(away.services.runs.items(runId));
-  expect(journal()).toContain('300');
+  expect(journal()).toContain('costs 300');
   home.store.remove(home.items().filter(({ kind }) => kind === 'tool'));
   send(home, away);
-  expect(journal()).not.toContain('300');
+  expect(journal()).not.toContain('costs 300');
 });
 
 test('an older app that marks an item leaves as they are the columns that it does not know', async () => {

@@ -4,7 +4,7 @@ import { rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { activeChatId, route } from '../../foundation/routes/router.ts';
-import { dropChatLines, findLine, putLine } from '../lines/lines-store.ts';
+import { dropChatLines, linesOf, putLine } from '../lines/lines-store.ts';
 import { byId } from '../record-lists.ts';
 import { SignalMap } from '../signal-map.ts';
 import { taskRecords } from '../tasks/task-store.ts';
@@ -31,7 +31,7 @@ export function upsertChat({ last, ...chat }: ChatSummary): Chat {
   batch(() => {
     chatsById.set(chat.id, chat);
     rankChat(chat);
-    if (last) putLine(last, { create: true, mayLoad: !findLine(chat.id, last.id) });
+    if (last) putLine(last, { create: true, mayLoad: !linesOf(chat.id).some(({ id }) => id === last.id) });
   });
   return chat;
 }

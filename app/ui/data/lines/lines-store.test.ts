@@ -3,12 +3,15 @@ import { sampleLine } from '../../../../tests/support/sample-line.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import {
   dropChatLines,
+  findLine,
   historyComplete,
   holdLines,
   linesOf,
   loadLinesOnce,
   maxKeptChats,
   putLine,
+  showLinesAround,
+  showNewestLines,
 } from './lines-store.ts';
 
 const ids = Array.from({ length: maxKeptChats + 2 }, (_, n) => `bounded-${n}`);
@@ -45,4 +48,21 @@ test('a busy chat grows only while it is on screen', () => {
     expect(linesOf(id).length).toBeLessThanOrEqual(120);
     expect(linesOf(id).at(-1)?.seq).toBe(300);
   }
+});
+
+test('a line that is shown far back in a chat is found, and an older one that is not shown is none', async () => {
+  cleanUp();
+  const history = linesIn(first, 400);
+  const call = vi
+    .spyOn(rpc, 'call')
+    .mockImplementation((async (_: string, { afterSeq, beforeSeq = 401 }: Record<string, number>) =>
+      afterSeq === undefined
+        ? history.filter(({ seq }) => seq < beforeSeq).slice(-60)
+        : history.filter(({ seq }) => seq > afterSeq).slice(0, 60)) as never);
+  onTestFinished(() => call.mockRestore());
+  await loadLinesOnce(first);
+  await showLinesAround(first, { beforeSeq: 100 });
+  expect(['m100', 'm400', 'm10'].map((id) => findLine(first, id)?.seq)).toEqual([100, 400, undefined]);
+  showNewestLines(first);
+  expect(findLine(first, 'm100')).toBeUndefined();
 });

@@ -84,8 +84,10 @@ export function holdLines(chatId: string): () => void {
   };
 }
 
+/** One that is loaded, wherever in the chat it stands. `showMessage` leads the person to any other. */
 export function findLine(chatId: string, lineId: string): Line | undefined {
-  return linesOf(chatId).findLast(({ id }) => id === lineId);
+  const isMeant = ({ id }: Line) => id === lineId;
+  return linesOf(chatId).findLast(isMeant) ?? shownLines(chatId).find(isMeant);
 }
 
 /** Without `create`, a line does not start a chat's list. A chat that may have missed lines is read afresh. */
