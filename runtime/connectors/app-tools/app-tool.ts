@@ -1,8 +1,13 @@
-import type { JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
+import type { Services } from '../../services.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { priceText } from '../../storage/connectors/tool-prices.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Addressee, ToolEffect } from '../../tools/tool-effect.ts';
+import { parseAddresses } from '../mail/mime/mail-address.ts';
 import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
 
 /** One tool of a connected app, as it was offered. */
@@ -38,12 +43,6 @@ export class AppTool {
     return this.tool.annotations?.readOnlyHint === true;
   }
 
-  /** Beside a look, only what stays inside the app is sure to cost nothing; a mailbox sells nothing. */
-  get mayCost(): boolean {
-    const staysInside = this.tool.annotations?.openWorldHint === false;
-    return !this.isReadOnly && !staysInside && this.connector.transport !== 'mail';
-  }
-
   /** A call without an answer may have done or cost something. */
   get mayAct(): boolean {
     return !this.isReadOnly || this.price !== undefined;
@@ -55,6 +54,29 @@ export class AppTool {
     const now = this.host.state(this.connector.id)?.connector;
     return [this.connector, now].some((connector) => connector?.resultProjection !== undefined);
   }
+}
+
+/** What of a tool's definition follows from the way its app is connected. None is said aloud. */
+export interface ToolTraits extends Pick<ToolDefinition, 'does' | 'shows'> {
+  lettersWith: ToolDefinition['lettersWith'];
+  needs: Required<Pick<ToolNeeds, 'files' | 'access'>> & { ofApp: ToolNeeds['ofApp'] };
+  more(services: Services): Need[];
+  /** What the question to the person says, beside the app and its tool. */
+  describe(args: JsonObject, context: ToolContext): Pick<ToolEffect, 'wish' | 'given' | 'writesTo'>;
+  refusedNow: ToolDefinition['refusedNow'];
+  lookUp: ToolDefinition['lookUp'];
+}
+
+/** Whom these arguments of a call name: each text in them that is an address or a list of some. */
+export function addresseesIn(value: unknown, isAddresses = (_: string) => true): Addressee[] {
+  return textsIn(value)
+    .filter(isAddresses)
+    .flatMap((text) => parseAddresses(text).map(({ address }) => ({ address })));
+}
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  return Array.isArray(value) || isPlainObject(value) ? Object.values(value).flatMap(textsIn) : [];
 }
 
 interface AppState {

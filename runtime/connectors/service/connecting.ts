@@ -9,7 +9,7 @@ import type { AppSignIn, StartedSignIn } from '../sign-in/app-sign-in.ts';
 import { AppNotAllowed } from './app-consent.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppItems } from './app-items.ts';
-import { cleanMessage, connectFailureText, mailLoginText, signInHint, silentHost } from './connection-texts.ts';
+import { cleanMessage, connectFailureText, signInHint, silentHost } from './connection-texts.ts';
 
 interface ConnectingOptions {
   services: Services;
@@ -104,9 +104,7 @@ export class Connecting {
       return items.setStatus(item, 'signin', error.message);
     }
     if (error instanceof ReconnectNeeded) {
-      const reason = cleanMessage(error);
-      const text = connector.transport === 'mail' ? mailLoginText(reason) : reason || signInHint(connector);
-      return items.setStatus(item, 'signin', text);
+      return items.setStatus(item, 'signin', signInHint(connector, cleanMessage(error)));
     }
     const level = silentHost(connector, error) ? 'info' : 'warn';
     services.log[level]('connector failed', { appId: connector.id, error: errorName(error) });

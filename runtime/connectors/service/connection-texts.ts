@@ -12,16 +12,18 @@ export function cleanMessage(error: unknown): string {
 }
 
 /** What gives a refused connector its access. The person reads it too, so what only an agent can do stands elsewhere. */
-export function signInHint(connector: Connector): string {
-  const { transport } = connector;
-  if (transport === 'mail') return mailLoginText();
-  if (transport === 'stdio') {
-    return 'The server wants a key – put it into its "env" in mcp.json (as secret://<id>).';
+export function signInHint(connector: Connector, reason = ''): string {
+  switch (connector.transport) {
+    case 'mail':
+      return mailLoginText(reason);
+    case 'stdio':
+      return reason || 'The server wants a key – put it into its "env" in mcp.json (as secret://<id>).';
+    case 'http':
+      if (reason) return reason;
+      return hasOwnAuthorization(connector)
+        ? 'The server refused the key in its "headers" – check the secret it names.'
+        : 'It needs a sign-in.';
   }
-  if (hasOwnAuthorization(connector)) {
-    return 'The server refused the key in its "headers" – check the secret it names.';
-  }
-  return 'It needs a sign-in.';
 }
 
 export function mailLoginText(reason = '', tries = 1): string {

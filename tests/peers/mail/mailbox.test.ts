@@ -301,6 +301,8 @@ test('a message is moved, marked and deleted by the id it has at the time', asyn
 test('new mail is reported once, also when it came while nobody watched', async () => {
   const { connector, open, news, receive, target } = await mailbox();
   const mail = (subject: string) => composed({ from: 'Eva <eva@y.de>', subject, text: 'x' });
+  // What is there when the watch begins is no news.
+  await expect.poll(() => target.mark?.get()).toBeDefined();
   await receive(await mail('Eins'));
   await expect.poll(() => news.map(({ subject }) => subject)).toEqual(['Eins']);
   await connector.close();
@@ -316,6 +318,7 @@ test('new mail is reported once, also when it came while nobody watched', async 
 test('a folder that counts anew makes no old mail new, not even one from a backup', async () => {
   const { connector, open, news, receive, target, user } = await mailbox();
   const mail = (subject: string, date = new Date()) => composed({ from: 'eva@y.de', subject, text: 'x', date });
+  await expect.poll(() => target.mark?.get()).toBeDefined();
   await receive(await mail('Old', new Date('2026-01-05')));
   await receive(await mail('Older', new Date('2025-06-05')));
   await expect.poll(() => news.length).toBeGreaterThan(0);

@@ -6,7 +6,6 @@ import { classifyResponse } from './classify-response.ts';
 import { decodeFolderName, encodeFolderName, imapString } from './imap-strings.ts';
 import { parseImapList } from './parse-list.ts';
 import { readResponse } from './read-response.ts';
-import { envelopeOf, fetchAttributes } from './response-values.ts';
 
 function readerOf(...pieces: string[]) {
   const stream = new PassThrough();
@@ -21,9 +20,8 @@ test('a response is read whole, however it was cut on its way', async () => {
     const reader = readerOf(...pieces);
     const response = classifyResponse(await readResponse(reader));
     if (response.kind !== 'untagged') throw new Error(response.kind);
-    const attributes = fetchAttributes(response.values);
-    expect([response.type, response.num, attributes.get('UID')]).toEqual(['FETCH', 3, '17']);
-    expect([attributes.get('BODY[]'), attributes.get('X')]).toEqual([Buffer.from('a)\r\n"'), Buffer.alloc(0)]);
+    const values = ['UID', '17', 'FLAGS', ['\\Seen'], 'BODY[]', Buffer.from('a)\r\n"'), 'X', Buffer.alloc(0)];
+    expect(response).toMatchObject({ type: 'FETCH', num: 3, values: [values] });
     expect(await readResponse(reader)).toEqual(['* 4 EXISTS']);
     await expect(reader.line()).rejects.toThrow('closed');
   }
@@ -62,19 +60,6 @@ test.each([
   ['+ idling ', { kind: 'cont', text: 'idling' }],
 ])('%s', (line, response) => {
   expect(classifyResponse([line])).toMatchObject(response);
-});
-
-test('an envelope keeps the addresses that can be written to', () => {
-  const [envelope] = parseImapList([
-    '("date" {3}',
-    Buffer.from('Hü'),
-    ' (("Ann" NIL "ann" "x.de")(NIL NIL "group" NIL)) NIL)',
-  ]);
-  expect(envelopeOf(envelope)).toMatchObject({
-    date: 'date',
-    subject: 'Hü',
-    from: [{ name: 'Ann', address: 'ann@x.de' }],
-  });
 });
 
 test('texts cannot leave their argument', () => {

@@ -166,7 +166,7 @@ test.each([
   all[start] = '* 1 FETCH (UID 5 BODY[] "abc")\n* 1 FETCH (FLAGS (\\Seen) UID 5)\n% OK';
   await mailbox.locate('INBOX/7/5');
   const message = (await mailbox.fetch([5], 'BODY.PEEK[]')).get(5);
-  expect([...(message?.keys() ?? [])]).toEqual(['UID', 'BODY[]', 'FLAGS']);
+  expect([String(message?.bytes()), message?.is('seen')]).toEqual(['abc', true]);
 });
 
 test('a mailbox that is closed while it opens leaves no connection behind', async () => {

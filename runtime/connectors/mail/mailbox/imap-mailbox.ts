@@ -7,10 +7,10 @@ import { ImapCommandError } from '../imap/imap-command-error.ts';
 import { ImapConnection } from '../imap/imap-connection.ts';
 import { type CommandPart, encodeFolderName, folderNameArg, imapString } from '../imap/imap-strings.ts';
 import { imapLogin } from '../imap/login-guard.ts';
-import { type FetchAttributes, fetchAttributes } from '../imap/response-values.ts';
 import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import { withSent } from '../wire/mail-transport-error.ts';
+import { type FoundLetter, findLetters, readLetters } from './found-letters.ts';
 import { MailError } from './mail-error.ts';
 import {
   type FolderRole,
@@ -60,6 +60,8 @@ export class ImapMailbox {
     maxAgeMs: hourMs,
     now: Date.now,
   });
+  /** Of the selected folder. */
+  readonly #letters = { command: (parts: CommandPart[]) => asked(this.#here(parts)) };
   #connection?: ImapConnection;
   #opening?: Promise<ImapConnection>;
   #selected?: Selection;
@@ -126,30 +128,12 @@ export class ImapMailbox {
 
   async search(where: FolderWish, criteria: CommandPart[]): Promise<OpenFolder & { uids: number[] }> {
     const open = await this.#enter(where);
-    const charset = criteria.some((part) => typeof part !== 'string') ? ['CHARSET UTF-8'] : [];
-    const { untagged } = await asked(
-      this.#here(['UID SEARCH', ...charset, ...(criteria.length > 0 ? criteria : ['ALL'])]),
-    );
-    const uids = untagged
-      .filter(({ type }) => type === 'SEARCH')
-      .flatMap(({ values }) => values.map(Number))
-      .filter((uid) => Number.isInteger(uid) && uid > 0);
-    return { ...open, uids };
+    return { ...open, uids: await findLetters(this.#letters, criteria) };
   }
 
   /** Of messages that `locate` or `search` has just found. */
-  async fetch(uids: readonly number[], items: string): Promise<Map<number, FetchAttributes>> {
-    const found = new Map<number, FetchAttributes>();
-    if (uids.length === 0) return found;
-    const { untagged } = await asked(this.#here([`UID FETCH ${uids.join(',')} (UID ${items})`]));
-    for (const { type, values } of untagged) {
-      if (type !== 'FETCH') continue;
-      const attributes = fetchAttributes(values);
-      const uid = Number(attributes.get('UID'));
-      // A flag that changes meanwhile is told in an answer of its own.
-      if (uid) found.set(uid, new Map([...(found.get(uid) ?? []), ...attributes]));
-    }
-    return found;
+  fetch(uids: readonly number[], items: string): Promise<Map<number, FoundLetter>> {
+    return readLetters(this.#letters, uids, items);
   }
 
   /** Gives the new message's id, if the server tells it. */

@@ -1,6 +1,7 @@
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { ImapValue } from '../imap/parse-list.ts';
-import { type FetchAttributes, flagList, imapBytes, imapText, listOf } from '../imap/response-values.ts';
+import { imapText, listOf } from '../imap/response-values.ts';
+import type { FoundLetter } from '../mailbox/found-letters.ts';
 import type { MessageRef } from '../mailbox/imap-mailbox.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { type HeaderParams, parseParams } from '../mime/header-params.ts';
@@ -10,7 +11,7 @@ import type { MailToolContext } from './mail-tool-context.ts';
 
 export interface LoadedMessage {
   message: MessageRef;
-  attributes: FetchAttributes;
+  letter: FoundLetter;
   mail: ParsedMail;
   /** From here or from another program, which marked it. */
   isAnswered: boolean;
@@ -28,13 +29,10 @@ const maxTextBytes = 100_000;
 /** The first 2 MiB of a message. */
 export async function loadMessage(context: MailToolContext, id: string): Promise<LoadedMessage> {
   const message = await context.mailbox.locate(id);
-  const { attributes, bytes } = await loadSlice(context, message, 0);
-  const truncated = Number(attributes.get('RFC822.SIZE')) > bytes.length;
-  return { message, attributes, mail: parseMessage(bytes), isAnswered: isAnsweredBy(attributes), truncated };
-}
-
-export function isAnsweredBy(attributes: FetchAttributes): boolean {
-  return flagList(attributes.get('FLAGS')).some((flag) => flag.toLowerCase() === '\\answered');
+  const letter = await loadSlice(context, message, 0);
+  const bytes = letter.bytes();
+  const truncated = letter.size > bytes.length;
+  return { message, letter, mail: parseMessage(bytes), isAnswered: letter.is('answered'), truncated };
 }
 
 /** In slices, so that only a server that stops sending is too slow. */
@@ -43,7 +41,7 @@ export async function loadWhole(context: MailToolContext, id: string): Promise<B
   const slices: Buffer[] = [];
   for (let size = 0; size < maxWholeBytes; ) {
     context.signal?.throwIfAborted();
-    const { bytes } = await loadSlice(context, message, size);
+    const bytes = (await loadSlice(context, message, size)).bytes();
     // Only this is the end: a server may give less than was asked for, and be wrong about a message's size.
     if (bytes.length === 0) return Buffer.concat(slices);
     slices.push(bytes);
@@ -55,10 +53,10 @@ export async function loadWhole(context: MailToolContext, id: string): Promise<B
 async function loadSlice({ mailbox, target }: MailToolContext, { uid }: MessageRef, from: number) {
   target.assertCurrent?.();
   const items = `FLAGS RFC822.SIZE BODY.PEEK[]<${from}.${sliceBytes}>`;
-  const attributes = (await mailbox.fetch([uid], items)).get(uid);
+  const letter = (await mailbox.fetch([uid], items)).get(uid);
   target.assertCurrent?.();
-  if (!attributes) throw new MailError('That message is gone (moved or deleted) – search again.');
-  return { attributes, bytes: imapBytes(attributes.get('BODY[]')) };
+  if (!letter) throw new MailError('That message is gone (moved or deleted) – search again.');
+  return letter;
 }
 
 /** A part as the server describes it. */
@@ -83,7 +81,7 @@ export async function withLaterParts(
   { uid }: MessageRef,
   { text, attachments, leaves }: ParsedMail,
 ): Promise<WholeMail> {
-  const structure = (await mailbox.fetch([uid], 'BODYSTRUCTURE')).get(uid)?.get('BODYSTRUCTURE');
+  const structure = (await mailbox.fetch([uid], 'BODYSTRUCTURE')).get(uid)?.structure;
   const parts = describedParts(structure, '').slice(0, maxParts);
   if (parts.length === 0) return { text, attachments, truncated: true, maybeMore: true };
   const later = parts.slice(leaves).filter(({ isText, isTwin }) => isText && !isTwin);
@@ -91,8 +89,8 @@ export async function withLaterParts(
   for (const { section } of later.slice(0, maxTexts)) {
     const items = `BODY.PEEK[${section}.MIME] BODY.PEEK[${section}]<0.${maxTextBytes}>`;
     const found = (await mailbox.fetch([uid], items)).get(uid);
-    const header = imapBytes(found?.get(`BODY[${section}.MIME]`));
-    const body = imapBytes(found?.get(`BODY[${section}]`));
+    if (!found) continue;
+    const [header, body] = [found.bytes(`${section}.MIME`), found.bytes(section)];
     texts.push(parseMessage(Buffer.concat([header, Buffer.from('\r\n'), body])).text);
   }
   return {

@@ -2,7 +2,6 @@ import type { JsonObject } from '../../../../common/json.ts';
 import type { AppConnection, McpTool, McpToolResult, ToolCallOptions } from '../../mcp/app-connection.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import { imapString } from '../imap/imap-strings.ts';
-import { envelopeOf, imapBytes } from '../imap/response-values.ts';
 import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget, UndeliveredLetter } from '../mail-target.ts';
 import { ImapMailbox } from '../mailbox/imap-mailbox.ts';
@@ -99,13 +98,13 @@ class MailboxConnector implements AppConnection {
  */
 async function undeliveredLetter(mailbox: ImapMailbox, report: string): Promise<UndeliveredLetter | undefined> {
   const { uid } = await mailbox.locate(report);
-  const bytes = imapBytes((await mailbox.fetch([uid], reportStart)).get(uid)?.get('BODY[]'));
-  const letter = failedLetter(bytes);
+  const found = (await mailbox.fetch([uid], reportStart)).get(uid);
+  const letter = found && failedLetter(found.bytes());
   if (!letter || !(await mailbox.special('sent'))) return undefined;
   const {
     uids: [copy],
   } = await mailbox.search({ role: 'sent' }, ['HEADER Message-ID', imapString(letter)]);
   if (copy === undefined) return undefined;
-  const { to, subject } = envelopeOf((await mailbox.fetch([copy], 'ENVELOPE')).get(copy)?.get('ENVELOPE'));
+  const { to = [], subject } = (await mailbox.fetch([copy], 'ENVELOPE')).get(copy)?.envelope ?? {};
   return { letter, report, to: peopleText(to), subject: subjectText(subject) };
 }

@@ -8,7 +8,6 @@ import { whenText, wholeDaysText } from '../../../calendar/free/when-text.ts';
 import { calendarOf, type IcsEvent } from '../../../calendar/ics/ics-event.ts';
 import { eventLength } from '../../../calendar/ics/ics-occurrences.ts';
 import { laterDate } from '../../../calendar/ics/ics-time.ts';
-import { flagList } from '../imap/response-values.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { mailDateIso } from '../mime/display.ts';
 import { openAttachments } from '../mime/parse-message.ts';
@@ -25,16 +24,9 @@ const maxEvents = 5;
 const maxText = 200;
 
 export const readMail: MailTool = async (context, args) => {
-  const {
-    message,
-    attributes,
-    mail,
-    isAnswered,
-    truncated: isCut,
-  } = await loadMessage(context, requiredText(args, 'id'));
+  const { message, letter, mail, isAnswered, truncated: isCut } = await loadMessage(context, requiredText(args, 'id'));
   const whole = isCut ? await withLaterParts(context, message, mail) : { ...mail, truncated: false, maybeMore: false };
   const { attachments, truncated, maybeMore } = whole;
-  const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
   const offset = Math.max(0, asNumber(args.offset) ?? 0);
   const all = context.target.mask(whole.text);
   const text = textFrom(all, offset, maxTextChars);
@@ -66,8 +58,8 @@ export const readMail: MailTool = async (context, args) => {
     cc,
     date,
     subject,
-    unread: !flags.includes('\\seen'),
-    flagged: flags.includes('\\flagged'),
+    unread: !letter.is('seen'),
+    flagged: letter.is('flagged'),
     answered: isAnswered || undefined,
     text,
     truncated: truncated || !isLast,

@@ -5,7 +5,7 @@ import { countOf } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
-import { envelopeOf, type FetchAttributes, flagList, imapBytes, imapText } from '../imap/response-values.ts';
+import type { FoundLetter } from '../mailbox/found-letters.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { searchDate } from '../mailbox/search-date.ts';
 import { mailDateIso, snippetOf } from '../mime/display.ts';
@@ -14,7 +14,6 @@ import { automaticReason } from '../rules/automatic-reason.ts';
 import { textParam } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
 import { missingInSent } from './letters-not-in-sent.ts';
-import { isAnsweredBy } from './load-message.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
 interface MessageSummary {
@@ -42,16 +41,16 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const { folder, uidValidity, uids } = await mailbox.search(textParam(args, 'folder') ?? 'INBOX', criteria);
   const skip = Number.isInteger(args.skip) ? Math.max(0, Number(args.skip)) : 0;
   const end = skip + limitOf(args.limit);
-  const newest = uids.toSorted((a, b) => b - a).slice(skip, end);
+  const newest = uids.toReversed().slice(skip, end);
   const found = await mailbox.fetch(newest, listingItems);
   // Behind a long style sheet the words begin late.
   const wordless = newest.filter((uid) => isCutBeforeWords(found.get(uid)));
   for (const [uid, more] of await mailbox.fetch(wordless, longerStart)) {
-    found.set(uid, new Map([...(found.get(uid) ?? []), ...more]));
+    found.set(uid, found.get(uid)?.with(more) ?? more);
   }
   const messages = newest.flatMap((uid) => {
-    const attributes = found.get(uid);
-    return attributes ? summaryOf(attributes, mailbox.idOf(folder.name, uidValidity, uid), target.address) : [];
+    const letter = found.get(uid);
+    return letter ? summaryOf(letter, mailbox.idOf(folder.name, uidValidity, uid), target.address) : [];
   });
 
   const shown = skip > 0 ? `, ${skip + 1} to ${skip + newest.length}` : `, the newest ${messages.length}`;
@@ -96,26 +95,26 @@ function limitOf(value: unknown): number {
   return Number.isInteger(value) ? clamp(Number(value), 1, maxLimit) : defaultLimit;
 }
 
-function isCutBeforeWords(attributes: FetchAttributes = new Map()): boolean {
-  const start = imapBytes(attributes.get('BODY[]'));
-  return Number(attributes.get('RFC822.SIZE')) > start.length && !parseMessage(start).text.trim();
+function isCutBeforeWords(letter: FoundLetter | undefined): boolean {
+  if (!letter) return false;
+  const start = letter.bytes();
+  return letter.size > start.length && !parseMessage(start).text.trim();
 }
 
-function summaryOf(attributes: FetchAttributes, id: string, own: string): MessageSummary {
-  const envelope = envelopeOf(attributes.get('ENVELOPE'));
-  const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
-  const { headers, text } = parseMessage(imapBytes(attributes.get('BODY[]')));
+function summaryOf(letter: FoundLetter, id: string, own: string): MessageSummary {
+  const { envelope } = letter;
+  const { headers, text } = parseMessage(letter.bytes());
   return dropUndefined({
     id,
-    date: mailDateIso(envelope.date, imapText(attributes.get('INTERNALDATE'))),
+    date: mailDateIso(envelope.date, letter.arrival),
     from: peopleText(envelope.from),
     to: peopleText(envelope.to),
     subject: subjectText(envelope.subject),
     snippet: snippetOf(text),
-    unread: !flags.includes('\\seen'),
-    flagged: flags.includes('\\flagged'),
-    answered: isAnsweredBy(attributes) || undefined,
-    size: Number(attributes.get('RFC822.SIZE')) || undefined,
+    unread: !letter.is('seen'),
+    flagged: letter.is('flagged'),
+    answered: letter.is('answered') || undefined,
+    size: letter.size || undefined,
     automatic: automaticReason(headers, envelope.from[0]?.address, own),
   });
 }

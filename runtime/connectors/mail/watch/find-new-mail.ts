@@ -2,17 +2,9 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
-import type { UntaggedResponse } from '../imap/classify-response.ts';
 import type { ImapConnection } from '../imap/imap-connection.ts';
-import {
-  type Envelope,
-  envelopeOf,
-  type FetchAttributes,
-  fetchAttributes,
-  flagList,
-  imapText,
-} from '../imap/response-values.ts';
 import type { MailMark, NewestMail, NewMailInfo } from '../mail-target.ts';
+import { type Envelope, type FoundLetter, findLetters, readLetters } from '../mailbox/found-letters.ts';
 import { mailId } from '../mailbox/mail-id.ts';
 import { searchDate } from '../mailbox/search-date.ts';
 import { mailDateIso } from '../mime/display.ts';
@@ -49,7 +41,7 @@ const window = 50;
 /** Of an inbox that counts anew, so many are compared by their time. */
 const maxCompared = 2000;
 const maxSubject = 200;
-const items = `UID FLAGS INTERNALDATE ENVELOPE BODY.PEEK[HEADER.FIELDS (${automaticHeaders})]`;
+const items = `FLAGS INTERNALDATE ENVELOPE BODY.PEEK[HEADER.FIELDS (${automaticHeaders})]`;
 
 /** The mail since the last report; none when what arrived is gone again. */
 export async function findNewMail(client: ImapConnection, growth: Growth): Promise<NewMail | undefined> {
@@ -57,15 +49,15 @@ export async function findNewMail(client: ImapConnection, growth: Growth): Promi
   if (!mark) {
     if (exists <= 0 || grown <= 0) return undefined;
     const count = Math.min(grown, window, exists);
-    return lookAt(client, `FETCH ${exists - count + 1}:${exists}`, grown, count, growth);
+    return lookAt(client, { first: exists - count + 1, last: exists }, grown, count, growth);
   }
   // A server answers "n:*" with its newest message, even when that is older.
-  const later = (await search(client, `UID ${mark.next}:*`)).filter((uid) => uid >= mark.next);
+  const later = (await findLetters(client, [`UID ${mark.next}:*`])).filter((uid) => uid >= mark.next);
   const uids = [...growth.unreported, ...later];
   const newest = uids.at(-1);
   if (newest === undefined) return undefined;
   const looked = uids.slice(-window);
-  const found = await lookAt(client, `UID FETCH ${looked.join(',')}`, uids.length, looked.length, growth);
+  const found = await lookAt(client, looked, uids.length, looked.length, growth);
   return { ...found, next: Math.max(mark.next, newest + 1) };
 }
 
@@ -73,24 +65,23 @@ export async function findNewMail(client: ImapConnection, growth: Growth): Promi
 export async function arrivedAfter(client: ImapConnection, { at, letters }: NewestMail): Promise<number[]> {
   // Searches know days only, and those of the server's own zone.
   const day = searchDate(new Date(Math.max(0, at - dayMs)).toISOString());
-  const uids = (await search(client, `SINCE ${day}`)).slice(-maxCompared);
-  if (uids.length === 0) return [];
-  const { untagged } = await client.command([`UID FETCH ${uids.join(',')} (UID INTERNALDATE ENVELOPE)`]);
-  const later = messagesIn(untagged).filter((message) => {
+  const uids = (await findLetters(client, [`SINCE ${day}`])).slice(-maxCompared);
+  const found = [...(await readLetters(client, uids, 'INTERNALDATE ENVELOPE')).values()];
+  const later = found.filter((message) => {
     const arrival = arrivalOf(message);
     return arrival > at || (arrival === at && letters.length > 0 && !letters.includes(letterMark(message)));
   });
   // An inbox that was moved or restored may say that everything arrived just then. What was written, and when, stays.
   const isRestored = later.some((message) => writtenAt(message) < at - dayMs);
-  return later.filter((message) => !isRestored || writtenAt(message) > at).map((message) => Number(message.get('UID')));
+  return later.filter((message) => !isRestored || writtenAt(message) > at).map(({ uid }) => uid);
 }
 
 /** None when the server does not say when its mail arrived. */
 export async function newestMail(client: ImapConnection, exists: number): Promise<NewestMail | undefined> {
   if (exists <= 0) return { at: 0, letters: [] };
   const first = Math.max(1, exists - window + 1);
-  const { untagged } = await client.command([`FETCH ${first}:${exists} (UID INTERNALDATE ENVELOPE)`]);
-  return newestOf(messagesIn(untagged));
+  const found = await readLetters(client, { first, last: exists }, 'INTERNALDATE ENVELOPE');
+  return newestOf([...found.values()]);
 }
 
 /** Mail that was moved into the inbox arrived earlier than what is known. */
@@ -100,90 +91,64 @@ export function newerOf(known: NewestMail | undefined, found: NewestMail | undef
   return { at: known.at, letters: [...new Set([...known.letters, ...found.letters])].slice(-window) };
 }
 
-async function search(client: ImapConnection, criteria: string): Promise<number[]> {
-  const { untagged } = await client.command([`UID SEARCH ${criteria}`]);
-  return untagged.flatMap(({ type, values }) => (type === 'SEARCH' ? values.map(Number) : [])).sort((a, b) => a - b);
-}
-
 /** Counts what a person may want to hear of: neither read already nor written by a machine. */
 async function lookAt(
   client: ImapConnection,
-  fetch: string,
+  which: Parameters<typeof readLetters>[1],
   total: number,
   looked: number,
   { validity, own }: Growth,
 ): Promise<NewMail> {
-  let found: FetchAttributes[];
+  let found: FoundLetter[];
   try {
-    const { untagged } = await client.command([`${fetch} (${items})`]);
-    found = messagesIn(untagged).filter((message) => message.has('ENVELOPE'));
+    found = [...(await readLetters(client, which, items)).values()].filter(({ hasEnvelope }) => hasEnvelope);
   } catch (error) {
     if (!client.isOpen) throw error;
     return { info: { count: Math.max(1, total) } };
   }
-  const unread = found.filter((message) => !isRead(message));
+  const unread = found.filter((message) => !message.is('seen'));
   const news = unread.filter((message) => !automaticReason(headersOf(message), senderAddress(message), own));
   const reports = unread.filter((message) => isDeliveryReport(headersOf(message), senderAddress(message)));
-  const newest = envelopeOf(news.at(-1)?.get('ENVELOPE'));
+  const newest = news.at(-1)?.envelope;
   const info: NewMailInfo = dropUndefined({
     count: total - looked + news.length,
-    from: senderOf(newest),
-    subject: firstChars(decodeWords(newest.subject ?? ''), maxSubject) || undefined,
+    from: newest && senderOf(newest),
+    subject: firstChars(decodeWords(newest?.subject ?? ''), maxSubject) || undefined,
     messageIds: validity ? idsOf(news, validity) : undefined,
   });
   return { info, newest: newestOf(found), reports: validity ? idsOf(reports, validity) : [] };
 }
 
-/** In the order of the inbox. */
-function messagesIn(untagged: UntaggedResponse[]): FetchAttributes[] {
-  const messages = new Map<number, FetchAttributes>();
-  for (const { type, num = 0, values } of untagged) {
-    if (type !== 'FETCH') continue;
-    // A flag that changes meanwhile is told in an answer of its own.
-    messages.set(num, new Map([...(messages.get(num) ?? []), ...fetchAttributes(values)]));
-  }
-  return [...messages]
-    .sort(([a], [b]) => a - b)
-    .map(([, attributes]) => attributes)
-    .filter((attributes) => Number(attributes.get('UID')) > 0);
-}
-
-function newestOf(messages: FetchAttributes[]): NewestMail | undefined {
+function newestOf(messages: FoundLetter[]): NewestMail | undefined {
   const at = Math.max(0, ...messages.map(arrivalOf));
   return at > 0 ? { at, letters: messages.filter((one) => arrivalOf(one) === at).map(letterMark) } : undefined;
 }
 
 /** Tells a letter from others, whatever the server counts. */
-function letterMark(message: FetchAttributes): string {
-  const { messageId, date, subject } = envelopeOf(message.get('ENVELOPE'));
+function letterMark({ envelope: { messageId, date, subject } }: FoundLetter): string {
   return sha256Hex(messageId ?? `${date} ${subject}`).slice(0, 16);
 }
 
 /** By its writer's clock; when it arrived, where it does not say. */
-function writtenAt(message: FetchAttributes): number {
-  return Date.parse(mailDateIso(envelopeOf(message.get('ENVELOPE')).date) ?? '') || arrivalOf(message);
+function writtenAt(message: FoundLetter): number {
+  return Date.parse(mailDateIso(message.envelope.date) ?? '') || arrivalOf(message);
 }
 
 /** 0 when the server does not say. */
-function arrivalOf(message: FetchAttributes): number {
-  return Date.parse(mailDateIso(imapText(message.get('INTERNALDATE'))) ?? '') || 0;
+function arrivalOf({ arrival }: FoundLetter): number {
+  return Date.parse(mailDateIso(arrival) ?? '') || 0;
 }
 
-function idsOf(messages: FetchAttributes[], validity: number): string[] {
-  return messages.map((message) => mailId('INBOX', validity, String(message.get('UID'))));
+function idsOf(messages: FoundLetter[], validity: number): string[] {
+  return messages.map(({ uid }) => mailId('INBOX', validity, uid));
 }
 
-function isRead(message: FetchAttributes): boolean {
-  return flagList(message.get('FLAGS')).some((flag) => flag.toLowerCase() === '\\seen');
+function headersOf({ headerFields }: FoundLetter): HeaderMap {
+  return splitHeaders(headerFields).headers;
 }
 
-function headersOf(message: FetchAttributes): HeaderMap {
-  const [, fields] = [...message].find(([name]) => name.startsWith('BODY[HEADER')) ?? [];
-  return splitHeaders(fields instanceof Buffer ? fields : Buffer.from(String(fields ?? ''))).headers;
-}
-
-function senderAddress(message: FetchAttributes): string | undefined {
-  return envelopeOf(message.get('ENVELOPE')).from[0]?.address;
+function senderAddress({ envelope }: FoundLetter): string | undefined {
+  return envelope.from[0]?.address;
 }
 
 function senderOf({ from: [sender] }: Envelope): string | undefined {
