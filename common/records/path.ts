@@ -1,3 +1,4 @@
+/** Also from other PCs, where an earlier version may run: what it gains later is optional. */
 export interface PathEntry {
   name: string;
   path: string;

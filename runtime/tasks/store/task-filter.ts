@@ -1,5 +1,6 @@
 import { clamp } from '../../../common/clamp.ts';
 import { toJson } from '../../../common/columns.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
 import type { SqlValue } from '../../storage/database.ts';
 import { readableTasksFilter } from '../../visibility/readable-tasks.ts';
@@ -41,7 +42,30 @@ const maxLimit = 1000;
 
 /** The statement that lists by a filter; `match` asks the index for what the filter searches. */
 export function listQuery(filter: TaskFilter, match?: string): { sql: string; params: SqlValue[] } {
-  const conditions = [filter.includeSteps ? 'TRUE' : 't.parent_id IS NULL'];
+  const {
+    includeSteps,
+    conversationId,
+    kind,
+    status,
+    assigneeKind,
+    assigneeId,
+    heldBy,
+    createdBy,
+    createdSince,
+    givenBy,
+    spaceId,
+    readableByColleague,
+    search: _,
+    completedSince,
+    completedBefore,
+    newest,
+    olderThan,
+    limit,
+    skip,
+    ...rest
+  } = filter;
+  rest satisfies NothingElse;
+  const conditions = [includeSteps ? 'TRUE' : 't.parent_id IS NULL'];
   const params: SqlValue[] = [];
   const where = (condition: string, ...values: (SqlValue | undefined)[]) => {
     if (!values.every((value) => value !== undefined)) return;
@@ -49,34 +73,34 @@ export function listQuery(filter: TaskFilter, match?: string): { sql: string; pa
     params.push(...values);
   };
 
-  where('t.conversation_id = ?', filter.conversationId);
-  where('t.kind = ?', filter.kind);
-  if (filter.status?.length) where('t.status IN (SELECT value FROM json_each(?))', toJson(filter.status));
-  where('t.assignee_kind = ?', filter.assigneeKind);
-  where('t.assignee_id = ?', filter.assigneeId);
-  where(`t.assignee_kind <> 'team' AND COALESCE(t.assignee_id, 'human') = ?`, filter.heldBy);
-  where('t.created_by = ?', filter.createdBy);
-  where('t.created_at >= ?', filter.createdSince);
+  where('t.conversation_id = ?', conversationId);
+  where('t.kind = ?', kind);
+  if (status?.length) where('t.status IN (SELECT value FROM json_each(?))', toJson(status));
+  where('t.assignee_kind = ?', assigneeKind);
+  where('t.assignee_id = ?', assigneeId);
+  where(`t.assignee_kind <> 'team' AND COALESCE(t.assignee_id, 'human') = ?`, heldBy);
+  where('t.created_by = ?', createdBy);
+  where('t.created_at >= ?', createdSince);
   where(
     `${isOpen} AND ? IN (COALESCE(t.assigned_by, t.created_by), ${lastGiver}) AND COALESCE(t.assignee_id, 'human') <> ?`,
-    filter.givenBy,
-    filter.givenBy,
+    givenBy,
+    givenBy,
   );
-  where('COALESCE(t.space_id, (SELECT space_id FROM conversations WHERE id = t.conversation_id)) = ?', filter.spaceId);
-  if (filter.readableByColleague !== undefined) {
-    const readable = readableTasksFilter(filter.readableByColleague);
+  where('COALESCE(t.space_id, (SELECT space_id FROM conversations WHERE id = t.conversation_id)) = ?', spaceId);
+  if (readableByColleague !== undefined) {
+    const readable = readableTasksFilter(readableByColleague);
     where(readable.sql, ...readable.params);
   }
   where('t.rowid IN (SELECT rowid FROM tasks_fts WHERE tasks_fts MATCH ?)', match);
-  where(`t.status IN ('done', 'dropped') AND ${finishTime} >= ?`, filter.completedSince);
-  where(`t.status IN ('done', 'dropped') AND ${finishTime} < ?`, filter.completedBefore);
+  where(`t.status IN ('done', 'dropped') AND ${finishTime} >= ?`, completedSince);
+  where(`t.status IN ('done', 'dropped') AND ${finishTime} < ?`, completedBefore);
 
-  where('(t.created_at, t.id) < (?, ?)', filter.olderThan?.createdAt, filter.olderThan?.id);
+  where('(t.created_at, t.id) < (?, ?)', olderThan?.createdAt, olderThan?.id);
 
-  const limit = clamp(Math.floor(filter.limit ?? defaultLimit), 1, maxLimit);
+  const order = orderOf({ completedSince, givenBy, newest });
   return {
-    sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)}, t.rowid LIMIT +? OFFSET +?`,
-    params: [...params, limit, filter.skip ?? 0],
+    sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${order}, t.rowid LIMIT +? OFFSET +?`,
+    params: [...params, clamp(Math.floor(limit ?? defaultLimit), 1, maxLimit), skip ?? 0],
   };
 }
 

@@ -1,5 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isOpenTask, isQuest, openStatuses, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { brief, capitalized } from '../../../common/text/cut-text.ts';
@@ -61,7 +62,8 @@ export const listTasksTool = defineTool({
   describe: ({ id, given }) =>
     reversibleEffect(id ? `Read ${id}` : given ? 'List what I gave away' : 'List the work', id),
   run(args, context) {
-    const { id, who, search = '', done, given, skip } = args;
+    const { id, who, search = '', done, given, skip, ...rest } = args;
+    rest satisfies NothingElse;
     if (id?.trim()) return taskCardView(context, findTask(context, id));
     const { services, agent } = context;
     const wording = taskWords(services, agent.id, personZone(services));

@@ -1,5 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
@@ -132,7 +132,9 @@ function checkedChanges(
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
     avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, { ...avatar, shrunk })),
     modelPolicy: effort || pin ? changedPolicy(context, agent, effort, pin) : undefined,
-  });
+    // This tool pauses nobody.
+    status: undefined,
+  } satisfies EachField<Omit<AgentChanges, 'instructions'>>);
 }
 
 function saveAgent(services: Services, { id, name }: Agent, changes: AgentChanges): Agent {

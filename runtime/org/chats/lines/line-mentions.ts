@@ -37,10 +37,9 @@ export function mentionsOf(
   if (!body.includes('@')) return [];
   const candidates = members.flatMap(({ memberId: id }) => {
     if (id === authorId) return [];
-    const names =
-      id === humanId ? ownerMentionNames(services.settings.get().profile.name) : [services.chats.nameOf(id)];
-    const role = services.agents.get(id)?.role;
-    return names.map((name) => ({ id, name, role }));
+    if (id === humanId) return ownerMentionNames(services.settings.get().profile.name).map((name) => ({ id, name }));
+    // The whole record, as the page gives it: both go by all that an agent is called.
+    return services.agents.get(id) ?? { id, name: services.chats.nameOf(id) };
   });
   return mentionsIn(body, candidates, absent);
 }

@@ -7,7 +7,7 @@ import { gathered, spread } from './growing-lists.ts';
  * How a setting gets to the person's other PCs. "stays": not at all, since it is about this one: how it is reached, how it
  * looks, a place on its disk, how far agents may go on it. The other two differ only in what is sent: "together" with those
  * of its section that say so too, or "alone". Earlier versions read that, so each setting keeps its way, and a new one that
- * is shared goes "alone".
+ * is shared goes "alone". One that keeps money or words in also stands in `loose`.
  */
 type Way = 'stays' | 'together' | 'alone';
 type WaysOf<Values> = string extends keyof Values ? 'together' : 'stays' | { readonly [Key in keyof Values]-?: Way };
