@@ -13,7 +13,7 @@ export const deviceMethods = {
   'devices.list': method<DeviceView[]>().takes("The company's devices, this one first."),
   'devices.rename': method<DeviceView>().takesOnly('Renames a device.', { id, name: is.text(maxDeviceName) }),
   'devices.revoke': method<Ok>().takes(
-    'Removes a device from the company. With it go those in `also`; whatever else it had brought in stays. Those in `back`, which it had removed, are let in again.',
+    'Removes a device from the company. Of the devices that it had brought in, those in `also` go with it; the others stay. Those in `back`, which it had removed, are let in again.',
     { id, also, back: is.list(id, 100).maybe() },
   ),
   'devices.filesMade': method<FilesMade>().takesOnly(

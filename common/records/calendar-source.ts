@@ -6,13 +6,17 @@ export const daysRead = { back: 7, ahead: 61 };
 
 type SourceStatus = 'ok' | 'error' | 'reconnect';
 
-/** A connected calendar. It never leaves the runtime: pages and agents get a `CalendarSourceView`. */
+/**
+ * A connected calendar, or a CalDAV account with all of its calendars: an entry doesn't say from which of them it is. It never
+ * leaves the runtime: pages and agents get a `CalendarSourceView`.
+ */
 export interface CalendarSource {
   id: string;
   /** The owner ("human"), a colleague or a room ("room:…"). */
   ownerId: string;
   kind: CalendarKind;
   label: string;
+  /** As agents give it by `calendar.updateSource`: the name of a CSS colour, or #hex. */
   color?: string;
   /** A hidden calendar's entries are kept, but listed nowhere. */
   visible: boolean;

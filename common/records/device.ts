@@ -14,7 +14,7 @@ interface Away {
   at: number;
 }
 
-/** How another PC stands to this one. */
+/** How another PC stands to this one. Phones and browsers are read without it: whose they are, `user` tells. */
 interface PcRelation {
   /** The member it belongs to. */
   personId?: string;
@@ -36,6 +36,7 @@ export interface Device extends PcRelation {
   status: DeviceStatus;
   self: boolean;
   n?: number;
+  /** The number of its person. The person's own devices have that of the one that is `self`. */
   user?: number;
   /** The number of the device that brought it in. */
   addedBy?: number;

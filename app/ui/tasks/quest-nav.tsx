@@ -19,7 +19,7 @@ import { taskMenu } from './actions/task-menu.ts';
 import { askManager, connectCalendarPrompt, reconnectCalendarPrompt } from './ask-manager.ts';
 import { otherOnly, questLines } from './board/task-board.ts';
 import { partsOf } from './board/task-parts.ts';
-import { shownSources } from './calendar/shown-appointments.ts';
+import { calendarColor, shownSources } from './calendar/shown-appointments.ts';
 import { openTask } from './open-task.ts';
 import { QuestDot } from './quest-dot.tsx';
 import { SomeRows } from './some-rows.tsx';
@@ -84,10 +84,10 @@ function CalendarSources() {
 }
 
 function CalendarSourceItem({ source, name }: { source: CalendarSourceView; name: string }) {
-  const { status, color, visible } = source;
+  const { status, visible } = source;
   return (
     <div class="calendar-source" {...useContextMenu(() => sourceMenu(source))}>
-      <i class="quest-dot" style={{ '--color': color || 'var(--c6)' }} />
+      <i class="quest-dot" style={calendarColor(source)} />
       <span class="grow">
         <span class="ellipsis">{name}</span>
         {statusTexts[status] && <small class="ellipsis">{statusTexts[status]}</small>}

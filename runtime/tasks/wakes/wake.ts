@@ -6,7 +6,9 @@ const reasonPriorities = {
   answer: 0,
   message: 0,
   manual: 0,
+  /** News of what others do for it: work that it gave, leads or split. */
   child: 1,
+  /** A task that it is to see to. Once that has ended, nobody is woken for it any more. */
   task: 3,
   event: 3,
   schedule: 4,

@@ -1,6 +1,6 @@
 import { computed } from '@preact/signals';
 import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
-import { daysRead } from '../../../../common/records/calendar-source.ts';
+import { type CalendarSourceView, daysRead } from '../../../../common/records/calendar-source.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { appointmentsOn } from '../../data/calendar/appointments.ts';
 import { isRoom } from '../../data/calendar/calendar-window.ts';
@@ -15,6 +15,11 @@ export const untitled = 'Busy';
 export const shownSources = computed(() => calendarSourceList.items.value.filter(({ ownerId }) => !isRoom(ownerId)));
 
 const hiddenSourceIds = computed(() => new Set(shownSources.value.flatMap(({ id, visible }) => (visible ? [] : id))));
+
+/** As a style. A calendar that nobody has coloured is grey. */
+export function calendarColor({ color }: Pick<CalendarSourceView, 'color'>): { '--color': string } {
+  return { '--color': color || 'var(--c6)' };
+}
 
 /** Says so when these days lie, in part, beyond those that are read of connected calendars. */
 export function unreadDaysNote(first: string, last = first): string | undefined {

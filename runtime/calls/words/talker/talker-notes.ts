@@ -5,10 +5,9 @@ import type { Message } from '../../../../common/records/message.ts';
 import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
 import { asLines } from '../../../../common/text/wording.ts';
-import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { timeLine } from '../../../org/agent-texts/time-line.ts';
 import type { Services } from '../../../services.ts';
-import { personZone } from '../../../storage/person-zone.ts';
 import { knownMemberName, nameHere } from '../../../visibility/member-names.ts';
 import { handedOver } from '../handed-over.ts';
 
@@ -52,10 +51,9 @@ export function answerNowNote(hasTeam: boolean): string {
 
 /** What changes during a call. `atWork`: a line for each of its agents that works. */
 export function momentText(services: Services, agentId: string, atWork: readonly string[]): string {
-  const zone = personZone(services);
   const person = nameHere(services);
   return asLines([
-    `It is ${fullDateTime(services.clock.now(), zone)} (${zone}).`,
+    timeLine(services),
     services.workStop.stopped &&
       `All agent work on this PC is stopped right now, until ${person} presses Resume: when they ask for work, I tell them so.`,
     lookUp(services, () => services.agents.get(agentId)?.status === 'paused') && ownPauseInCall(person),

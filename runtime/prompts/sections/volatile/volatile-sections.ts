@@ -1,7 +1,6 @@
 import { errorText } from '../../../../common/errors.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { isSplitThread, splitIdOf } from '../../../../common/threads.ts';
-import { fullDateTime } from '../../../../common/time/format-time.ts';
 import type { Turns } from '../../../../machine/in-turns.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { fromMyMemorySection } from '../../../memory/companion/hints.ts';
@@ -15,6 +14,7 @@ import { workNearbySection } from '../../../org/agent-texts/sections/work-nearby
 import { currentTaskSection } from '../../../org/agent-texts/tasks/current-task-section.ts';
 import { myQuestsSection } from '../../../org/agent-texts/tasks/my-quests-section.ts';
 import { relatedWorkSection } from '../../../org/agent-texts/tasks/related-work-section.ts';
+import { timeLine } from '../../../org/agent-texts/time-line.ts';
 import type { Services } from '../../../services.ts';
 import { gapLine } from '../../../storage/gap-in-records.ts';
 import { personZone } from '../../../storage/person-zone.ts';
@@ -150,7 +150,7 @@ function nowSection(services: Services, request: PromptRequest, zone: string): s
   const chat = conversationId && !thread.startsWith('split:') ? services.chats.summaryIfAny(conversationId) : undefined;
   return asLines([
     '## Now',
-    `It is ${fullDateTime(services.clock.now(), zone)} (${zone}). My id is ${agent.id}.`,
+    `${timeLine(services)} My id is ${agent.id}.`,
     chat && `This turn's chat: ${chat.id} · ${chatLabel(services, chat, agent.id)}`,
     hearers,
     newFiles && `New files go into ${newFiles}, where nobody has to allow them.`,

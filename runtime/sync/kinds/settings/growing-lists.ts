@@ -1,12 +1,34 @@
-import type { JsonObject } from '../../../../common/json.ts';
+import { type JsonObject, ownValue } from '../../../../common/json.ts';
+import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
 
-/** To these lists agents and people add on every PC, so each entry is a setting of its own while they travel. */
-const growing = ['vocabulary', 'declinedLogins'];
+/** The keys of these values that hold lists. */
+type ListIn<Values> = {
+  [Key in keyof Values]-?: NonNullable<Values[Key]> extends readonly unknown[] ? Key : never;
+}[keyof Values];
+
+/** `security` and `devices` stay on their PC. */
+type ListSetting = {
+  [Section in Exclude<SettingsSection, 'security' | 'devices'>]: ListIn<NonNullable<Settings[Section]>>;
+}[Exclude<SettingsSection, 'security' | 'devices'>];
+
+/**
+ * To the lists that grow, agents and people add on every PC, so each entry is a setting of its own while they travel. Of the
+ * others, the later one stays as a whole.
+ */
+const waysOfLists = {
+  vocabulary: 'grows',
+  declinedLogins: 'grows',
+  navOrder: 'whole',
+  pushFor: 'whole',
+  stopWords: 'whole',
+  resumeWords: 'whole',
+  googleBlocks: 'whole',
+} as const satisfies Record<ListSetting, 'grows' | 'whole'>;
 const mark = '\n';
 
 export function spread(values: JsonObject): JsonObject {
   const settings = Object.entries(values).flatMap(([name, value]): [string, unknown][] =>
-    growing.includes(name) && Array.isArray(value)
+    ownValue(waysOfLists, name) === 'grows' && Array.isArray(value)
       ? value.map((entry) => [`${name}${mark}${entry}`, true])
       : [[name, value]],
   );

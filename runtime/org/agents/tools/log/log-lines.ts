@@ -7,22 +7,25 @@ import { lengthText } from '../../../../../common/time/durations.ts';
 import { clockTime } from '../../../../../common/time/format-time.ts';
 import type { Services } from '../../../../services.ts';
 import { personZone } from '../../../../storage/person-zone.ts';
+import type { WakeReason } from '../../../../tasks/wakes/wake.ts';
 import { activityStep } from '../../../../turns/journal/activity-step.ts';
 import type { Shown } from '../../../../turns/reader/turn-reader.ts';
 
-const triggerLabels = new Map([
-  ['message', 'Message'],
-  ['task', 'Task'],
-  ['schedule', 'Schedule'],
-  ['answer', 'Answer'],
-  ['child', 'Delegated work finished'],
-  ['retry', 'Retry'],
-  ['review', 'Review'],
-  ['manual', 'Manual'],
-  ['event', 'Event'],
-  ['split', 'Split'],
-  ['fold', 'Context fold'],
-]);
+const triggerLabels = new Map<string, string>(
+  Object.entries({
+    message: 'Message',
+    task: 'Task',
+    schedule: 'Schedule',
+    answer: 'Answer',
+    child: 'Delegated work finished',
+    retry: 'Retry',
+    review: 'Review',
+    manual: 'Manual',
+    event: 'Event',
+    split: 'Split',
+    fold: 'Context fold',
+  } satisfies Record<WakeReason, string>),
+);
 
 const statusLabels: Record<Run['status'], string> = {
   queued: 'Queued',
