@@ -42,7 +42,7 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   addProbe(services, { waitsOn: 'none' });
   const host = { state: () => undefined, projectionEnabled: () => false } as Partial<AppToolHost> as AppToolHost;
   const readNote = { name: 'read', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } };
-  appToolDefinitions({ id: 'notes', name: 'Notes' } as Connector, [readNote], host).map((tool) =>
+  appToolDefinitions({ id: 'notes', name: 'Notes', transport: 'stdio' } as Connector, [readNote], host).map((tool) =>
     services.tools.register(tool),
   );
   const write = (path: string) => ({ path, content: 'x' });
