@@ -51,7 +51,7 @@ export function agentBrowsers({
   );
   onTestFinished(async () => {
     await manager.close();
-    rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+    rmSync(data, { recursive: true, force: true, maxRetries: 12 });
   });
   return { manager, data, workspace };
 }
