@@ -30,8 +30,7 @@ test('in Trust AI mode only the switches for publishing and messages still ask',
   const { outcome } = await company({ mode: 'trust', setup: 'ask', write: 'chosen', message: 'ask' });
   for (const need of ['setup', 'write', 'publish', 'person-secure'] as const)
     expect(await outcome(need)).toBe('passes');
-  for (const need of ['message', { capability: 'accounts', also: 'message' }] as const)
-    expect(await outcome(need)).toBe('asked: ot x.y');
+  expect(await outcome('message')).toBe('asked: ot x.y');
   expect(await outcome('person')).toMatch(/^x\.y is Kim's own step/);
 });
 

@@ -22,14 +22,12 @@ const open: Partial<SecuritySettings> = Object.fromEntries(
   permissionCategories.map((one) => [one, asksFor(one) === 'chosen' ? 'all' : 'yes']),
 );
 /** Both modes as they begin, and with one switch that asks. */
-const settings: Record<string, Partial<SecuritySettings>> = {
-  trust: { mode: 'trust' },
-  secure: { mode: 'secure' },
-  ...Object.fromEntries(trustSwitches.map((one) => [`trust, ${one} asks`, { mode: 'trust', [one]: 'ask' }])),
-  ...Object.fromEntries(
-    permissionCategories.map((one) => [`secure, ${one} asks`, { mode: 'secure', ...open, [one]: asksFor(one) }]),
-  ),
-};
+const settings: Partial<SecuritySettings>[] = [
+  { mode: 'trust' },
+  ...trustSwitches.map((one) => ({ mode: 'trust' as const, [one]: 'ask' })),
+  { mode: 'secure' },
+  ...permissionCategories.map((one) => ({ mode: 'secure' as const, ...open, [one]: asksFor(one) })),
+];
 
 test('an agent is asked by `ot` whenever the tool that does the same asks', async () => {
   const { services, mara, ben, chat } = await testCompany();
@@ -73,11 +71,11 @@ test('an agent is asked by `ot` whenever the tool that does the same asks', asyn
       .flatMap((args) => attempt(() => stepNeeds(tool, args, tool.describe(args, context), context)) ?? []);
   }
 
-  const less = Object.entries(settings).flatMap(([label, security]) => {
+  const less = settings.flatMap((security) => {
     services.settings.update({ security: { ...unset, ...security } });
     return ways
       .filter(({ asked, calls }) => Math.max(0, ...asked.map(rankOf)) > Math.min(...calls.map(rankOfCall)))
-      .map(({ name }) => `${name} (${label})`);
+      .map(({ name }) => `${name} ${JSON.stringify(security)}`);
   });
   expect(less).toEqual([]);
   // These ask only with arguments that are not made up here.
