@@ -49,10 +49,10 @@ yes    https  -       -       -      -         -       asks   asks    yes     -
 yes    https  -       -       -      -         -       yes    asks    -       -
     accounts.check accounts.install accounts.login accounts.loginCode accounts.logout accounts.remove accounts.try
     accounts.update accounts.useReset apps.add apps.reconnect apps.remove apps.setEnabled apps.setToken
-    bridges.disconnect bridges.unlinkOwner browser.subscribe calendar.addCaldav calendar.connectGoogle calendar.connectMicrosoft
+    bridges.disconnect bridges.unlinkOwner calendar.addCaldav calendar.connectGoogle calendar.connectMicrosoft
     calendar.setPassword calendar.updateSource companies.open computer.preview devices.wake feedback.inboxMark
     feedback.inboxRemove github.signIn github.signOut models.setUse modes.delete modes.save onboarding.movedData
-    onboarding.reset onboarding.start pane.targets privacy.purgeProviderHistory pwa.enable
+    onboarding.reset onboarding.start pane.open pane.share pane.targets privacy.purgeProviderHistory pwa.enable
     remote.relay repair.retry secrets.capture secrets.delete secrets.deleteGroup secrets.fromMessage secrets.import
     security.saveTrustAgreement side.open skills.delete skills.open system.install
     system.prepareRestart system.restartRuntime system.update texts.setCompany voice.pullLocal
@@ -67,12 +67,12 @@ yes    yes    -       -       -      -         -       yes    asks    -       -
 yes    yes    -       -       yes    -         -       yes    asks    -       -
     agents.instructions agents.voiceSample
 yes    https  yes     https   yes    -         -       yes    asks    -       -
-    browser.navigate browser.pull browser.pullPart calendar.addIcs calendar.removeSource
+    browser.navigate calendar.addIcs calendar.removeSource
 yes    yes    yes     yes     yes    -         -       yes    asks    -       -
     pwa.pushSubscribe pwa.pushUnsubscribe
 yes    https  -       -       -      -         -       varies  varies  -      -
     accounts.test agents.setHome agents.setText bridges.connectTelegram files.listPath files.openPath files.readPath
-    files.uploadPath files.writePath pane.open pane.share
+    files.uploadPath files.writePath
 yes    https  -       -       -      -         -       varies  varies  varies  -
     chats.export
 yes    yes    -       -       -      -         -       varies  varies  -      -
@@ -83,7 +83,7 @@ yes    yes    -       -       yes    -         -       varies  varies  -      on
     agents.create agents.newPortrait
 yes    https  -       -       -      -         -       yes    yes     -       -
     accounts.detect accounts.list accounts.running apps.list apps.validateAdd bridges.list browser.list
-    browser.unsubscribe calendar.google calendar.microsoft calendar.person calendar.sync
+    browser.subscribe browser.unsubscribe calendar.google calendar.microsoft calendar.person calendar.sync
     chats.delete devices.list feedback.inboxFetch feedback.inboxFile feedback.inboxImage feedback.inboxList
     files.open knowledge.forget media.delete media.uses models.uses pages.list pages.read pwa.state remote.qr
     remote.state repair.diagnostics repair.releases repair.state secrets.fillChoices secrets.folder secrets.groups
@@ -120,7 +120,7 @@ yes    yes    -       -       -      -         -       yes    yes     yes     ag
 yes    yes    -       -       yes    -         -       yes    yes     -       -
     agents.archive agents.restore agents.templates agents.voices
 yes    https  yes     https   yes    -         -       yes    yes     -       -
-    pointers.list pointers.point
+    browser.pull browser.pullPart pointers.list pointers.point
 yes    yes    yes     yes     yes    -         -       yes    yes     -       -
     agents.activity agents.list calendar.sources calls.live calls.resume calls.state calls.stop chats.direct chats.markRead chats.members chats.thread
     chats.threadNews files.get files.piece files.read files.uploadChunk messages.delete messages.edit

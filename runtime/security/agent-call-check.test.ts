@@ -7,7 +7,7 @@ import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
 import type { CheckedCall } from './agent-call-check.ts';
 import { agentCallCheck } from './agent-call-check.ts';
-import { type AgentNeed, openForSelf } from './agent-need.ts';
+import { type AgentNeed, switchUnlessSelf } from './agent-need.ts';
 
 /** Kim declines whatever she is asked. */
 async function company(security: JsonObject) {
@@ -63,7 +63,7 @@ test('in Secure mode a path is judged by where it really leads', async () => {
 
 test('an agent needs no switch for itself', async () => {
   const { outcome } = await company({ mode: 'secure' });
-  const need = openForSelf();
+  const need = switchUnlessSelf('setup');
   expect(await outcome(need, { agentId: 'a1' })).toBe('passes');
   expect(await outcome(need, { id: 'a2', agentId: 'a1' })).toBe('asked: ot x.y');
 });

@@ -88,14 +88,13 @@ export async function agentCallCheck(
   if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);
   if (need === 'person-secure' && services.security.current().mode === 'trust') return;
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
-  const { capability, also, path, eachTime, summary } = typeof need === 'string' ? { capability: need } : need;
+  const { capability, path, eachTime, summary } = typeof need === 'string' ? { capability: need } : need;
   const step = { summary: summary ?? summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const runId = callingRunId(scope);
   const given = shownParams(method, inNames(services, runId, params).args);
   const request = { ...step, given, agentId, runId, capability, path, eachTime, signal };
   const apps = changedApps(services, method, params);
-  const others: Need[] = also ? [{ capability: also }] : [];
-  const more = [...others, ...moreNeeds(services, method, params, apps)].map((need) => ({
+  const more = moreNeeds(services, method, params, apps).map((need) => ({
     ...request,
     ...need,
     fingerprint: `${request.fingerprint}:${need.capability}`,

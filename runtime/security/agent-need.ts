@@ -12,12 +12,8 @@ type Capability =
  */
 type PlainNeed = 'open' | 'person' | 'person-secure' | Capability;
 
-/**
- * `also` is a second switch that the call depends on. `summary` tells the person what the call does, where its name would
- * not.
- */
-export type NeedOfCall =
-  PlainNeed | { capability: Capability; also?: Capability; path?: string; eachTime?: true; summary?: string };
+/** `summary` tells the person what the call does, where its name would not. */
+export type NeedOfCall = PlainNeed | { capability: Capability; path?: string; eachTime?: true; summary?: string };
 
 type NeedByParams = (params: JsonObject, agentId: string) => NeedOfCall;
 
@@ -50,13 +46,9 @@ export function isPersonsAlone(need: NeedOfCall): boolean {
   return need === 'person' || (typeof need === 'object' && need.eachTime === true);
 }
 
-/** What an agent's texts and place need, where they are another one's. */
-export const changesAgents = { capability: 'setup', also: 'team' } as const satisfies NeedOfCall;
-
 /** Open when the parameter `key` names the calling agent itself. */
-export function openForSelf(key?: 'agentId'): NeedByParams {
-  return (params, agentId) =>
-    (key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : changesAgents;
+export function switchUnlessSelf(capability: Capability, key?: 'agentId'): NeedByParams {
+  return (params, agentId) => ((key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability);
 }
 
 /** Asked about each time. */

@@ -41,9 +41,8 @@ export function checkScriptCall(
 function isHeld({ security }: Pick<Services, 'security'>, need: NeedOfCall): boolean {
   if (need === 'open') return false;
   if (need === 'person' || need === 'person-secure') return true;
-  const { also, ...step } = typeof need === 'string' ? { capability: need, also: undefined } : need;
-  const steps = [step, ...(also ? [{ capability: also }] : [])];
-  return steps.some((one) => security.check({ ...one, agentId: '', runId: undefined }) !== 'open');
+  const step = typeof need === 'string' ? { capability: need } : need;
+  return security.check({ ...step, agentId: '', runId: undefined }) !== 'open';
 }
 
 function closedText(method: string, need: NeedOfCall, person: string): string {

@@ -16,7 +16,7 @@ export const installTool = defineTool({
   category: 'write_system',
   does: 'changes',
   shows: 'inside',
-  needs: { gate: 'setup', byOt: ['system.install'] },
+  needs: { gate: 'setup' },
   refusedToGuests: 'Only in my own company am I told whether it landed: I install from there.',
   refusedNow: (_, { installer }) => (installer.trim() ? undefined : 'installer is the full path of the Setup .exe.'),
   describe: ({ installer }) => ({

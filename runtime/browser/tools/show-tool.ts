@@ -54,7 +54,6 @@ export const showTool = defineTool({
       const showing = back ? [] : needsOfShowing(context, wish);
       return showing.length === 0 && wish.url ? needsOfOwnersPage(context) : showing;
     },
-    byOt: ['side.open', 'pane.open', 'pane.share'],
   },
   reaches: 'nobody',
   refusedNow: inOwnTurn(({ services }, { person }) =>

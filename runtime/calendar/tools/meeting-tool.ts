@@ -51,8 +51,6 @@ export const meetingTool = defineTool({
   shows: 'theirs',
   needs: {
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
-    // `ot calendar.remove` and the like change the company's own entries alone, of which nobody is told.
-    byOt: [],
   },
   refusedNow(context, args) {
     if (args.action === 'create') {

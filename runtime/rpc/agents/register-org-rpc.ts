@@ -1,6 +1,6 @@
 import { asObject } from '../../../common/json.ts';
 import { orgMethods } from '../../../common/methods/agents.ts';
-import { type AgentNeed, changesAgents, openForSelf } from '../../security/agent-need.ts';
+import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { listVoices, voiceSample } from './agent-voices.ts';
 import {
@@ -18,13 +18,11 @@ import { cancelRun, getAgentLog, listActivity, listRunItems, listRuns } from './
 import { archiveSpace, listSpaces, saveSpace } from './spaces.ts';
 import { updateAgent } from './update-agent.ts';
 
-const ownTexts = openForSelf();
+const ownTexts = switchUnlessSelf('setup');
 
 /** On another PC an agent has what the security settings there allow. */
-const changesAgent: AgentNeed = (params, agentId) => {
-  const need = ownTexts(params, agentId);
-  return need === 'open' && 'deviceId' in asObject(params.patch) ? 'setup' : need;
-};
+const changesAgent: AgentNeed = (params, agentId) =>
+  'deviceId' in asObject(params.patch) ? 'setup' : ownTexts(params, agentId);
 
 export const registerOrgRpc = registrar(orgMethods, {
   'spaces.list': { agent: 'open', colleague: 'member', run: listSpaces },
@@ -37,13 +35,13 @@ export const registerOrgRpc = registrar(orgMethods, {
   'agents.org': { agent: 'open', run: getOrgTree },
   'agents.templates': { agent: 'open', colleague: 'ceo', run: listTemplates },
   'agents.create': {
-    agent: ({ deviceId }) => (deviceId ? changesAgents : 'team'),
+    agent: ({ deviceId }) => (deviceId ? 'setup' : 'team'),
     colleague: 'ceo',
     words: ['instructions'],
     run: createAgent,
   },
   'agents.update': { agent: changesAgent, colleague: 'ceo', words: ['patch'], run: updateAgent },
-  'agents.newPortrait': { agent: ownTexts, colleague: 'ceo', run: newPortrait },
+  'agents.newPortrait': { agent: switchUnlessSelf('setup'), colleague: 'ceo', run: newPortrait },
   'agents.voices': { agent: 'open', colleague: 'ceo', run: listVoices },
   'agents.voiceSample': { agent: 'setup', colleague: 'ceo', run: voiceSample },
   'agents.archive': { agent: 'team', colleague: 'ceo', run: archiveAgent },

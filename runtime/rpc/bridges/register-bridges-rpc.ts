@@ -7,7 +7,7 @@ import { connectTelegram } from './connect-telegram.ts';
 
 /** Agents have a tool for private chats, which asks about the account by its name. */
 const ownPrivateChat: AgentNeed = ({ externalChatId }) =>
-  isPrivateTelegramChat(String(externalChatId)) ? 'person' : { capability: 'accounts', also: 'message' };
+  isPrivateTelegramChat(String(externalChatId)) ? 'person' : 'accounts';
 
 export const registerBridgesRpc = registrar(bridgeMethods, {
   'bridges.list': {

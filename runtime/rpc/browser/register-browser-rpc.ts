@@ -3,7 +3,7 @@ import { registrar } from '../registrar.ts';
 import { listBrowsers, subscribeBrowser, unsubscribeBrowser, useBrowser } from './browser.ts';
 import type { SharedBrowserMethod } from './browser-here.ts';
 
-const know = { agent: 'open', secure: true } as const;
+const look = { agent: 'open', secure: true } as const;
 const use = { agent: 'web', secure: true } as const;
 /** Agents have tools of their own, which ask before they send or pay. */
 const personally = { agent: 'person', secure: true, lasts: false } as const;
@@ -13,11 +13,11 @@ function shared<Name extends SharedBrowserMethod>(name: Name) {
 }
 
 export const registerBrowserRpc = registrar(browserMethods, {
-  'browser.list': { ...know, run: listBrowsers },
-  'browser.subscribe': { ...use, run: subscribeBrowser },
-  'browser.unsubscribe': { ...know, run: unsubscribeBrowser },
-  'browser.pull': { ...use, ...shared('browser.pull') },
-  'browser.pullPart': { ...use, ...shared('browser.pullPart') },
+  'browser.list': { ...look, run: listBrowsers },
+  'browser.subscribe': { ...look, run: subscribeBrowser },
+  'browser.unsubscribe': { ...look, run: unsubscribeBrowser },
+  'browser.pull': { ...look, ...shared('browser.pull') },
+  'browser.pullPart': { ...look, ...shared('browser.pullPart') },
   'browser.navigate': { ...use, ...shared('browser.navigate') },
   'browser.input': { ...personally, ...shared('browser.input') },
   'browser.takeover': { ...personally, ...shared('browser.takeover') },

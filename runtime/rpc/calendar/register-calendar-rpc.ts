@@ -11,12 +11,7 @@ export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.person': { agent: 'open', secure: true, run: getPersonCalendar },
 
   'calendar.sources': { agent: 'open', colleague: 'member', run: listSources },
-  'calendar.addIcs': {
-    agent: { capability: 'accounts', also: 'web' },
-    secure: true,
-    colleague: 'member',
-    run: addIcs,
-  },
+  'calendar.addIcs': { agent: 'accounts', secure: true, colleague: 'member', run: addIcs },
   'calendar.updateSource': { agent: 'accounts', secure: true, run: updateSource },
   'calendar.setPassword': { agent: 'accounts', secure: true, run: setPassword },
   'calendar.removeSource': { agent: 'accounts', secure: true, colleague: 'member', run: removeSource },

@@ -1,23 +1,18 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectOversizedParam, rejectParam } from '../../../common/fields/params.ts';
-import { asObject } from '../../../common/json.ts';
 import { paneMethods } from '../../../common/methods/pane.ts';
 import { tabMethods } from '../../../common/methods/tabs.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
 import { tabPositionOf } from '../../pane/tab-positions.ts';
-import type { AgentNeed } from '../../security/agent-need.ts';
 import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { listPaneTargets, openInPane, sharePane } from './pane.ts';
 
-/** A website loads where it is shown. */
-const shows: AgentNeed = ({ entry }) => (asObject(entry).url ? { capability: 'setup', also: 'web' } : 'setup');
-
 export const registerPaneRpc = registrar(paneMethods, {
   'pane.targets': { agent: 'setup', secure: true, run: listPaneTargets },
-  'pane.open': { agent: shows, secure: true, run: openInPane },
-  'pane.share': { agent: shows, secure: true, run: sharePane },
+  'pane.open': { agent: 'setup', secure: true, run: openInPane },
+  'pane.share': { agent: 'setup', secure: true, run: sharePane },
 });
 
 const getColleagueTabs: Handler<'tabs.get'> = (_, context) => {

@@ -1,7 +1,7 @@
 import { trimmed } from '../../../common/json.ts';
 import { agentFolderMethods } from '../../../common/methods/agent-folder.ts';
 import { textMethods } from '../../../common/methods/texts.ts';
-import { type AgentNeed, changesAgents, openForSelf } from '../../security/agent-need.ts';
+import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { agentPromptView, getAgentFolder, setHome, setHuman } from './agent-prompt-view.ts';
 import { checkTextFeed, companyTexts, getTextFeed, setCompanyText } from './company-texts.ts';
@@ -9,7 +9,7 @@ import { setAgentText } from './set-agent-text.ts';
 
 /** What lies in the folder enters the agent's prompt. */
 const setsHome: AgentNeed = ({ agentId, home }, callerId) => {
-  if (callerId === undefined || agentId !== callerId) return changesAgents;
+  if (callerId === undefined || agentId !== callerId) return 'setup';
   return trimmed(home) ? { capability: 'read', path: trimmed(home) } : 'open';
 };
 
@@ -25,5 +25,5 @@ export const registerTextsRpc = registrar(textMethods, {
   'texts.company': { agent: 'open', run: companyTexts },
   'texts.setCompany': { agent: 'setup', secure: true, words: ['text'], run: setCompanyText },
   'agents.prompt': { agent: 'open', run: agentPromptView },
-  'agents.setText': { agent: openForSelf('agentId'), secure: true, words: ['text'], run: setAgentText },
+  'agents.setText': { agent: switchUnlessSelf('setup', 'agentId'), secure: true, words: ['text'], run: setAgentText },
 });

@@ -67,7 +67,6 @@ export const writeFileTool = defineTool({
         ? pictureNeeds(context, { html: printPage(content, path), target: path })
         : []),
     ],
-    byOt: ['files.writePath'],
   },
   describe({ path, content, append, base64 }, context) {
     const resource = shownPath(context, path);

@@ -56,7 +56,6 @@ export const createAgentTool = defineTool({
     gate: 'team',
     more: ({ agents = [], device }, { services }) =>
       movingNeeds(services, [device, ...agents.map((hire) => hire.device)]),
-    byOt: ['agents.create'],
   },
   refusedNow(context, { agents, ...single }) {
     if (agents && Object.values(single).some(isGiven))
@@ -97,7 +96,7 @@ export const archiveAgentTool = defineTool({
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'team', byOt: ['agents.archive'] },
+  needs: { gate: 'team' },
   refusedNow({ services, agent }, { agentId = '', successorId }) {
     if (!isLiveAgentId(services, agentId || agent.id)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId || agent.id);

@@ -59,11 +59,7 @@ export const saveSecretTool = defineTool({
   category: 'write_local',
   does: 'changes',
   shows: 'theirs',
-  needs: {
-    gate: 'accounts',
-    secrets: true,
-    byOt: ['secrets.save', 'secrets.saveGroup', 'secrets.capture', 'secrets.fromMessage'],
-  },
+  needs: { gate: 'accounts', secrets: true },
   vaultArgs: ['value'],
   refusedNow: storedHandle,
   describe({ name, route, value }) {
