@@ -24,6 +24,7 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.56': { schema: 148, sent: 'afefb5ec058d' },
   '0.3.57': { schema: 149, sent: 'afefb5ec058d' },
   '0.3.58': { schema: 149, sent: 'afefb5ec058d' },
+  '0.3.59': { schema: 149, sent: 'afefb5ec058d' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {
