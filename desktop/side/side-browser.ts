@@ -11,6 +11,7 @@ import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
 import type { PersonTab, PersonTabs } from '../tabs/person-tabs.ts';
+import { stepKinds } from './acting/step-kinds.ts';
 import { AgentMemory } from './agent-memory.ts';
 import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { SiteGuard } from './guard/site-guard.ts';
@@ -42,7 +43,6 @@ interface Parts {
 const moving = ['act', 'eval'];
 /** As the browser says it. */
 const wentOn = /Cannot find context|Execution context was destroyed|navigated or closed/;
-const leaving: unknown[] = ['reload', 'back', 'forward'];
 
 /**
  * The person's websites, for the agents of the company: they read and use the same tabs as the person, who always comes
@@ -158,7 +158,8 @@ export class SideBrowser {
       for (const tab of tabs.reached(request)) cancelWork(tab, request.agent.id);
       return { ok: true };
     }
-    const leaves = leaving.includes(request.steps?.[0]?.action);
+    const [first] = request.steps ?? [];
+    const leaves = first && stepKinds[first.action].effect === 'leaves';
     let tab = tabs.choose(request);
     OpenTab.requireSite(tab, request, memory);
     if (leaves) tab = await tabs.chooseToLeave(request);

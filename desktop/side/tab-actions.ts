@@ -10,6 +10,7 @@ import { personText } from './acting/hand.ts';
 import { runStep } from './acting/run-step.ts';
 import type { StepContext } from './acting/step-context.ts';
 import { newStepGroup, releaseGroup } from './acting/step-groups.ts';
+import { stepKinds } from './acting/step-kinds.ts';
 import { OpenTab } from './guard/open-tab.ts';
 import { findOnPage, readAfterSteps, readAnew, readChanges } from './read-page.ts';
 import { signInText } from './reading/dialog-error.ts';
@@ -30,7 +31,6 @@ const longestMs = 35_000;
 const loadMs = 10_000;
 const betweenMs = 40;
 const mayHaveRunText = told`It may have had its effect all the same, so I look before I repeat it.`;
-const entering = ['fill', 'type', 'select'];
 
 type Act = (open: OpenTab, request: SideRequest, work: SideWork) => Promise<SideAnswer>;
 
@@ -164,7 +164,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
       await runStep(context, step);
       context.hasPressed = false;
       done++;
-      if (entering.includes(step.action) && !tab.dialog) await tab.refreshHidden();
+      if (stepKinds[step.action].effect === 'enters' && !tab.dialog) await tab.refreshHidden();
       await sleep(betweenMs);
       if (tab.navigating && !tab.dialog) await waitUntilLoaded(tab, loadMs);
     }

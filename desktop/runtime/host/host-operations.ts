@@ -12,6 +12,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { DesktopServices, Keyring, Power } from '../../platform/services.ts';
 import type { Shell } from '../../platform/shell.ts';
+import { outsideAddress } from '../../window/where-to.ts';
 import { HostNotices, type NoticeWindow } from './host-notices.ts';
 
 const maxPathChars = 4_096;
@@ -160,11 +161,9 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
       return notices.show(notice, typeof tag === 'string' ? firstChars(tag, 120) : undefined, args);
     },
     openExternal: async ({ url }) => {
-      const address = attempt(() => new URL(String(url)));
-      if (!address || !['http:', 'https:', 'mailto:'].includes(address.protocol)) {
-        throw new OstrelError('forbidden', 'Only web and mail links can be opened.');
-      }
-      await services.opener.link(address.href);
+      const address = outsideAddress(url);
+      if (!address) throw new OstrelError('forbidden', 'Only web and mail links can be opened.');
+      await services.opener.link(address);
       return ok;
     },
     openPath: async ({ path, reveal }) => {

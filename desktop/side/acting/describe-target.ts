@@ -8,13 +8,12 @@ import { Hand, PageAsks, personText } from './hand.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
+import { stepKinds } from './step-kinds.ts';
 
 type Place = Pick<StepContext, 'open' | 'group'>;
 
 const patienceMs = 4000;
 const lookMs = 50;
-const presses = ['click', 'double_click', 'right_click', 'drag'];
-const keys = ['press', 'type'];
 
 /**
  * What the step would press, or what its keys would go to; null when that is nothing, or when the page asks something in a
@@ -50,12 +49,13 @@ async function describe(context: Place, step: SideStep): Promise<WebFacts | null
 
 async function aimOf(hand: Hand, step: SideStep): Promise<StepAim> {
   const { action, ref, x } = step;
-  if (presses.includes(action) && (ref !== undefined || x !== undefined)) {
+  const { by } = stepKinds[action];
+  if (by === 'press' && (ref !== undefined || x !== undefined)) {
     const point = await aimPress(hand, step, 'click');
     await hand.until(hand.arrived);
     return { point };
   }
-  if (ref !== undefined && !keys.includes(action)) return { element: await hand.until(hand.element(ref)) };
+  if (ref !== undefined && by !== 'keys') return { element: await hand.until(hand.element(ref)) };
   if (ref !== undefined) await focus(hand, ref);
   return {};
 }
