@@ -9,6 +9,7 @@ import { activeAgentList, peopleList, withProfile } from '../data/organisation.t
 import { byId } from '../data/record-lists.ts';
 import { steadyList } from '../data/steady-list.ts';
 import { isAllowed, session } from '../foundation/link/session.ts';
+import { pageNow } from '../tasks/board/page-clock.ts';
 import { peopleTree } from './people-tree.ts';
 import type { PlacedAgent } from './tree/agent-entries.ts';
 import { agentActivity, agentEntries, byName } from './tree/agent-entries.ts';
@@ -45,7 +46,7 @@ const namedAgents = computed(() => placedAgents.value.toSorted(byName));
 const activityScores = computed(() =>
   agentActivity(
     chatList.value.filter(({ task }) => !task),
-    Date.now(),
+    pageNow(),
   ),
 );
 const rankedAgents = steadyList(() => {

@@ -1,25 +1,39 @@
 import './team-splits.css';
-import { useComputed } from '@preact/signals';
+import { computed, useComputed } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Space } from '../../../../common/records/space.ts';
-import type { SplitPartView } from '../../../../common/records/split.ts';
+import type { SplitGroupView, SplitPartView } from '../../../../common/records/split.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
 import { memo } from '../../controls/memo.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { isSplitGroupActive } from '../../data/splits/split.ts';
 import { splitPartLabel } from '../../data/splits/split-part-label.ts';
 import { splitDuration, splitProgressText } from '../../data/splits/split-texts.ts';
-import { recentSplitGroups } from '../../data/splits/splits-cache.ts';
+import { splitsCache } from '../../data/splits/splits-cache.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { splitPartMenu } from '../../splits/split-menu.ts';
 import { SplitStatusIcon } from '../../splits/split-status.tsx';
+import { pageNow } from '../../tasks/board/page-clock.ts';
 import type { PersonNode } from '../people-tree.ts';
 import { openSpaces, teamTree } from '../team-lists.ts';
 import { selectedSplitId } from '../team-selection.ts';
 import { type AgentEntry, groupBySpace, teamSize } from './agent-entries.ts';
 import { TeamAgentRow, TeamPersonRow } from './member-rows.tsx';
 import type { TeamFolds } from './team-folds.ts';
+
+const recentGroups = computed(() => {
+  const byAgent = new Map<string, SplitGroupView[]>();
+  for (const group of splitsCache.value.values()) {
+    const { agentId, splits, endedAt, gatheredAt, createdAt } = group;
+    const groups = byAgent.get(agentId) ?? [];
+    const recent = isSplitGroupActive(group) || pageNow() - (endedAt ?? gatheredAt ?? createdAt) < 6 * hourMs;
+    if (recent && splits.length > 0 && groups.length < 4) byAgent.set(agentId, [...groups, group]);
+  }
+  return byAgent;
+});
 
 interface BranchProps<Entry> {
   entry: Entry;
@@ -150,6 +164,11 @@ function TeamSplits({ agentId, depth }: { agentId: string; depth: number }) {
         ))}
     </div>
   );
+}
+
+/** The agent's groups at work, and those that ended lately; the newest first. */
+function recentSplitGroups(agentId: string): readonly SplitGroupView[] {
+  return recentGroups.value.get(agentId) ?? [];
 }
 
 function TeamSplitRow({ part, active }: { part: SplitPartView; active: boolean }) {
