@@ -7,7 +7,7 @@ import type { ShellPage } from '../../platform/shell.ts';
 import type { FilePicker } from '../files/file-picker.ts';
 import { outsideAddress } from '../where-to.ts';
 import type { PortHandOver } from './hand-over-port.ts';
-import { type MediaArming, type MediaKind, mediaKinds } from './media-arming.ts';
+import { armedKinds, type MediaArming, type MediaKind } from './media-arming.ts';
 import type { WindowChannel } from './window-channel.ts';
 
 /** What the page may ask of the desktop process. */
@@ -120,6 +120,6 @@ function remarks({ channel, ports, window, person, bubble, online }: PageWishes)
 }
 
 function readKinds(kinds: unknown): MediaKind[] {
-  const isList = Array.isArray(kinds) && kinds.every((kind) => mediaKinds.includes(kind));
+  const isList = Array.isArray(kinds) && kinds.every((kind) => armedKinds.includes(kind));
   return isList ? kinds : throwBadRequest('Only audio and video can be recorded.');
 }

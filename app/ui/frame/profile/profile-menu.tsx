@@ -15,7 +15,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { paletteOpen, shortcutsOpen } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { comboLabel } from '../../foundation/shortcuts.ts';
-import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
+import { showsShortcuts } from '../shortcuts/app-shortcuts.ts';
 import { UsageMeter } from '../usage-meter.tsx';
 import { isOffered } from '../views/areas.ts';
 import { workSwitch } from '../work-switch.ts';
@@ -99,7 +99,7 @@ function companiesSection(onOpen: (company: CompanyView) => void): MenuSection {
 
 /** What the profile menu holds wherever the page runs. */
 function generalSections(): MenuSection[] {
-  const keys = (combo: string) => (hasKeyboard() ? comboLabel(combo) : undefined);
+  const keys = (combo: string) => (showsShortcuts() ? comboLabel(combo) : undefined);
   const work = workSwitch();
   return [
     sectionOf([
@@ -115,7 +115,11 @@ function generalSections(): MenuSection[] {
         hint: keys('mod+k'),
         onSelect: () => (paletteOpen.value = true),
       },
-      hasKeyboard() && { label: 'Keyboard shortcuts', icon: 'command', onSelect: () => (shortcutsOpen.value = true) },
+      showsShortcuts() && {
+        label: 'Keyboard shortcuts',
+        icon: 'command',
+        onSelect: () => (shortcutsOpen.value = true),
+      },
     ]),
     sectionOf([work && { label: work.label, icon: work.icon, onSelect: work.run }]),
   ];

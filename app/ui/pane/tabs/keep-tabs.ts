@@ -10,7 +10,7 @@ import { followWebsites, websitePc, windowBrowser } from '../websites/websites-h
 import { writesInPane } from '../websites/where-hands-are.ts';
 import { mergePersonTabs, pcTabChanges } from './layout-changes.ts';
 import { firstOfEach, layoutOfSpace, loadLocalTabs, localShownKey, localTabsKey, tabsOfLayout } from './stored-tabs.ts';
-import { earlyTabs, layoutNow, markEarly, shownOf, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
+import { earlyTabs, layoutNow, markEarly, shownTabId, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 import { isPanelTab } from './workspace-tab.ts';
 
 let started = false;
@@ -46,13 +46,13 @@ function startLocalTabs(): void {
     earlyTabs.clear();
     const lists = Object.entries(spaces).map(([key, { tabs }]) => [key, tabs.filter(isPanelTab)]);
     writeLocal(localTabsKey, JSON.stringify(Object.fromEntries(lists)));
-    writeLocal(localShownKey, shownOf(GLOBAL_SPACE));
+    writeLocal(localShownKey, shownTabId(GLOBAL_SPACE));
   });
   listen(window, 'storage', ({ key }) => {
     if (key !== localTabsKey) return;
     const spaces = Object.entries(loadLocalTabs()).map(([space, { tabs }]) => [
       space,
-      layoutOfSpace({ tabs, shown: shownOf(space) }),
+      layoutOfSpace({ tabs, shown: shownTabId(space) }),
     ]);
     merge(Object.fromEntries(spaces));
   });
@@ -85,7 +85,7 @@ function startPcTabs(): void {
     const before = known;
     const withShown = Object.entries(spaces).map(([key, { tabs, shown }]) => [
       key,
-      shown ? { shown, tabs } : tabSpace(tabs, shownOf(key)),
+      shown ? { shown, tabs } : tabSpace(tabs, shownTabId(key)),
     ]);
     known = heard = Object.fromEntries(withShown);
     current = true;
@@ -143,7 +143,7 @@ function startPcTabs(): void {
 function applyLayout(layout: WorkspaceLayout, before: WorkspaceLayout): void {
   const spaces = Object.keys({ ...workspaceTabs.peek(), ...layout }).map((space) => {
     const stored = tabsOfLayout(layout[space]);
-    const own = { tabs: tabsOf(space), shown: shownOf(space) };
+    const own = { tabs: tabsOf(space), shown: shownTabId(space) };
     const early = own.tabs.filter(({ id }) => earlyTabs.get(space)?.has(id));
     const blank = own.tabs.filter(({ kind }) => kind === 'new');
     const tabs = firstOfEach([...stored.tabs.map((tab) => early.find(({ id }) => id === tab.id) ?? tab), ...early]);
