@@ -1,7 +1,7 @@
 import './pull-to-refresh.css';
 import { useEffect, useState } from 'preact/hooks';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
-import { together } from '../../controls/listen.ts';
+import { editableFields, listen, together } from '../../controls/listen.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { loadAll } from '../../data/load/load-all.ts';
 import { chatAreaOpen, showChatArea } from '../../foundation/chat-area.ts';
@@ -9,10 +9,10 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { hapticTick } from '../../foundation/platform.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import type { PhoneView } from '../views/view.ts';
-import { followTouch } from './follow-touch.ts';
-import { fullPx, isFullPull, replyPull, slackPx, startsAtEdge, swipeKind } from './gestures.ts';
+import { fullPx, isFullPull, type Move, replyPull, slackPx, startsAtEdge, swipeKind } from './gestures.ts';
 
 const longestMs = 4000;
+const ownTouches = `${editableFields}, [role="application"], .browser-touch`;
 
 interface ScreenGesturesProps {
   screen: { current: HTMLElement | null };
@@ -114,4 +114,44 @@ function hasSelection(): boolean {
 function keepsSwipes(element: Element): boolean {
   if (element.matches('.no-swipe')) return true;
   return element.scrollWidth > element.clientWidth + 1 && /auto|scroll/.test(getComputedStyle(element).overflowX);
+}
+
+interface Gesture {
+  move(move: Move): void;
+  /** Without a move when the gesture was cancelled. */
+  end(move?: Move): void;
+}
+
+/** Follows one finger, passively. `begin` is given the elements under it, the innermost first. */
+function followTouch(screen: HTMLElement, begin: (under: Element[], x: number) => Gesture | undefined): () => void {
+  let current: { gesture: Gesture; from: Touch } | undefined;
+  const moveOf = (to: Touch | undefined) =>
+    current && to && { dx: to.clientX - current.from.clientX, dy: to.clientY - current.from.clientY };
+
+  function finish(at?: Touch): void {
+    current?.gesture.end(moveOf(at));
+    current = undefined;
+  }
+
+  function start(event: TouchEvent): void {
+    finish();
+    const [from, second] = event.touches;
+    const under = event.composedPath().filter((target) => target instanceof Element);
+    if (!from || second || under.some((element) => element.matches(ownTouches))) return;
+    const gesture = begin(under, from.clientX);
+    current = gesture && { gesture, from };
+  }
+
+  function follow({ touches }: TouchEvent): void {
+    const move = moveOf(touches[0]);
+    if (move) current?.gesture.move(move);
+  }
+
+  const passive = { passive: true };
+  return together(
+    listen(screen, 'touchstart', start, passive),
+    listen(screen, 'touchmove', follow, passive),
+    listen(screen, 'touchend', ({ changedTouches }) => finish(changedTouches[0]), passive),
+    listen(screen, 'touchcancel', () => finish(), passive),
+  );
 }

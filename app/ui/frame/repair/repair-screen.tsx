@@ -1,5 +1,5 @@
 import './repair-screen.css';
-import type { ComponentChildren } from 'preact';
+import type { ComponentChildren, ComponentProps } from 'preact';
 import { useState } from 'preact/hooks';
 import type { CompanyBackup } from '../../../../common/records/company-backup.ts';
 import {
@@ -19,7 +19,6 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { fullTime } from '../../controls/time-texts.ts';
 import { osName } from '../../foundation/platform.ts';
 import { canPickFolder } from '../../settings/about/folder-choice.ts';
-import { RepairButton } from './repair-button.tsx';
 import { repairTexts } from './repair-texts.ts';
 import { copyLabel, type RepairActions, useRepairActions } from './use-repair-actions.ts';
 
@@ -330,4 +329,13 @@ function Versions({ needed, actions }: { needed?: string; actions: RepairActions
       </div>
     </section>
   );
+}
+
+/** While one action runs, the others wait. */
+function RepairButton({
+  actions,
+  kind,
+  ...props
+}: ComponentProps<typeof Button> & { actions: RepairActions; kind: string }) {
+  return <Button busy={actions.busy === kind} disabled={actions.busy !== undefined} {...props} />;
 }
