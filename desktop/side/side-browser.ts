@@ -3,6 +3,7 @@ import { HiddenBySite } from '../../common/browser/hidden-by-site.ts';
 import type { SideAnswer, SideTabLine } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { retold, told, toldLines } from '../../common/browser/told-text.ts';
+import { webSteps } from '../../common/browser/web-steps.ts';
 import type { PickedElement } from '../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../common/errors.ts';
 import { surfaceName } from '../../common/pointer/surface.ts';
@@ -11,7 +12,6 @@ import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
 import type { PersonTab, PersonTabs } from '../tabs/person-tabs.ts';
-import { stepKinds } from './acting/step-kinds.ts';
 import { AgentMemory } from './agent-memory.ts';
 import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { SiteGuard } from './guard/site-guard.ts';
@@ -159,7 +159,7 @@ export class SideBrowser {
       return { ok: true };
     }
     const [first] = request.steps ?? [];
-    const leaves = first && stepKinds[first.action].effect === 'leaves';
+    const leaves = first && webSteps[first.action].by === 'address';
     let tab = tabs.choose(request);
     OpenTab.requireSite(tab, request, memory);
     if (leaves) tab = await tabs.chooseToLeave(request);

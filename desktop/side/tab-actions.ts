@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { DescribedStep, SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideAction, SideRequest, SideStep } from '../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../common/browser/told-text.ts';
+import { webSteps } from '../../common/browser/web-steps.ts';
 import { errorText } from '../../common/errors.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { describeTarget } from './acting/describe-target.ts';
@@ -10,7 +11,6 @@ import { personText } from './acting/hand.ts';
 import { runStep } from './acting/run-step.ts';
 import type { StepContext } from './acting/step-context.ts';
 import { newStepGroup, releaseGroup } from './acting/step-groups.ts';
-import { stepKinds } from './acting/step-kinds.ts';
 import { OpenTab } from './guard/open-tab.ts';
 import { findOnPage, readAfterSteps, readAnew, readChanges } from './read-page.ts';
 import { signInText } from './reading/dialog-error.ts';
@@ -164,7 +164,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
       await runStep(context, step);
       context.hasPressed = false;
       done++;
-      if (stepKinds[step.action].effect === 'enters' && !tab.dialog) await tab.refreshHidden();
+      if (webSteps[step.action].enters && !tab.dialog) await tab.refreshHidden();
       await sleep(betweenMs);
       if (tab.navigating && !tab.dialog) await waitUntilLoaded(tab, loadMs);
     }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebFacts } from '../../../common/browser/element-facts.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
+import { pressesPlace, webSteps } from '../../../common/browser/web-steps.ts';
 import { describeElement, type StepAim } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
@@ -8,7 +9,6 @@ import { Hand, PageAsks, personText } from './hand.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
-import { stepKinds } from './step-kinds.ts';
 
 type Place = Pick<StepContext, 'open' | 'group'>;
 
@@ -49,13 +49,12 @@ async function describe(context: Place, step: SideStep): Promise<WebFacts | null
 
 async function aimOf(hand: Hand, step: SideStep): Promise<StepAim> {
   const { action, ref, x } = step;
-  const { by } = stepKinds[action];
-  if (by === 'press' && (ref !== undefined || x !== undefined)) {
+  if (pressesPlace(action) && (ref !== undefined || x !== undefined)) {
     const point = await aimPress(hand, step, 'click');
     await hand.until(hand.arrived);
     return { point };
   }
-  if (ref !== undefined && by !== 'keys') return { element: await hand.until(hand.element(ref)) };
+  if (ref !== undefined && webSteps[action].by !== 'keys') return { element: await hand.until(hand.element(ref)) };
   if (ref !== undefined) await focus(hand, ref);
   return {};
 }

@@ -1,8 +1,8 @@
 import type { AgreedFacts, PageFacts } from '../../../common/browser/element-facts.ts';
 import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
+import { webSteps } from '../../../common/browser/web-steps.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { stepKinds } from '../acting/step-kinds.ts';
 import { boundedText, numberOf, readGiven, refuse } from './read-fields.ts';
 
 const furthest = 100_000;
@@ -92,11 +92,11 @@ function checkPlaces({ action, x, y, toRef, toX, toY }: SideStep, label: string)
 }
 
 function checkNeeds({ action, ref, x, value, values = [], key, secret }: SideStep, label: string): void {
-  const { needs } = stepKinds[action];
+  const { needs } = webSteps[action];
   if (needs === 'place' && ref === undefined && x === undefined) {
     refuse(`${label}: ${action} needs a ref or x and y.`);
   }
-  if ((needs === 'ref' || secret) && ref === undefined) refuse(`${label}: ${action} needs a ref.`);
+  if ((needs === 'element' || secret) && ref === undefined) refuse(`${label}: ${action} needs a ref.`);
   if (action === 'fill' && value === undefined) refuse(`${label}: fill needs a value ('' empties the field).`);
   if (action === 'type' && !value) refuse(`${label}: type needs a value.`);
   if (action === 'press' && key === undefined) {
