@@ -7,6 +7,7 @@ import { asObject } from '../../../common/json.ts';
 import type { UpdateState } from '../../../common/records/update-state.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
+import type { PageQuestion, PageRemark } from '../channels/page-channels.ts';
 import { FeedbackKey, type KeyPress } from '../keys/feedback-key.ts';
 
 const { apply } = Reflect;
@@ -19,12 +20,17 @@ export interface DesktopApiFacts {
   has: { updates: boolean; screens: boolean; websites: boolean };
 }
 
+/** The desktop process, which hears only what `page-channels.ts` lists. */
+interface Desktop extends Pick<PageShell, 'onMessage'> {
+  send(channel: 'ask' | PageRemark, ...args: unknown[]): void;
+}
+
 /** Given by the lines before this script. */
 declare const facts: DesktopApiFacts;
 
 const titleBarHeight = 48;
 
-export function install(shell: PageShell): void {
+export function install(shell: Desktop): void {
   const { platform, development, has } = facts;
   const heard = listeners();
   const ask = askDesktop(shell);
@@ -107,7 +113,7 @@ export function install(shell: PageShell): void {
 type Phase = 'down' | 'up';
 
 /** Sees each key before the page does. Gives the way to hear of the feedback key. */
-function watchKeys({ isMac, development, shell }: { isMac: boolean; development: boolean; shell: PageShell }) {
+function watchKeys({ isMac, development, shell }: { isMac: boolean; development: boolean; shell: Desktop }) {
   const heard = new Set<(phase: Phase) => void>();
   const tell = (phase: unknown) => {
     if (phase === 'down' || phase === 'up') for (const listener of [...heard]) listener(phase);
@@ -161,7 +167,7 @@ function pressAgain(keys: KeyboardEventInit): void {
 }
 
 /** Questions to the desktop process, each with its answer. */
-function askDesktop(shell: PageShell): (channel: string, ...args: unknown[]) => Promise<unknown> {
+function askDesktop(shell: Desktop): (channel: PageQuestion, ...args: unknown[]) => Promise<unknown> {
   const waiting = new Map<unknown, (reply: unknown) => void>();
   let last = 0;
   shell.onMessage((channel, [id, reply]) => {
@@ -226,7 +232,7 @@ class PortRequests {
   #last?: Request;
   #timer?: ReturnType<typeof setTimeout>;
 
-  constructor(private readonly shell: Pick<PageShell, 'send'>) {}
+  constructor(private readonly shell: Pick<Desktop, 'send'>) {}
 
   connector(): Pick<DesktopApi, 'connect' | 'claimConnector'> {
     const ask = (done: Done) => this.#enqueue(done);
