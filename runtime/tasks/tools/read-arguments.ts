@@ -79,10 +79,22 @@ export function refuseDayLength(): never {
   throwBadRequest('A day without a clock has no length; I give a length with a clock time.');
 }
 
+/** Refuses what a call says beside a field with which it can't be heeded: the agent would think that it was. */
+export function refuseBeside(field: string, others: Readonly<Record<string, unknown>>): void {
+  const isSaid = (value: unknown) => (typeof value === 'string' ? value.trim() !== '' : Boolean(value));
+  const said = Object.keys(others).filter((name) => isSaid(others[name]));
+  if (said.length > 0) throwBadRequest(`With ${field} I leave out ${said.join(', ')}.`);
+}
+
+/** Whoever names nobody means themselves, too. */
+export function isMe(given = ''): boolean {
+  return ['', 'me', 'self', 'myself'].includes(given.trim().toLowerCase());
+}
+
 /** A member's id, or "team". */
 export function readOwner(context: ToolContext, given = ''): string {
   const word = given.trim().toLowerCase();
-  if (['', 'me', 'self', 'myself'].includes(word)) {
+  if (isMe(given)) {
     if (context.fromPc === undefined) return context.agent.id;
     throwBadRequest('I am a guest here and hold no work: for names who does it – "person", a colleague or "team".');
   }
