@@ -1,5 +1,6 @@
 import { humanId } from '../ids.ts';
 import type { Task, TaskStatus, WaitingOn } from '../records/task.ts';
+import { dayMs } from '../time/durations.ts';
 
 export const taskKinds = ['quest', 'todo'] as const;
 export const openStatuses = ['open', 'waiting'] as const;
@@ -33,6 +34,14 @@ export function isQuest(task: Pick<Task, 'kind'> & { steps?: readonly unknown[] 
 export function lastMoved(task: Pick<Task, 'ledger' | 'createdAt'>): number {
   return task.ledger.movedAt ?? task.createdAt;
 }
+
+/** Since when nothing has moved, though its time had come. */
+export function standsStillSince(task: Pick<Task, 'ledger' | 'createdAt' | 'waitingOn' | 'at'>): number {
+  return Math.max(lastMoved(task), task.waitingOn?.since ?? 0, task.at ?? 0);
+}
+
+/** How long open work stands still until its lists say so, and until others than its holder are told. */
+export const stuckAfterMs = { shown: 2 * dayMs, managerTold: dayMs, nextManagerTold: 3 * dayMs } as const;
 
 export function isClosedStatus(status: TaskStatus | undefined): status is (typeof closedStatuses)[number] {
   return status === 'done' || status === 'dropped';

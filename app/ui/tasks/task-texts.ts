@@ -3,7 +3,7 @@ import type { PlainField, Wording } from '../../../common/methods/task-fields.ts
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
-import { isOpenTask, isPaused, lastMoved } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, isPaused, standsStillSince, stuckAfterMs } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleText } from '../../../common/text/visible-text.ts';
@@ -48,7 +48,6 @@ export function wordsOfTask({ title, notes, doneWhen, ledger }: Task): string {
 }
 
 const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
-const stuckAfterMs = 48 * hourMs;
 
 export function taskWho(id: string): string {
   return id === humanId ? 'You' : id === teamOwner ? 'Team' : authorName(id);
@@ -97,8 +96,8 @@ export function ageText(since: number, now: number): string {
 }
 
 export function stuckText(task: Task, now: number): string | undefined {
-  const since = Math.max(lastMoved(task), task.waitingOn?.since ?? 0, task.at ?? 0);
-  return isOpenTask(task) && !isPaused(task) && now - since >= stuckAfterMs
+  const since = standsStillSince(task);
+  return isOpenTask(task) && !isPaused(task) && now - since >= stuckAfterMs.shown
     ? `no move for ${ageText(since, now)}`
     : undefined;
 }

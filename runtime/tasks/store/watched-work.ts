@@ -48,7 +48,7 @@ export function toldEarly(db: Database, after: number): string[] {
 export interface IdleWork {
   id: string;
   ownerId: string;
-  /** The last move of the task, of its wait or of one of its to-dos. */
+  /** Its own, as `standsStillSince` has it, or the last move of one of its to-dos. */
   since: number;
   /** How far up it has been reported since that move. */
   level: number;
@@ -59,7 +59,7 @@ export function idleWork(db: Database, now: number, movedBefore: number): IdleWo
   return db.all(
     `WITH idle AS MATERIALIZED (
        SELECT t.id, t.assignee_id AS ownerId, ${field('t.ledger', 'escalated')} AS escalated,
-         MAX(${movedAt('t')}, COALESCE(${wait('since')}, 0), IIF(t.kind = 'quest',
+         MAX(${movedAt('t')}, COALESCE(${wait('since')}, 0), COALESCE(t."at", 0), IIF(t.kind = 'quest',
            (SELECT COALESCE(MAX(${movedAt('step')}), 0) FROM tasks step WHERE step.parent_id = t.id), 0)) AS since
        FROM tasks t
        WHERE ${isOpen} AND t.assignee_kind = 'agent' AND t.assignee_id <> 'human' AND COALESCE(t."at", 0) <= :now

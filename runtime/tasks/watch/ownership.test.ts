@@ -55,6 +55,28 @@ test('work that has a reason to rest is not stuck', async () => {
   ]);
 });
 
+test('with nobody above its holder, whoever gave the work hears of it after three days, a person of all at once', async () => {
+  const { services, timers, add, takeWakes, heard, theo, ida, ann } = await watchedCompany();
+  const asked = { on: 'who', who: 'human', why: 'Which colour?' } as const;
+  for (const title of ['Book a table', 'Order cake']) add(title, { assigneeId: theo });
+  const idas = add('Count the chairs', { assigneeId: theo, createdBy: ida });
+  add('Fetch Ann', { assigneeId: theo, createdBy: ann });
+  add('Has asked already', { assigneeId: theo, waitingOn: asked });
+  add('Has just come due', { assigneeId: theo, at: services.clock.now() + 3 * dayMs - hourMs });
+  const [owner, people] = [heard('notify'), heard('person.notice')];
+  await timers.pass(3 * dayMs - hourMs);
+  expect([owner, people].flat().filter(({ title }) => /still/.test(title))).toEqual([]);
+  await timers.pass(2 * hourMs);
+  expect(owner.filter(({ title }) => /still/.test(title))).toMatchObject([
+    { kind: 'blocker', title: '2 tasks stand still', body: 'Book a table · Order cake' },
+  ]);
+  expect(people).toMatchObject([{ personId: ann, title: 'Stands still: Fetch Ann' }]);
+  expect(takeWakes(ida, 'Stuck')).toMatchObject([
+    { taskId: idas, note: expect.stringContaining('Theo has it from me') },
+  ]);
+  expect(services.log.problems()).toEqual([]);
+});
+
 test('a flood of stuck work is reported over several passes, all of it', async () => {
   const { services, ben } = await watchedCompany();
   services.db.tx(() => {

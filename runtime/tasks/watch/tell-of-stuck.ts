@@ -1,0 +1,138 @@
+import { setFields } from '../../../common/columns.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { checklistOf } from '../../../common/tasks/steps.ts';
+import { assigneeOf, giversOf, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
+import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { dayAndTime } from '../../../common/time/format-time.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { wordsOfTasks } from '../../turns/input/words-of.ts';
+import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
+import { type IdleWork, idleWork } from '../store/watched-work.ts';
+import { titleAndId } from '../work/texts.ts';
+import { wakeOrNotify } from '../work/wake-or-notify.ts';
+
+/** After a holiday all work is stuck at once. The rest follows in the next passes. */
+const maxTasksPerPass = 200;
+const maxNamed = 5;
+
+/**
+ * Tells of agents' work that stands still, each time once: the holder's manager, and later the next one. Where nobody is above
+ * the holder, whoever gave it the work hears, as late as the second manager would. Gives the number of those told.
+ *
+ * Each PC looks after its own agents. Those of a PC that is away go on elsewhere within minutes, and are looked after there.
+ */
+export function tellOfStuck(services: Services): number {
+  const now = services.clock.now();
+  const managersOf = new Map(
+    services.agents
+      .list()
+      .filter(({ id }) => !services.pcs.agentElsewhere(id))
+      .map(({ id }) => [id, services.agents.managers(id)]),
+  );
+  const isTold = (work: IdleWork) => {
+    const isTop = managersOf.get(work.ownerId)?.length === 0;
+    return managersOf.has(work.ownerId) && work.level < levelDue(work, now) && (!isTop || levelDue(work, now) === 2);
+  };
+  const stuck = idleWork(services.db, now, now - stuckAfterMs.managerTold)
+    .filter((work) => isTold(work) && !services.tasks.isRunning(work.id))
+    .slice(0, maxTasksPerPass);
+  const forPeople: TasksByPerson = new Map();
+  return services.db.tx(() => {
+    let told = 0;
+    for (const work of stuck) {
+      const managers = managersOf.get(work.ownerId) ?? [];
+      const tell = () => services.db.tx(() => tellOfTask(services, work, managers, now, forPeople));
+      told += guarded(services.log, 'stuck escalation failed for a task', tell, { taskId: work.id }) ?? 0;
+    }
+    for (const [personId, tasks] of forPeople) tellPerson(services, personId, tasks);
+    return told;
+  });
+}
+
+type TasksByPerson = Map<string, Task[]>;
+
+function levelDue({ since }: IdleWork, now: number): 1 | 2 {
+  return now - since >= stuckAfterMs.nextManagerTold ? 2 : 1;
+}
+
+function tellOfTask(
+  services: Services,
+  work: IdleWork,
+  managers: Agent[],
+  now: number,
+  forPeople: TasksByPerson,
+): number {
+  const { id: taskId, since } = work;
+  const escalated = { since, level: levelDue(work, now) };
+  const task = services.tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { escalated }));
+  const wake = (agentId: string, level: number, whose: string) => {
+    const note = stuckNote(services, task, since, now, whose);
+    const wokenBy = wordsOfTasks(task);
+    wakeOrNotify(services, agentId, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note, wokenBy });
+  };
+  const [first] = managers;
+  const untold = managers.slice(work.level, escalated.level);
+  for (const manager of untold) {
+    if (manager === first) wake(manager.id, 1, 'reports to me');
+    else wake(manager.id, 2, `reports to ${first?.name}, who reports to me`);
+  }
+  services.tasks.emit(task);
+  if (first) return untold.length;
+  const giver = giverOf(services, task);
+  if (!isHumanId(giver)) wake(giver, 2, 'has it from me');
+  // They have been asked already.
+  else if (waitsOnMember(task, giver)) return 0;
+  else forPeople.set(giver, [...(forPeople.get(giver) ?? []), task]);
+  return 1;
+}
+
+/** The last one who gave it and is still there, else the owner. */
+function giverOf(services: Services, task: Task): string {
+  const isHere = (id: string) => isHumanMemberId(services, id) || isLiveAgentId(services, id);
+  return [...giversOf(task), task.createdBy].find((id) => id !== assigneeOf(task) && isHere(id)) ?? humanId;
+}
+
+/** What an agent reads about stuck work, and how its holder stands to the reader. */
+function stuckNote(services: Services, task: Task, since: number, now: number, whose: string): string {
+  const owner = memberDisplayName(services, assigneeOf(task));
+  const days = countOf(Math.floor((now - since) / dayMs), 'day');
+  const work = `${task.kind === 'quest' ? 'Quest' : 'To-do'} ${titleAndId(task, 120)}`;
+  return [
+    `Stuck for ${days}: ${work}, owner ${owner}, nothing moved since ${dayAndTime(since, personZone(services), now)}.`,
+    `Next step: ${nextStep(task)}`,
+    `${owner} ${whose}; I help it move – ask, unblock, re-plan, give it to someone else or drop it with a reason – without asking the person for a hand.`,
+  ].join('\n');
+}
+
+function nextStep({ ledger, status, waitingOn, notes }: Task): string {
+  const short = (text = '') => brief(text, 160);
+  const why = status === 'waiting' && short(waitingOn?.why);
+  const step = checklistOf(ledger).find(({ done }) => !done);
+  return short(step?.text) || (why && `waiting – ${why}`) || short(notes) || 'none written down';
+}
+
+/** All at once: an agent that has stopped leaves much work behind. */
+function tellPerson(services: Services, personId: string, [task, ...others]: Task[]): void {
+  if (!task) return;
+  const titles = [task, ...others].map(({ title }) => cutText(title, 80));
+  const holder = memberDisplayName(services, assigneeOf(task));
+  const help = 'Ask how it goes, or give it to somebody else.';
+  wakeOrNotify(
+    services,
+    personId,
+    others.length > 0
+      ? {
+          kind: 'blocker',
+          title: `${titles.length} tasks stand still`,
+          body: titles.slice(0, maxNamed).join(' · '),
+          route: '#/tasks',
+        }
+      : { kind: 'blocker', title: `Stands still: ${titles[0]}`, body: `${holder} has it. ${help}`, taskId: task.id },
+  );
+}
