@@ -96,6 +96,7 @@ export function byStart(a: DayItem, b: DayItem): number {
   return Number(b.allDay ?? false) - Number(a.allDay ?? false) || a.start - b.start;
 }
 
+/** As a style, wherever the item is shown. */
 export function itemColor({ task }: DayItem) {
   return questColor(task?.parentId);
 }
