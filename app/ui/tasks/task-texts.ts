@@ -21,15 +21,15 @@ export const needsYouText = 'Waits for your answer';
 export const onlyMeTip = 'You do this one; the AI keeps it in view';
 
 interface TaskMark {
-  /** One sign, which stands before the title in the task's row, in the colour of a warning. */
-  mark: string;
-  /** What it means: in its tooltip and in the details. */
+  /** One sign, which stands before the title in the task's row, in the colour of a warning. Without one the row shows the text. */
+  sign?: string;
+  /** What it means: in the details, and as the sign's tooltip. */
   text: string;
 }
 
 /** What a task's row and its details show of what people may change, besides its texts and its time. */
 const taskMarks: Record<PlainField, (task: Task) => TaskMark | undefined> = {
-  priority: ({ priority }) => (priority > 0 ? { mark: '!', text: 'Important' } : undefined),
+  priority: ({ priority }) => (priority > 0 ? { sign: '!', text: 'Important' } : undefined),
 };
 
 export function marksOfTask(task: Task): TaskMark[] {

@@ -42,7 +42,6 @@ import { TodoTools } from '../todo/todo-tools.tsx';
 import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
 import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
-import { useTaskAgentTime } from './task-agent-time.ts';
 import { TimeChip } from './time-chip.tsx';
 import './task-facts.css';
 
@@ -66,9 +65,9 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       <FactsActions task={task} />
       <div class="line wrap">
         <TimeChip task={task} />
-        {marksOfTask(task).map(({ mark, text }) => (
-          <Tag key={text} tone="warn">
-            {mark} {text}
+        {marksOfTask(task).map(({ sign, text }) => (
+          <Tag key={text} tone={sign ? 'warn' : undefined}>
+            {presentTexts([sign, text]).join(' ')}
           </Tag>
         ))}
         {task.private && <Tag title={onlyMeTip}>Only me</Tag>}
@@ -110,10 +109,11 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
 }
 
 function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) {
-  const time = useTaskAgentTime(task, parts, rangeOf(weekStart(today.value)).from);
+  const since = rangeOf(weekStart(today.value)).from;
+  const worked = useLoad(() => rpc.call('tasks.get', { id: task.id, workedSince: since }), [task.id, since]).data
+    ?.workedMs;
   const { text, percent } = taskProgress(task, parts);
-  const aiTime = time?.runs ? `AI this week ${time.partial ? 'at least ' : ''}${elapsedLabel(0, time.ms)}` : '';
-  return <Meter label={text} reading={aiTime} value={percent} />;
+  return <Meter label={text} reading={worked ? `AI this week ${elapsedLabel(0, worked)}` : ''} value={percent} />;
 }
 
 function RunAgainButton({ task }: { task: Task }) {

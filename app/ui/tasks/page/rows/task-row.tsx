@@ -85,18 +85,21 @@ function TodoRow({ task, answered }: RowProps) {
   const [now, zone, open, quest] = [pageNow(), pageTimeZone.value, isOpenTask(task), questOf(task)];
   // It keeps its size while it rests, or the rows below would move away from the next tick.
   const time = open || answered ? taskTimeText(answered ? { ...task, status: 'open' } : task, now, zone) : undefined;
+  const marks = open ? marksOfTask(task) : [];
   return (
     <div class={classes('task-row', !open && 'closed')} data-answers {...useContextMenu(() => taskMenu(task))}>
       <CheckButton task={task} answered={answered} />
       <button type="button" class="grow" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
         <span class="title">
           <NewsDot task={task} />
-          {open &&
-            marksOfTask(task).map(({ mark, text }) => (
-              <b key={text} class="toned tone-error" role="img" aria-label={text} title={text}>
-                {mark}{' '}
-              </b>
-            ))}
+          {marks.map(
+            ({ sign, text }) =>
+              sign && (
+                <b key={text} class="toned tone-error" role="img" aria-label={text} title={text}>
+                  {sign}{' '}
+                </b>
+              ),
+          )}
           {title}
         </span>
         <small class="meta">
@@ -108,6 +111,7 @@ function TodoRow({ task, answered }: RowProps) {
           {createdBy !== humanId && <span>from {authorName(createdBy)}</span>}
           {time && <span class={classes(time.late && 'toned tone-error')}>{time.text}</span>}
           {task.private && <span title={onlyMeTip}>Only me</span>}
+          {marks.map(({ sign, text }) => !sign && <span key={text}>{text}</span>)}
           {!open && !answered && <span>{task.status === 'dropped' ? 'dropped' : doneText(task, now, zone)}</span>}
         </small>
       </button>
