@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import type { VNode } from 'preact';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
@@ -47,17 +48,27 @@ export function TaskSections({ owner }: Filter) {
           </RemovableChip>
         </p>
       )}
-      <NeedsYou />
-      <NewInChats />
-      <Yours />
-      <AskedByYou owner={owner} />
-      <Working owner={owner} />
-      <Waiting owner={owner} />
-      <Ended owner={owner} />
-      <DoneToday owner={owner} />
+      {views.map((View, index) => (
+        <View key={index} owner={owner} />
+      ))}
     </>
   );
 }
+
+/** In which part of the page each section of the board stands: tasks in one that has none would be nowhere. */
+const viewOf: Record<Section, (filter: Filter) => VNode> = {
+  needs: NeedsYou,
+  now: Yours,
+  later: Yours,
+  asked: AskedByYou,
+  working: Working,
+  waiting: Waiting,
+  ended: Ended,
+  done: DoneToday,
+};
+
+/** From top to bottom. */
+const views = [...new Set([NeedsYou, NewInChats, ...Object.values(viewOf)])];
 
 function NeedsYou() {
   const sharing = notesToShare.use().length > 0;

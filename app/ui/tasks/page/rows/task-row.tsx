@@ -1,4 +1,5 @@
 import { humanId } from '../../../../../common/ids.ts';
+import type { JsonObject } from '../../../../../common/json.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
 import { askContext, askQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
 import { isOpenTask } from '../../../../../common/tasks/task-state.ts';
@@ -6,6 +7,7 @@ import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
+import type { IconName } from '../../../controls/icon-names.ts';
 import { memo } from '../../../controls/memo.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
@@ -26,7 +28,6 @@ import { QuestDot } from '../../quest-dot.tsx';
 import { isAskTodo } from '../../task-rules.ts';
 import { doneText, marksOfTask, onlyMeTip, taskTimeText } from '../../task-texts.ts';
 import { TodoWidget } from '../../todo/todo-widget.tsx';
-import { widgetIcon } from '../../widget-icon.ts';
 import { AskCard } from '../cards/ask-card.tsx';
 import { isSelected, NewsDot } from './row-marks.tsx';
 import './task-row.css';
@@ -137,4 +138,20 @@ function CheckButton({ task, answered }: RowProps) {
       {closed && <Icon name={task.status === 'dropped' ? 'x' : 'check'} size={10} />}
     </button>
   );
+}
+
+const widgetIcons = new Map<unknown, IconName>([
+  ['app', 'app-window'],
+  ['approve', 'shield-check'],
+  ['timer', 'clock'],
+  ['upload', 'paperclip'],
+  ['checklist', 'list-checks'],
+  ['form', 'pencil-simple'],
+  ['choice', 'chat-circle-dots'],
+  ['review', 'magnifying-glass'],
+]);
+
+function widgetIcon({ type, mode }: JsonObject): IconName {
+  if (type === 'record') return mode === 'video' ? 'camera' : mode === 'screen' ? 'monitor' : 'microphone';
+  return widgetIcons.get(type) ?? 'check-circle';
 }
