@@ -11,6 +11,13 @@ export function assigneeOf(task: Pick<Task, 'assigneeId' | 'assigneeKind'>): str
   return task.assigneeId ?? (task.assigneeKind === 'agent' ? '' : humanId);
 }
 
+/** Stands where a member's id would, for work that has yet to find its holder. */
+export const teamWord = 'team';
+
+export function holderOf(task: Pick<Task, 'assigneeKind' | 'assigneeId'>): string {
+  return task.assigneeKind === 'team' ? teamWord : assigneeOf(task) || teamWord;
+}
+
 export function assignerOf(task: Pick<Task, 'assignedBy' | 'createdBy'>): string {
   return task.assignedBy ?? task.createdBy;
 }

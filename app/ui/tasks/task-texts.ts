@@ -3,7 +3,7 @@ import type { PlainField, Wording } from '../../../common/methods/task-fields.ts
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
-import { isOpenTask, isPaused, standsStillSince, stuckAfterMs } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, isPaused, standsStillSince, stuckAfterMs, teamWord } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleText } from '../../../common/text/visible-text.ts';
@@ -13,7 +13,6 @@ import { clockTime, dayLabel, dayMonth } from '../../../common/time/format-time.
 import { localDate, localParts } from '../../../common/time/local-time.ts';
 import { elapsedLabel } from '../controls/time-texts.ts';
 import { authorName } from '../data/organisation.ts';
-import { teamOwner } from './task-rules.ts';
 
 // Every phrase about a task's words, time, age and state.
 
@@ -50,7 +49,7 @@ export function wordsOfTask({ title, notes, doneWhen, ledger }: Task): string {
 const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
 export function taskWho(id: string): string {
-  return id === humanId ? 'You' : id === teamOwner ? 'Team' : authorName(id);
+  return id === humanId ? 'You' : id === teamWord ? 'Team' : authorName(id);
 }
 
 export function whoAsks(ids: readonly string[]): string {

@@ -4,7 +4,7 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { isOpenTask, isQuest, openStatuses, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask, isQuest, openStatuses, rootTaskId, teamWord } from '../../../common/tasks/task-state.ts';
 import { brief, capitalized } from '../../../common/text/cut-text.ts';
 import { asLines, dotted, joined, quoted, section } from '../../../common/text/wording.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -32,7 +32,6 @@ import { seenPart } from '../../visibility/seen-part.ts';
 import { type OpenWork, similarOpenWork } from '../similar/similar-open-work.ts';
 import type { TaskFilter } from '../store/task-filter.ts';
 import { looseTodos, openRoots, ownQuestIds } from '../store/work-queries.ts';
-import { holderOf, teamWord } from '../work/giving/work-target.ts';
 import { findTask } from './find-task.ts';
 import { isMe, readOwner, refuseBeside } from './read-arguments.ts';
 

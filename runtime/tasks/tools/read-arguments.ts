@@ -3,7 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isOpenTask } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, teamWord } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
@@ -12,7 +12,6 @@ import { requireMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
 import type { NewWait } from '../work/changes/create-task.ts';
-import { teamWord } from '../work/giving/work-target.ts';
 import { timeDescription } from './task-arguments.ts';
 
 const taskIds = /\btask_[a-z0-9]{8,40}\b|\b\d+\.\d+\.\d+\b/g;

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 import type { VNode } from 'preact';
-import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
@@ -19,7 +19,7 @@ import type { Section } from '../board/place-task.ts';
 import { idsInSection, otherOnly } from '../board/task-board.ts';
 import { partsOf, recordsOf } from '../board/task-parts.ts';
 import { SomeRows } from '../some-rows.tsx';
-import { isPersonTask, taskOwner } from '../task-rules.ts';
+import { isPersonTask } from '../task-rules.ts';
 import { taskWho } from '../task-texts.ts';
 import { WaitingCards } from './cards/waiting-cards.tsx';
 import { ChatAskRow, ChatNewsRow } from './rows/chat-rows.tsx';
@@ -194,5 +194,5 @@ function DoneRow({ id }: { id: string }) {
 function workIn(section: Section, owner: string | undefined): readonly string[] {
   const ids = idsInSection(section);
   if (!owner) return ids;
-  return ids.filter((id) => [...recordsOf([id]), ...partsOf(id)].some((task) => taskOwner(task) === owner));
+  return ids.filter((id) => [...recordsOf([id]), ...partsOf(id)].some((task) => holderOf(task) === owner));
 }

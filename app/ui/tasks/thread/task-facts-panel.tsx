@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
-import { isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -36,7 +36,7 @@ import { weekStart } from '../calendar/dates.ts';
 import { TaskGlyph } from '../chip/task-chip.tsx';
 import { openTask } from '../open-task.ts';
 import { taskProgress } from '../task-progress.ts';
-import { isAskedIn, isPersonTask, taskOwner } from '../task-rules.ts';
+import { isAskedIn, isPersonTask } from '../task-rules.ts';
 import { doneText, marksOfTask, onlyMeTip, reminderText, taskTimeText, taskWho } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
 import { holdUpText } from '../work-state.ts';
@@ -140,7 +140,7 @@ function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; on
         <TaskGlyph status={part.status} running={part.running} size={16} />
         <span class="grow">
           <span class="title">{part.title}</span>
-          <small>{presentTexts([taskWho(taskOwner(part)), partSubText(part)]).join(' · ')}</small>
+          <small>{presentTexts([taskWho(holderOf(part)), partSubText(part)]).join(' · ')}</small>
           <PlanSummary task={part} />
         </span>
       </button>
