@@ -61,6 +61,14 @@ test('with nobody above its holder, whoever gave the work hears of it after thre
   for (const title of ['Book a table', 'Order cake']) add(title, { assigneeId: theo });
   const idas = add('Count the chairs', { assigneeId: theo, createdBy: ida });
   add('Fetch Ann', { assigneeId: theo, createdBy: ann });
+  const planned = add('Water the plants', { assigneeId: theo });
+  services.scheduler.create({
+    ownerId: theo,
+    kind: 'reminder',
+    title: 'Water',
+    taskId: planned,
+    spec: { everyMs: 9 * dayMs },
+  });
   add('Has asked already', { assigneeId: theo, waitingOn: asked });
   add('Has just come due', { assigneeId: theo, at: services.clock.now() + 3 * dayMs - hourMs });
   const [owner, people] = [heard('notify'), heard('person.notice')];

@@ -13,6 +13,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { type IdleWork, idleWork } from '../store/watched-work.ts';
 import { titleAndId } from '../work/texts.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
@@ -23,7 +24,8 @@ const maxNamed = 5;
 
 /**
  * Tells of agents' work that stands still, each time once: the holder's manager, and later the next one. Where nobody is above
- * the holder, whoever gave it the work hears, as late as the second manager would. Gives the number of those told.
+ * the holder, whoever gave it the work hears, as late as the second manager would, unless the holder has planned to go on.
+ * Gives the number of those told.
  *
  * Each PC looks after its own agents. Those of a PC that is away go on elsewhere within minutes, and are looked after there.
  */
@@ -35,12 +37,13 @@ export function tellOfStuck(services: Services): number {
       .filter(({ id }) => !services.pcs.agentElsewhere(id))
       .map(({ id }) => [id, services.agents.managers(id)]),
   );
-  const isTold = (work: IdleWork) => {
-    const isTop = managersOf.get(work.ownerId)?.length === 0;
-    return managersOf.has(work.ownerId) && work.level < levelDue(work, now) && (!isTop || levelDue(work, now) === 2);
+  const isToTell = (work: IdleWork) => {
+    const managers = managersOf.get(work.ownerId);
+    const due = levelDue(work, now);
+    return managers && work.level < due && (managers.length > 0 || (due === 2 && !work.comesUp));
   };
   const stuck = idleWork(services.db, now, now - stuckAfterMs.managerTold)
-    .filter((work) => isTold(work) && !services.tasks.isRunning(work.id))
+    .filter((work) => isToTell(work) && !services.tasks.isRunning(work.id))
     .slice(0, maxTasksPerPass);
   const forPeople: TasksByPerson = new Map();
   return services.db.tx(() => {
@@ -92,10 +95,11 @@ function tellOfTask(
   return 1;
 }
 
-/** The last one who gave it and is still there, else the owner. */
+/** The last one who gave it, is still there and may still see it; else the owner. */
 function giverOf(services: Services, task: Task): string {
-  const isHere = (id: string) => isHumanMemberId(services, id) || isLiveAgentId(services, id);
-  return [...giversOf(task), task.createdBy].find((id) => id !== assigneeOf(task) && isHere(id)) ?? humanId;
+  const sees = (id: string) => id === humanId || colleagueCanSeeTask(services.db, id, task);
+  const mayHear = (id: string) => isLiveAgentId(services, id) || (isHumanMemberId(services, id) && sees(id));
+  return [...giversOf(task), task.createdBy].find((id) => id !== assigneeOf(task) && mayHear(id)) ?? humanId;
 }
 
 /** What an agent reads about stuck work, and how its holder stands to the reader. */
