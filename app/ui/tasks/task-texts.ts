@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { PlainField, Wording } from '../../../common/methods/task-fields.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
-import type { Task } from '../../../common/records/task.ts';
+import type { Task, WaitingOn } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import { isOpenTask, isPaused, standsStillSince, stuckAfterMs, teamWord } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
@@ -102,12 +102,16 @@ export function stuckText(task: Task, now: number): string | undefined {
 }
 
 export function waitingText({ status, waitingOn }: Task): string | undefined {
-  if (status !== 'waiting' || !waitingOn) return undefined;
-  const { on, who, why } = waitingOn;
-  if (on === 'paused') return 'Paused';
-  if (on === 'who' && who) return `Waiting on ${who === humanId ? 'you' : authorName(who)}`;
-  return on === 'task' ? 'Waiting on another task' : `Waiting: ${cutText(why, 80)}`;
+  // A PC of a later version may know other waits.
+  return status === 'waiting' && waitingOn ? (waits[waitingOn.on] ?? waits.outside)(waitingOn) : undefined;
 }
+
+const waits: Record<WaitingOn['on'], (wait: WaitingOn) => string> = {
+  paused: () => 'Paused',
+  who: (wait) => (wait.who ? `Waiting on ${wait.who === humanId ? 'you' : authorName(wait.who)}` : waits.outside(wait)),
+  task: () => 'Waiting on another task',
+  outside: ({ why }) => `Waiting: ${cutText(why, 80)}`,
+};
 
 export function reminderText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
   const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;
