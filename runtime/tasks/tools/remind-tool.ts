@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import {
@@ -88,9 +89,10 @@ function cancelReminder(context: ToolContext, id: string) {
   return { ok: true, cancelled: id };
 }
 
-type NoteFields = Pick<ReadOf<typeof fields>, 'text' | 'at' | 'repeat' | 'about'>;
+type NoteFields = Omit<ReadOf<typeof fields>, 'list' | 'all' | 'cancel'>;
 
-function addReminder(context: ToolContext, { text = '', at, repeat, about }: NoteFields) {
+function addReminder(context: ToolContext, { text = '', at, repeat, about, ...others }: NoteFields) {
+  others satisfies NothingElse;
   const { services } = context;
   const note = text.trim() || throwBadRequest('A note says in text what I want to read then.');
   const once = at?.trim() || undefined;
