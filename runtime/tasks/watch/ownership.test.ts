@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { setFields } from '../../../common/columns.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import type { TaskTurnEnd } from './after-turn.ts';
@@ -83,6 +84,31 @@ test('with nobody above its holder, whoever gave the work hears of it after thre
     { taskId: idas, note: expect.stringContaining('Theo has it from me') },
   ]);
   expect(services.log.problems()).toEqual([]);
+});
+
+test('work on a PC that has been away for a day is told of elsewhere, and no second time when that PC is back', async () => {
+  const { services, timers, add, takeWakes, mara, ben, restart } = await watchedCompany();
+  const { pcs } = services;
+  const lastSeenAt = services.clock.now();
+  const other = { ...pcs.self()!, id: 'dev_9', fingerprint: 'other', self: false, n: undefined, user: undefined };
+  pcs.store.upsert({ ...other, status: 'offline', lastSeenAt });
+  const taskId = add('Report', { assigneeId: ben });
+  services.db.run("UPDATE agents SET device_id = 'dev_9' WHERE id = ?", [ben]);
+  await timers.pass(23 * hourMs);
+  expect(takeWakes(mara, 'Stuck')).toEqual([]);
+  await timers.pass(2 * hourMs);
+  expect(takeWakes(mara, 'Stuck')).toMatchObject([{ taskId }]);
+
+  // As that PC starts, it has yet to hear what was told meanwhile.
+  const { tasks } = services;
+  const { ledger } = tasks.require(taskId);
+  const hasHeard = (told: object) => tasks.emit(tasks.mutate(taskId, (task) => setFields(task, { ledger: told })));
+  services.db.run('UPDATE agents SET device_id = NULL WHERE id = ?', [ben]);
+  hasHeard({});
+  restart();
+  hasHeard(ledger);
+  await timers.pass(hourMs);
+  expect(takeWakes(mara, 'Stuck')).toEqual([]);
 });
 
 test('a flood of stuck work is reported over several passes, all of it', async () => {

@@ -1,7 +1,7 @@
 import type { Run } from '../../../common/records/run.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, openStatuses } from '../../../common/tasks/task-state.ts';
-import { hourMs, secondMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { returnWorkOf } from '../../org/people/return-work.ts';
@@ -25,6 +25,8 @@ import { watchesHere } from './watches-here.ts';
 const maxPlacedPerPass = 500;
 /** Whoever removed a person or archived an agent hands their work on, and that takes a moment to arrive. */
 const lateMs = 10 * secondMs;
+/** After a start, the person's other PCs have by then said what they did meanwhile. */
+const heardMs = 10 * minuteMs;
 
 /** Sees to it that all open work has an owner who moves it, and that people hear of their to-dos when due. */
 export class Ownership {
@@ -48,7 +50,9 @@ export class Ownership {
   recover({ interruptedRuns }: { interruptedRuns: readonly string[] }): number {
     const continued = resumeCutWork(this.services, interruptedRuns);
     giveAsksTheirLine(this.services);
-    this.#lookAtAll();
+    this.pass();
+    this.due.checkWaits();
+    if (this.#isAlone()) this.escalate();
     return continued;
   }
 
@@ -69,7 +73,7 @@ export class Ownership {
     this.#unsubscribe = () => {
       for (const stop of stops) stop();
     };
-    this.#armHourly();
+    this.#armHourly(this.#isAlone() ? hourMs : heardMs);
     this.due.start();
     this.#morning.start();
     return this.stop;
@@ -123,17 +127,17 @@ export class Ownership {
     return guarded(this.services.log, 'stuck escalation pass failed', () => tellOfStuck(this.services)) ?? 0;
   }
 
-  #lookAtAll(): void {
-    this.pass();
-    this.due.checkWaits();
-    this.escalate();
+  #isAlone(): boolean {
+    return this.services.pcs.own().length === 0;
   }
 
-  #armHourly(): void {
+  #armHourly(firstMs = hourMs): void {
     this.#hourly = this.timers.set(() => {
       this.#armHourly();
-      this.#lookAtAll();
-    }, hourMs);
+      this.pass();
+      this.due.checkWaits();
+      this.escalate();
+    }, firstMs);
   }
 
   #findOwner(task: Task): void {

@@ -10,6 +10,7 @@ import { dayAndTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { isWorkStopped } from '../../sync/moves/home-pcs.ts';
 import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
@@ -26,15 +27,13 @@ const maxNamed = 5;
  * Tells of agents' work that stands still, each time once: the holder's manager, and later the next one. Where nobody is above
  * the holder, whoever gave it the work hears, as late as the second manager would, unless the holder has planned to go on.
  * Gives the number of those told.
- *
- * Each PC looks after its own agents. Those of a PC that is away go on elsewhere within minutes, and are looked after there.
  */
 export function tellOfStuck(services: Services): number {
   const now = services.clock.now();
   const managersOf = new Map(
     services.agents
       .list()
-      .filter(({ id }) => !services.pcs.agentElsewhere(id))
+      .filter(({ id }) => looksAfter(services, id, now))
       .map(({ id }) => [id, services.agents.managers(id)]),
   );
   const isToTell = (work: IdleWork) => {
@@ -56,6 +55,15 @@ export function tellOfStuck(services: Services): number {
     for (const [personId, tasks] of forPeople) tellPerson(services, personId, tasks);
     return told;
   });
+}
+
+/** Each PC looks after its own agents. Those of one that has been away for a day and that no other took over, the leading one. */
+function looksAfter({ pcs }: Services, agentId: string, now: number): boolean {
+  const pcId = pcs.agentElsewhere(agentId);
+  if (pcId === undefined) return true;
+  const pc = pcs.store.get(pcId);
+  if (!pc || pc.status === 'online' || isWorkStopped(pc) || !pcs.keepsCompanyDuties()) return false;
+  return now - (pc.lastSeenAt ?? now) >= stuckAfterMs.managerTold;
 }
 
 type TasksByPerson = Map<string, Task[]>;
