@@ -59,7 +59,9 @@ test('work that has a reason to rest is not stuck', async () => {
 test('with nobody above its holder, whoever gave the work hears of it after three days, a person of all at once', async () => {
   const { services, timers, add, takeWakes, heard, theo, ida, ann } = await watchedCompany();
   const asked = { on: 'who', who: 'human', why: 'Which colour?' } as const;
-  for (const title of ['Book a table', 'Order cake']) add(title, { assigneeId: theo });
+  const party = add('Plan the party', { assigneeId: theo, kind: 'quest' });
+  for (const title of ['Book a table', 'Order cake']) add(title, { assigneeId: theo, parentId: party });
+  add('Renew the domain', { assigneeId: theo });
   const idas = add('Count the chairs', { assigneeId: theo, createdBy: ida });
   add('Fetch Ann', { assigneeId: theo, createdBy: ann });
   const planned = add('Water the plants', { assigneeId: theo });
@@ -77,7 +79,7 @@ test('with nobody above its holder, whoever gave the work hears of it after thre
   expect([owner, people].flat().filter(({ title }) => /still/.test(title))).toEqual([]);
   await timers.pass(2 * hourMs);
   expect(owner.filter(({ title }) => /still/.test(title))).toMatchObject([
-    { kind: 'blocker', title: '2 tasks stand still', body: 'Book a table · Order cake' },
+    { kind: 'blocker', title: '2 tasks stand still', body: 'Plan the party · Renew the domain' },
   ]);
   expect(people).toMatchObject([{ personId: ann, title: 'Stands still: Fetch Ann' }]);
   expect(takeWakes(ida, 'Stuck')).toMatchObject([

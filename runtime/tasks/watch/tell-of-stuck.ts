@@ -5,8 +5,10 @@ import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import { assigneeOf, giversOf, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
 import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
+import { inTimeWindow, usualNight } from '../../../common/time/time-window.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -36,10 +38,13 @@ export function tellOfStuck(services: Services): number {
       .filter(({ id }) => looksAfter(services, id, now))
       .map(({ id }) => [id, services.agents.managers(id)]),
   );
+  const { quietHours = usualNight } = services.settings.get().notifications;
+  // A person hears of it as of something that waits for them, which rings at any hour.
+  const isNight = inTimeWindow(now, personZone(services), quietHours);
   const isToTell = (work: IdleWork) => {
     const managers = managersOf.get(work.ownerId);
     const due = levelDue(work, now);
-    return managers && work.level < due && (managers.length > 0 || (due === 2 && !work.comesUp));
+    return managers && work.level < due && (managers.length > 0 || (due === 2 && !work.comesUp && !isNight));
   };
   const stuck = idleWork(services.db, now, now - stuckAfterMs.managerTold)
     .filter((work) => isToTell(work) && !services.tasks.isRunning(work.id))
@@ -129,22 +134,23 @@ function nextStep({ ledger, status, waitingOn, notes }: Task): string {
   return short(step?.text) || (why && `waiting – ${why}`) || short(notes) || 'none written down';
 }
 
-/** All at once: an agent that has stopped leaves much work behind. */
-function tellPerson(services: Services, personId: string, [task, ...others]: Task[]): void {
+/** All at once: an agent that has stopped leaves much work behind. A quest stands for its to-dos. */
+function tellPerson(services: Services, personId: string, tasks: Task[]): void {
+  const [task, ...others] = tasks.filter(({ parentId }) => !tasks.some(({ id }) => id === parentId));
   if (!task) return;
-  const titles = [task, ...others].map(({ title }) => cutText(title, 80));
-  const holder = memberDisplayName(services, assigneeOf(task));
-  const help = 'Ask how it goes, or give it to somebody else.';
-  wakeOrNotify(
-    services,
-    personId,
-    others.length > 0
-      ? {
-          kind: 'blocker',
-          title: `${titles.length} tasks stand still`,
-          body: titles.slice(0, maxNamed).join(' · '),
-          route: '#/tasks',
-        }
-      : { kind: 'blocker', title: `Stands still: ${titles[0]}`, body: `${holder} has it. ${help}`, taskId: task.id },
-  );
+  const title = cutText(task.title, 80);
+  if (others.length > 0) {
+    const titles = [title, ...others.slice(0, maxNamed - 1).map((other) => cutText(other.title, 80))];
+    const more = others.length + 1 - titles.length;
+    const body = presentTexts([...titles, more > 0 && `${more} more`]).join(' · ');
+    wakeOrNotify(services, personId, {
+      kind: 'blocker',
+      title: `${others.length + 1} tasks stand still`,
+      body,
+      route: '#/tasks',
+    });
+  } else {
+    const body = `${memberDisplayName(services, assigneeOf(task))} has it. Ask how it goes, or give it to somebody else.`;
+    wakeOrNotify(services, personId, { kind: 'blocker', title: `Stands still: ${title}`, body, taskId: task.id });
+  }
 }
