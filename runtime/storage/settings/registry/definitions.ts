@@ -8,12 +8,25 @@ export interface DefaultContext {
 
 type Scalar = string | number | boolean;
 
-/** One setting: its comment in settings.json, its entry in the schema, its default and its check. */
-export interface KeyDefinition<Key extends string = string> {
+/** One setting: its comment in settings.json, its entry in the schema, its default, its check and its way to other PCs. */
+export type KeyDefinition<Key extends string = string> = KeyDetails<Key> &
+  (
+    | { type: 'string' | 'boolean' | 'integer' | 'number' | 'object' }
+    /** To a list that grows, agents and people add on every PC. Of another one, the later state replaces the earlier. */
+    | { type: 'array'; grows: boolean }
+  );
+
+/** How a setting gets to the person's other PCs; `builders.ts` has them all. */
+export type Way = 'stays' | { sent: 'alone' | 'with its section'; loosens: Loosens };
+
+/** Whether the value lets out more money or words than the one that holds on this PC. */
+export type Loosens = (value: unknown, here: unknown) => boolean;
+
+interface KeyDetails<Key extends string> {
   key: Key;
+  way: Way;
   /** One sentence for the owner, without the full stop. */
   about: string;
-  type: 'string' | 'boolean' | 'integer' | 'number' | 'array' | 'object';
   /** The allowed values; of a list, the allowed members. */
   options?: readonly Scalar[];
   /** Without one the key may be absent. */

@@ -1,13 +1,13 @@
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { rejectSetting } from '../reject-setting.ts';
-import { expecting, isWholeWithin, section, wholeNumber } from './builders.ts';
+import { expecting, isWholeWithin, section, togetherFreely, wholeNumber } from './builders.ts';
 import type { KeyDefinition } from './definitions.ts';
 
 const dayRange = { min: 0, max: 3650 };
 
 function days(key: string, about: string): KeyDefinition {
   const check = expecting(`whole days ${dayRange.min}..${dayRange.max}`, isWholeWithin(dayRange));
-  return wholeNumber(key, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
+  return wholeNumber(key, togetherFreely, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
 }
 
 function onlyKeys(object: JsonObject, path: string, known: string[], expected: string): JsonObject {
@@ -22,6 +22,7 @@ export const lifecycle = section({
   keys: [
     {
       key: 'retention',
+      way: togetherFreely,
       about: 'How long records are kept',
       type: 'object',
       keys: [

@@ -1,7 +1,16 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import { type NoticeKind, noticeKinds, optionalKinds, optionalNotices } from '../../../../common/notice-kinds.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { alsoOverHttp, expecting, isOneOf, matches, section, toggle } from './builders.ts';
+import {
+  alsoOverHttp,
+  expecting,
+  isOneOf,
+  matches,
+  section,
+  sharedFreely,
+  togetherFreely,
+  toggle,
+} from './builders.ts';
 
 const kinds = Object.keys(noticeKinds) as NoticeKind[];
 const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
@@ -16,13 +25,20 @@ export const notifications = section({
   title: 'Notifications – what reaches you outside the app',
   notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
   keys: alsoOverHttp([
-    toggle('enabled', 'Also notify you of replies and finished work, as far as pushFor lists them', true),
-    toggle('sound', 'Play a sound with a notification', true),
-    toggle('computerUse', 'Show a line in the app while an agent uses this PC', true),
+    toggle(
+      'enabled',
+      togetherFreely,
+      'Also notify you of replies and finished work, as far as pushFor lists them',
+      true,
+    ),
+    toggle('sound', togetherFreely, 'Play a sound with a notification', true),
+    toggle('computerUse', sharedFreely, 'Show a line in the app while an agent uses this PC', true),
     {
       key: 'pushFor',
+      way: togetherFreely,
       about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
+      grows: false,
       options: pushKinds,
       default: pushKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
       check: expecting(
@@ -32,6 +48,7 @@ export const notifications = section({
     },
     {
       key: 'quietHours',
+      way: togetherFreely,
       about: 'Hours in which replies and finished work do not notify you; they may run over midnight',
       type: 'object',
       allowed: '{ "from": "HH:MM", "to": "HH:MM" }, or null (no quiet hours)',
