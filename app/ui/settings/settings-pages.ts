@@ -5,8 +5,23 @@ import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import { canCall } from '../foundation/link/session.ts';
 import type { EntryBase } from './open-data-entry.ts';
 
+export type SettingsPageId =
+  | 'general'
+  | 'models'
+  | 'calls'
+  | 'calendar'
+  | 'scheduled'
+  | 'secrets'
+  | 'security'
+  | 'ai'
+  | 'apps'
+  | 'skills'
+  | 'devices'
+  | 'feedback'
+  | 'about';
+
 export interface SettingsPage {
-  id: string;
+  id: SettingsPageId;
   title: string;
   icon: IconName;
   /** The page is shown to those who may call all of these. */

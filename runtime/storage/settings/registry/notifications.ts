@@ -1,5 +1,11 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { type NoticeKind, noticeKinds, optionalKinds, optionalNotices } from '../../../../common/notice-kinds.ts';
+import {
+  listedKinds,
+  newerKinds,
+  noticeKinds,
+  type OptionalKind,
+  optionalNotices,
+} from '../../../../common/notice-kinds.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import {
   alsoOverHttp,
@@ -12,10 +18,9 @@ import {
   toggle,
 } from './builders.ts';
 
-const kinds = Object.keys(noticeKinds) as NoticeKind[];
-const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
-
-const meanings = optionalKinds.map((kind) => `${kind} = ${optionalNotices[kind].meaning}`);
+const meanings = Object.entries(optionalNotices).flatMap(([kind, { meaning }]) =>
+  isOneOf(listedKinds)(kind) ? `${kind} = ${meaning}` : [],
+);
 
 const isTime = matches(settingPatterns.clock);
 const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
@@ -39,13 +44,21 @@ export const notifications = section({
       about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
       grows: false,
-      options: pushKinds,
-      default: pushKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
+      options: listedKinds,
+      default: listedKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
       check: expecting(
-        `a list of ${pushKinds.join(', ')}`,
-        (value) => Array.isArray(value) && value.every(isOneOf(pushKinds)) && new Set(value).size === value.length,
+        `a list of ${listedKinds.join(', ')}`,
+        (value) => Array.isArray(value) && value.every(isOneOf(listedKinds)) && new Set(value).size === value.length,
       ),
     },
+    ...newerKinds.map((kind: OptionalKind) =>
+      toggle(
+        kind,
+        sharedFreely,
+        `Also notify you of ${optionalNotices[kind].meaning}`,
+        noticeKinds[kind].push === 'on',
+      ),
+    ),
     {
       key: 'quietHours',
       way: togetherFreely,
