@@ -3,11 +3,15 @@ import { paidUseBlocked } from '../../../common/models/accounts/team-readiness.t
 import { modeCards } from '../../../common/security/security-modes.ts';
 import { type SecurityMode, securityModes } from '../../../common/security/security-settings.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
+import { maxCompanyName, maxOwnName } from '../../../common/written-limits.ts';
 import { Button } from '../controls/button.tsx';
 import { Checkbox, RadioRow } from '../controls/choices/checkbox.tsx';
+import { Field } from '../controls/fields/field.tsx';
+import { TextField } from '../controls/fields/text-field.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../controls/hooks/use-load.ts';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
+import { Select } from '../controls/select/select.tsx';
 import { chatList, getChat } from '../data/chats/chat-store.ts';
 import { ownManager } from '../data/company-pcs.ts';
 import { systemInfo } from '../data/load/store-state.ts';
@@ -19,8 +23,14 @@ import { canCall } from '../foundation/link/session.ts';
 import { pcText } from '../foundation/pc-text.ts';
 import { goTo } from '../foundation/routes/router.ts';
 import { startSpotlight } from '../tour/spotlight/start-spotlight.tsx';
-import { type AboutEntries, aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
-import { AboutFields } from './about-fields.tsx';
+import {
+  type AboutEntries,
+  aboutDefaults,
+  languageOptions,
+  profilePatch,
+  startPatch,
+  typedEntries,
+} from './about-entries.ts';
 import { paidUseMissing } from './ai-readiness.ts';
 import { goToStep } from './go-to-step.ts';
 import { SetupCard } from './setup-card.tsx';
@@ -123,4 +133,41 @@ function useManagerModel(): string | undefined {
     [agentId, models, settingsValue.value?.routing.allowPaidFallback],
   );
   return data && (models.find(({ id }) => id === data.modelId)?.name ?? data.modelId);
+}
+
+function AboutFields({ entries, onChange }: { entries: AboutEntries; onChange(change: Partial<AboutEntries>): void }) {
+  return (
+    <div class="pair">
+      <TextField
+        label="Your name"
+        autocomplete="name"
+        maxChars={maxOwnName}
+        value={entries.name}
+        onChange={(name) => onChange({ name })}
+      />
+      <TextField
+        label="Company"
+        required
+        placeholder="e.g. Studio North"
+        maxChars={maxCompanyName}
+        hint="Your agents use this name to know who they work for."
+        value={entries.company}
+        onChange={(company) => onChange({ company })}
+      />
+      <Field
+        label="Language"
+        hint={entries.language === 'en' ? undefined : 'Your agents write in it. The app itself is in English.'}
+      >
+        {({ id }) => (
+          <Select
+            id={id}
+            label="Language"
+            value={entries.language}
+            options={languageOptions}
+            onChange={(language) => onChange({ language })}
+          />
+        )}
+      </Field>
+    </div>
+  );
 }
