@@ -5,7 +5,7 @@ import { asNumber } from '../../../common/json.ts';
 import type { HistoryPurge } from '../../../common/methods/knowledge.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
-import { retentionSettings } from '../../../common/settings/day-settings.ts';
+import { retentionSettings } from '../../../common/settings/section-readers.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';

@@ -1,7 +1,6 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
-import { rejectSetting } from '../reject-setting.ts';
-import type { KeyDefinition, Loosens, SectionDefinition, Way } from './definitions.ts';
+import { type KeyDefinition, type Loosens, rejectSetting, type SectionDefinition, type Way } from './definitions.ts';
 
 type Details = Partial<Omit<KeyDefinition, 'key' | 'way' | 'about' | 'type'>>;
 type Range = { min: number; max: number };

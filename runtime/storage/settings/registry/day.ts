@@ -1,6 +1,6 @@
 import { defaultDay } from '../../../../common/settings/defaults.ts';
-import { rejectSetting } from '../reject-setting.ts';
 import { clockSetting, section, togetherFreely, toggle, wholeNumber } from './builders.ts';
+import { rejectSetting } from './definitions.ts';
 
 export const day = section({
   key: 'day',

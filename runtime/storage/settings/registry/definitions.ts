@@ -1,3 +1,4 @@
+import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { SettingsSection } from '../../../../common/settings/settings.ts';
 
@@ -63,4 +64,8 @@ export interface SectionDefinition {
 
 export function defaultOf(definition: KeyDefinition, context: DefaultContext): unknown {
   return typeof definition.default === 'function' ? definition.default(context) : structuredClone(definition.default);
+}
+
+export function rejectSetting(path: string, expected: string): never {
+  throw new OstrelError('bad_request', `Invalid setting ${path}: expected ${expected}.`, { details: { path } });
 }

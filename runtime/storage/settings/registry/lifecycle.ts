@@ -1,7 +1,6 @@
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
-import { rejectSetting } from '../reject-setting.ts';
 import { expecting, isWholeWithin, section, togetherFreely, wholeNumber } from './builders.ts';
-import type { KeyDefinition } from './definitions.ts';
+import { type KeyDefinition, rejectSetting } from './definitions.ts';
 
 const dayRange = { min: 0, max: 3650 };
 

@@ -1,8 +1,7 @@
 import { appKey, permissionLabels, securityModes } from '../../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../../common/web-hosts.ts';
-import { rejectSetting } from '../reject-setting.ts';
 import { choice, isLine, section, stays } from './builders.ts';
-import type { KeyDefinition } from './definitions.ts';
+import { type KeyDefinition, rejectSetting } from './definitions.ts';
 
 type Capability = keyof typeof permissionLabels;
 

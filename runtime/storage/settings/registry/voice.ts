@@ -2,7 +2,6 @@ import { isPlainObject } from '../../../../common/json.ts';
 import { localSpeechIds, type SpeechPurpose } from '../../../../common/models/local-speech-models.ts';
 import { voiceEngineChoices } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { rejectSetting } from '../reject-setting.ts';
 import {
   choice,
   expecting,
@@ -15,7 +14,7 @@ import {
   togetherUnless,
   toggle,
 } from './builders.ts';
-import type { KeyDefinition, Way } from './definitions.ts';
+import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
 
 const maxTerms = 1000;
 const maxTermLength = 120;
