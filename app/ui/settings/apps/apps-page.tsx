@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { appCatalogue } from '../../../../common/connectors/app-catalogue.ts';
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -17,6 +18,7 @@ import { Menu } from '../../controls/menus/menu.tsx';
 import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { appList } from '../../data/lists.ts';
+import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
@@ -27,10 +29,25 @@ import { openDataEntry } from '../open-data-entry.ts';
 import { AddAppSection } from './add/add-app-section.tsx';
 import { saveAppSecret } from './add/add-servers.ts';
 import { changeMailPassword } from './add/mailbox.ts';
-import { actionLabels, appAction, appState, toolCount } from './app-texts.ts';
 import { GitHubSection } from './github/github-section.tsx';
 import { NewMailDialog } from './new-mail-dialog.tsx';
 import { TokenDialog, type TokenTarget } from './token-dialog.tsx';
+
+const statusWords: Record<ConnectedApp['status'], string> = {
+  ok: 'Connected',
+  connecting: 'Connecting…',
+  waiting: 'Waiting for the sign-in in your browser',
+  signin: 'Needs a sign-in',
+  error: 'Not connected',
+  off: 'Off',
+};
+
+const actionLabels: Record<AppAction, string> = {
+  test: 'Test',
+  connect: 'Connect again',
+  page: 'Sign-in page',
+  allow: 'Allow…',
+};
 
 export function AppsPage() {
   const { data: apps, error, loading } = useList(appList);
@@ -204,4 +221,27 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
       <Menu {...popover} placement="bottom-end" label={name} sections={menu()} />
     </SettingsRow>
   );
+}
+
+function toolCount({ tools }: ConnectedApp): string {
+  return countOf(tools, 'tool');
+}
+
+/** What the app gives, or why it does not. */
+function appState(app: ConnectedApp): string {
+  if (app.waits) return 'Waits until you allow it';
+  if (app.status !== 'ok') return app.error || statusWords[app.status];
+  if (app.full) return `${app.full} Delete letters there, or get more room from the provider.`;
+  const { name } = agentRecords.get(app.newMailWakes ?? '') ?? {};
+  return name ? `New mail wakes ${name} · ${toolCount(app)}` : toolCount(app);
+}
+
+type AppAction = 'test' | 'connect' | 'page' | 'allow';
+
+/** What the row's button does. */
+function appAction({ status, signInUrl, waits }: ConnectedApp): AppAction | undefined {
+  if (waits) return 'allow';
+  if (status === 'off') return undefined;
+  if (status === 'ok' || status === 'connecting') return 'test';
+  return status === 'waiting' && signInUrl ? 'page' : 'connect';
 }

@@ -45,8 +45,7 @@ import { quotaLines } from '../accounts/limit-readings.ts';
 import { changeWhoseServer } from '../accounts/own-server.ts';
 import { isChatGptPlanLogin, isWatchedPlan, needsSignIn, planLabel } from '../accounts/plans.ts';
 import { addLogin, signInAccount } from '../sign-in/row-sign-in.ts';
-import type { AccountControls } from './account-controls.ts';
-import { AccountSwitch } from './account-switch.tsx';
+import { type AccountControls, AccountSwitch } from './account-switch.tsx';
 import { LoginDetails } from './login-details.tsx';
 
 const outcomeToasts: Record<ResetOutcome, Parameters<typeof showToast>[0]> = {

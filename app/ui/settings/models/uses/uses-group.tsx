@@ -54,7 +54,6 @@ import {
   storedValue,
   type UseFacts,
 } from './use-options.ts';
-import { UseStateDot } from './use-state-dot.tsx';
 
 const costModeOptions: Choice<CostMode>[] = [
   { value: 'best', label: 'Best' },
@@ -63,6 +62,12 @@ const costModeOptions: Choice<CostMode>[] = [
 ];
 
 const advancedOpen = signal(false);
+
+const dotLooks = {
+  ready: { title: 'Ready', tone: 'ok' },
+  setup: { title: 'Needs one step', tone: 'warn' },
+  off: { title: 'Off', tone: 'default' },
+};
 
 export function UsesGroup() {
   const settings = settingsValue.value;
@@ -322,4 +327,11 @@ function DownloadButton({ action, percent, facts }: DownloadButtonProps) {
       {percent === undefined ? action?.label || 'Download' : `${percent} %`}
     </Button>
   );
+}
+
+/** Without a state the answer is still on its way. */
+function UseStateDot({ state }: { state?: ModelUseEntry['state'] }) {
+  if (!state) return <span class="state-dot" />;
+  const { title, tone } = dotLooks[state];
+  return <span class={`state-dot tone-${tone}`} role="img" aria-label={title} title={title} />;
 }
