@@ -1,6 +1,6 @@
 import { defaultSecurity, type SecuritySettings } from '../security/security-settings.ts';
 import { defaultAi, defaultDay, partsAtOnceRange } from './defaults.ts';
-import type { AiSettings, DaySettings, Settings } from './settings.ts';
+import type { AiSettings, DaySettings, RetentionDays, Settings } from './settings.ts';
 
 export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettings {
   const { language, partsAtOnce = defaultAi.partsAtOnce } = settings?.ai ?? {};
@@ -21,7 +21,6 @@ export function daySettings(settings: { day?: Partial<DaySettings> } | undefined
   return { ...defaultDay, ...settings?.day };
 }
 
-/** Whole days; 0 means no limit. */
-export function retentionSettings(settings: Pick<Settings, 'lifecycle'> | undefined) {
+export function retentionSettings(settings: Pick<Settings, 'lifecycle'> | undefined): RetentionDays {
   return { traceDays: 0, historyDays: 0, ...settings?.lifecycle?.retention };
 }

@@ -37,7 +37,7 @@ export interface Settings {
   calendar?: { googleClientId?: string; googleSecretId?: string; microsoftClientId?: string; googleBlocks?: string[] };
   apps?: { resultProjection: boolean };
   library?: { publish: boolean };
-  lifecycle?: { retention?: { traceDays?: number; historyDays?: number } };
+  lifecycle?: { retention?: Partial<RetentionDays> };
   feedback: { includeDiagnostics: boolean };
   usage?: { count: boolean };
   onboarding: { completed: boolean; step: OnboardingStep };
@@ -69,6 +69,12 @@ export interface DaySettings {
 export interface AiSettings {
   language: AiLanguage;
   partsAtOnce: number;
+}
+
+/** After how many whole days something is deleted; 0 keeps it for ever. */
+export interface RetentionDays {
+  traceDays: number;
+  historyDays: number;
 }
 
 interface VoiceSettings {
