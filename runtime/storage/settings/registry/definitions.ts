@@ -20,7 +20,7 @@ export type KeyDefinition<Key extends string = string> = KeyDetails<Key> &
 /** How a setting gets to the person's other PCs; `builders.ts` has them all. */
 export type Way = 'stays' | { sent: 'alone' | 'with its section'; loosens: Loosens };
 
-/** Whether the value lets out more money or words than the one that holds on this PC. */
+/** Whether the value lets out more money or words than the one that holds on this PC. For none, each is the default. */
 export type Loosens = (value: unknown, here: unknown) => boolean;
 
 interface KeyDetails<Key extends string> {

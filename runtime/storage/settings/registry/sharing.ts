@@ -7,7 +7,7 @@ export const library = section({
   keys: [
     toggle(
       'publish',
-      togetherUnless((value) => value !== false),
+      togetherUnless((value) => value === true),
       'Your agents may publish skills in the public library',
       true,
     ),

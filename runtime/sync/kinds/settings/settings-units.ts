@@ -48,8 +48,9 @@ function staysWhole({ free, keys }: SectionDefinition): boolean {
 
 /** No agent of a PC in a milder mode may set that for one in Secure mode. */
 export function isLoosening({ section }: SettingsUnit, name: string, value: unknown, here: unknown): boolean {
-  const way = settingIn(section, settingOf(name))?.way;
-  return way !== undefined && way !== 'stays' && way.loosens(value, here);
+  const setting = settingIn(section, settingOf(name));
+  if (!setting || setting.way === 'stays') return false;
+  return setting.way.loosens(value ?? setting.default, here ?? setting.default);
 }
 
 /** What `settings.update` takes to change the section's values from the ones into the others. */
