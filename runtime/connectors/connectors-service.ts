@@ -1,3 +1,4 @@
+import { connectorHas } from '../../common/connectors/transports.ts';
 import { errorText, OstrelError } from '../../common/errors.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
 import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
@@ -190,7 +191,7 @@ export class ConnectorsService {
 
   async #connectAnew(item: AppItem, how: { signIn: boolean }): Promise<void> {
     const { slots, guards, connecting } = this.#parts;
-    if (item.connector.transport === 'mail') guards.of(item.connector).grant();
+    if (connectorHas(item.connector, 'password')) guards.of(item.connector).grant();
     slots.retire(item.connector.id);
     await connecting.attempt(item, how);
   }

@@ -1,3 +1,4 @@
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { Origin } from '../../../common/origin.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
@@ -34,15 +35,14 @@ export async function sendCall(
   const { services, agent, signal } = context;
   const filled = maskStrings(args, secrets.fill);
   const connectorOf = (id: string) => host.state(id)?.connector;
-  const sent =
-    connector.transport === 'mail'
-      ? withMessageId(
-          connector,
-          tool.name,
-          markAutoReply(connector, await withMailFiles(filled, context), startOf(context), connectorOf),
-          context,
-        )
-      : filled;
+  const sent = connectorHas(connector, 'letters')
+    ? withMessageId(
+        connector,
+        tool.name,
+        markAutoReply(connector, await withMailFiles(filled, context), startOf(context), connectorOf),
+        context,
+      )
+    : filled;
   const result = await host.call(connector, tool.name, sent, signal);
   if (sent.autoReplied && tool.name === 'reply' && !result.isError) {
     for (const { address } of parseAddresses(asText(asObject(result.structuredContent).to)))

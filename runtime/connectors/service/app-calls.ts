@@ -1,4 +1,5 @@
 import { letterId, mailboxOfLetter } from '../../../common/connectors/letter-id.ts';
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
@@ -39,7 +40,7 @@ export class AppCalls {
       if (items.get(offered.id)?.connector !== offered) throw new ConnectorChanged();
     };
     checkUnchanged();
-    const shared = offered.transport === 'mail' && (await this.#sharedId(offered, args, signal));
+    const shared = connectorHas(offered, 'letters') && (await this.#sharedId(offered, args, signal));
     if (shared) return { content: [{ type: 'text', text: shared }], isError: true };
     const { renewed = false } = item;
     try {
@@ -69,7 +70,7 @@ export class AppCalls {
     if (!letter) return undefined;
     const others = this.options.items
       .all()
-      .filter(({ connector, status }) => connector.transport === 'mail' && connector.id !== id && status !== 'off');
+      .filter(({ connector, status }) => connectorHas(connector, 'letters') && connector.id !== id && status !== 'off');
     for (const { connector, status } of others) {
       const find = () => this.call(connector, 'find', { id: letterId(connector.id, letter) }, signal);
       const found = status === 'ok' ? await find().catch(() => undefined) : undefined;
@@ -81,8 +82,8 @@ export class AppCalls {
 
   #learn(item: AppItem, error: unknown, isRefused: boolean): void {
     const { items, logins } = this.options;
-    const { id, transport } = item.connector;
-    if (transport === 'mail') {
+    const { id } = item.connector;
+    if (connectorHas(item.connector, 'password')) {
       if (isRefused) logins.refused(id, error);
       else if (error instanceof McpTransportError) logins.hold(id);
     } else if (isRefused && item.status !== 'waiting') {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -123,4 +123,36 @@ test('an app stays allowed as the address in its file moves into the secrets, on
   await services.apps.idle();
   expect(services.apps.connectors()).toMatchObject([{ env: { SLACK_WEBHOOK_URL: 'secret://left' } }]);
   expect([only()?.status, services.secrets.list().length]).toEqual(['ok', 3]);
+});
+
+test('no agent lifts a contact stop by itself, neither in the list nor in the entry that names it', async () => {
+  const { services, call, write, asked, restart } = await company({ mode: 'trust', setup: undefined });
+  const list = join(services.paths.workspace, 'stops.json');
+  const stops = (...addresses: string[]) => JSON.stringify([{ status: 'DNC', addresses }]);
+  const servers = { imap: { host: 'x.de' }, smtp: { host: 'x.de' } };
+  const post = { address: 'me@x.de', password: 'secret://bank', contactStopFile: 'stops.json', ...servers };
+  writeFileSync(list, stops('ann@x.de'));
+  write.mail({ Post: post });
+  await restart();
+  await services.apps.idle();
+  const put = async (path: string, content: string) => {
+    await call('files.read', { path });
+    return (await call('files.write', { path, content })).text;
+  };
+  expect(await put(list, stops('ann@x.de', 'ben@x.de'))).toContain('Wrote');
+  expect(await put(list, stops('ben@x.de'))).toContain('BLOCKED');
+  const mailFile = join(services.paths.data, 'connectors', 'mail.json');
+  const { contactStopFile: _, ...without } = post;
+  expect(await put(mailFile, JSON.stringify({ mailboxes: { Post: without } }))).toContain('BLOCKED');
+  expect(asked()).toEqual(['message', 'message']);
+
+  // By a program, say.
+  write.mail({ Post: without });
+  await restart();
+  await services.apps.idle();
+  const [app] = services.apps.list();
+  expect(app?.waits?.asks).toContain('stops.json');
+  services.apps.consent.allowKeys([app!.waits!.key]);
+  await services.apps.reconnect('post');
+  expect(services.apps.list()).toMatchObject([{ status: 'ok' }]);
 });

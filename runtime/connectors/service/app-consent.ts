@@ -21,6 +21,7 @@ export class AppNotAllowed extends ReconnectNeeded {
 }
 
 const storeKey = 'allowed';
+const stopsKey = 'stops';
 const maxAllowed = 1000;
 
 /**
@@ -37,20 +38,31 @@ export class AppConsent {
   /** What an agent that writes these entries must be allowed, one question of each kind for all. */
   needs(connectors: readonly Connector[]): Need[] {
     const allowed = this.#allowed();
-    // What listed its tools under the same entry ran before anybody was asked.
+    const lifting = connectors.filter((connector) => this.#liftedStop(connector));
     const asked = connectors.filter(
-      (connector) => !allowed.includes(consentKey(connector)) && this.kept.tools(connector).length === 0,
+      (connector) =>
+        !allowed.includes(this.#keyOf(connector)) &&
+        // What listed its tools under the same entry ran before anybody was asked.
+        (lifting.includes(connector) || this.kept.tools(connector).length === 0),
     );
     const programs = asked.filter(({ transport }) => transport === 'stdio');
     const takers = asked.filter((connector) => handlesOf(connector).length > 0);
     const payers = takers.filter((connector) => namesPaymentData(this.services, handlesOf(connector)));
     const need = (capability: Need['capability'], of: Connector[]): Need[] =>
       of.length > 0 ? [{ capability, about: of.map((connector) => this.#textOf(connector)).join('\n\n') }] : [];
-    return [...need('money', payers), ...need('commands', programs), ...need('accounts', takers)];
+    return [
+      ...need('money', payers),
+      ...need('commands', programs),
+      ...need('accounts', takers),
+      ...need(
+        'message',
+        asked.filter((connector) => lifting.includes(connector)),
+      ).map((one): Need => ({ ...one, eachTime: true })),
+    ];
   }
 
   allow(connectors: readonly Connector[]): void {
-    this.allowKeys(connectors.map(consentKey));
+    this.allowKeys(connectors.map((connector) => this.#keyOf(connector)));
   }
 
   /** The keys that `AppNotAllowed` gave. */
@@ -63,13 +75,15 @@ export class AppConsent {
   /** Throws unless the connector may be opened now. */
   check(connector: Connector): void {
     const needs = this.needs([connector]);
-    if (needs.length === 0) return;
-    const key = consentKey(connector);
-    const isOpen = needs.every(
-      ({ capability }) => this.services.security.check({ agentId: '', runId: undefined, capability }) === 'open',
-    );
-    if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
-    this.allowKeys([key]);
+    if (needs.length > 0) {
+      const key = this.#keyOf(connector);
+      const isOpen = needs.every(
+        (need) => this.services.security.check({ ...need, agentId: '', runId: undefined }) === 'open',
+      );
+      if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
+      this.allowKeys([key]);
+    }
+    this.#keepStop(connector);
   }
 
   /** The program may pass on whatever it is told, so an agent's first question to it is one to the person. */
@@ -78,6 +92,32 @@ export class AppConsent {
     // Whoever signs in anew may do so with another account.
     const { signedInAt } = this.kv.get<Partial<AppGrant>>(grantKey(id)) ?? {};
     return { id, key: [consentKey(connector), signedInAt].filter(Boolean).join(' '), name };
+  }
+
+  /** The same for two entries exactly when they do the same with the same secrets, and lift the same. */
+  #keyOf(connector: Connector): string {
+    const lifted = this.#liftedStop(connector);
+    return lifted === undefined ? consentKey(connector) : stepFingerprint(consentKey(connector), { lifted });
+  }
+
+  /** The list of people who get no letter, where the mailbox heeded one until now and no longer would. */
+  #liftedStop(connector: Connector): string | undefined {
+    if (connector.transport !== 'mail') return undefined;
+    const stop = this.#stops()[connector.mail.address.toLowerCase()];
+    return stop === connector.mail.contactStopFile ? undefined : stop;
+  }
+
+  #keepStop(connector: Connector): void {
+    if (connector.transport !== 'mail') return;
+    const { address, contactStopFile } = connector.mail;
+    const stops = this.#stops();
+    const key = address.toLowerCase();
+    if (stops[key] !== contactStopFile) this.kv.set(stopsKey, { ...stops, [key]: contactStopFile });
+  }
+
+  /** By address. */
+  #stops(): Record<string, string | undefined> {
+    return this.kv.get(stopsKey) ?? {};
   }
 
   #allowed(): string[] {
@@ -90,7 +130,10 @@ export class AppConsent {
       (id) => `"${this.services.secrets.find(id)?.row.label ?? secretHandle(id)}"`,
     );
     const secrets = names.length > 0 ? ` gets ${names.join(', ')} from Secrets` : '';
-    if (connector.transport !== 'stdio') return `${connector.name} (${placeOf(connector)})${secrets}`;
+    const lifted = this.#liftedStop(connector);
+    const stop =
+      lifted === undefined ? '' : `\nIt no longer heeds the list of people who must get no letter: ${lifted}`;
+    if (connector.transport !== 'stdio') return `${connector.name} (${placeOf(connector)})${secrets}${stop}`;
     const { command, args, cwd, env = {} } = connector;
     const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
     const lines = [...variables, [command, ...args].join(' '), ...(cwd ? [`in ${cwd}`] : [])];

@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -37,7 +38,7 @@ export class AppItems {
     const { services, kept } = this.options;
     return this.all().map((item) => {
       const { connector } = item;
-      if (connector.transport !== 'mail') return connectedApp(item);
+      if (!connectorHas(connector, 'wakes')) return connectedApp(item);
       const full = item.status === 'ok' ? kept.mailFull(connector) : undefined;
       return dropUndefined({ ...connectedApp(item), full, newMailWakes: mailWakeAgent(services, connector)?.id });
     });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { backoffDelay } from '../../../common/backoff.ts';
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { asObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
@@ -99,14 +100,14 @@ export class AppParts {
       isStopped: () => this.isStopped,
       track: (work) => this.track(work),
       connected: ({ connector: { id } }) => this.logins.hold(id),
-      failed: ({ connector: { id, transport } }) => transport === 'mail' && this.logins.retry(id),
+      failed: ({ connector }) => connectorHas(connector, 'password') && this.logins.retry(connector.id),
     });
     this.calls = new AppCalls(this);
   }
 
   connectedMailbox(id: string): MailConnector | undefined {
     const { connector, status } = this.items.get(id) ?? {};
-    return connector?.transport === 'mail' && status === 'ok' ? connector : undefined;
+    return connectorHas(connector, 'wakes') && status === 'ok' ? connector : undefined;
   }
 
   /** For work in the background, whose failures are handled in it. */

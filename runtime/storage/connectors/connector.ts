@@ -1,4 +1,4 @@
-import type { ConnectorTransport } from '../../../common/records/connected-app.ts';
+import type { ConnectorTransport } from '../../../common/connectors/transports.ts';
 import type { ProjectionRules } from './projection-rules.ts';
 import type { ToolPrices } from './tool-prices.ts';
 
@@ -46,7 +46,10 @@ export interface MailServer {
   tls: 'implicit' | 'starttls';
 }
 
-/** An entry of `mail.json`. Agents may write it, too, and read in the skill connect-apps what each field does. */
+/**
+ * An entry of `mail.json`, which agents may write, too; the skill connect-apps tells them what each field does. So a field
+ * that protects the person from agents holds only if `AppConsent` asks whoever lifts it, as it does for `contactStopFile`.
+ */
 export interface MailboxSettings {
   address: string;
   /** Most often a handle. */

@@ -1,8 +1,10 @@
+import { type ConnectorTransport, transports } from '../../../../common/connectors/transports.ts';
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import type { IconName } from '../../controls/icon-names.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
@@ -18,6 +20,12 @@ import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 import { openDataEntry } from '../open-data-entry.ts';
 import { actionLabels, appAction, appState, toolCount } from './app-texts.ts';
 
+const icons = {
+  http: 'plugs',
+  stdio: 'terminal-window',
+  mail: 'envelope-simple',
+} as const satisfies Record<ConnectorTransport, IconName>;
+
 interface AppRowProps {
   app: ConnectedApp;
   onShowTools(): void;
@@ -30,9 +38,9 @@ export function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) 
   const { button, popover } = usePopover();
   const { id, name, transport, address, status, signInUrl, waits, full } = app;
   const target = { id, name, transport };
-  const mail = transport === 'mail';
-  const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
-  const mayChangePassword = mail && canCall('files.writePath') && canCall('secrets.save');
+  const { file, wakes, password } = transports[transport];
+  const mayRemove = canCall('apps.remove') && (file === 'mcp' || canCall('files.writePath'));
+  const mayChangePassword = password && canCall('files.writePath') && canCall('secrets.save');
   const isRefused = mayChangePassword && status === 'signin' && !waits;
   // The sign-in returns to the PC, so it is of no use in the browser of another device.
   const elsewhere = status === 'waiting' && !isOnPc && !canOpenOnPc();
@@ -61,7 +69,6 @@ export function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) 
   }
 
   function menu(): MenuSection[] {
-    const file = mail ? 'mail.json' : 'mcp.json';
     return [
       sectionOf([
         { label: 'Show tools', onSelect: onShowTools },
@@ -70,11 +77,14 @@ export function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) 
           canCall('secrets.save') && { label: 'Add a token', onSelect: onGiveKey },
         isRefused && { label: actionLabels.connect, onSelect: () => run(act) },
         mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
-        mail &&
+        wakes &&
           canCall('files.writePath') &&
           canCall('system.root') && { label: 'Who looks after new mail', onSelect: onNewMail },
         canCall('files.writePath') &&
-          canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataEntry(`connectors/${file}`) },
+          canCall('system.root') && {
+            label: `Open ${file}.json`,
+            onSelect: () => openDataEntry(`connectors/${file}.json`),
+          },
       ]),
       sectionOf([mayRemove && { label: 'Remove', danger: true, onSelect: remove }]),
     ];
@@ -82,7 +92,7 @@ export function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) 
 
   return (
     <SettingsRow
-      icon={mail ? 'envelope-simple' : transport === 'stdio' ? 'terminal-window' : 'plugs'}
+      icon={icons[transport]}
       label={name}
       hint={
         <>

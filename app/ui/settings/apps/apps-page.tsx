@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { appCatalogue } from '../../../../common/connectors/app-catalogue.ts';
+import { transports } from '../../../../common/connectors/transports.ts';
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { Button } from '../../controls/button.tsx';
@@ -59,7 +60,7 @@ export function AppsPage() {
 
 function tokenTarget(app: ConnectedApp): TokenTarget {
   const { id, name, transport, address } = app;
-  if (transport === 'mail') {
+  if (transports[transport].password) {
     return { name, label: 'Password', connect: (password) => changeMailPassword(app, password) };
   }
   return {

@@ -32,6 +32,16 @@ export async function checkContactStops(path: string | undefined, recipients: re
   }
 }
 
+/** Those who could get letters again if this text took the place of that list. A broken one may have named anybody. */
+export function liftedStops(before: string, after: string): string[] {
+  const now = attempt(() => parseStops(after));
+  if (!now) return [];
+  const old = attempt(() => parseStops(before));
+  if (!old) return ['somebody'];
+  const gone = [...old.addresses].filter((address) => !isStopped(now, address));
+  return [...gone, ...[...old.domains].filter((domain) => !isStopped(now, `@${domain}`))];
+}
+
 /** In lower case, and as the name servers know it. */
 function normalizeDomain(text: string): string {
   const domain = asciiDomain(text.trim().toLowerCase().replace(/\.$/, ''));
@@ -55,7 +65,11 @@ async function readStops(path: string): Promise<ContactStops> {
   if (!isAbsolute(path)) throw new Error('relative');
   const file = await stat(path);
   if (!file.isFile() || file.size > maxListBytes) throw new Error('no list');
-  const entries: unknown = JSON.parse((await readFile(path, 'utf8')).replace(/^\ufeff/, ''));
+  return parseStops(await readFile(path, 'utf8'));
+}
+
+function parseStops(text: string): ContactStops {
+  const entries: unknown = JSON.parse(text.replace(/^\ufeff/, ''));
   if (!Array.isArray(entries)) throw new Error('no list');
   const stops: ContactStops = { addresses: new Set(), domains: new Set() };
   for (const entry of entries) {

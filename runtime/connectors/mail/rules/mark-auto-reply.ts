@@ -1,8 +1,9 @@
+import { type ConnectorTransport, connectorHas } from '../../../../common/connectors/transports.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { appSource, type Origin } from '../../../../common/origin.ts';
 
 interface AppConnector {
-  transport: string;
+  transport: ConnectorTransport;
 }
 
 /** Mail that is sent in work which new mail started says so, so that two machines never answer each other for ever. */
@@ -14,6 +15,7 @@ export function markAutoReply(
 ): JsonObject {
   const prefix = appSource('');
   const { source = '' } = origin ?? {};
-  const isStartedByMail = source.startsWith(prefix) && connectorOf(source.slice(prefix.length))?.transport === 'mail';
-  return connector.transport === 'mail' && isStartedByMail ? { ...args, autoReplied: true } : args;
+  const isStartedByMail =
+    source.startsWith(prefix) && connectorHas(connectorOf(source.slice(prefix.length)), 'letters');
+  return connectorHas(connector, 'letters') && isStartedByMail ? { ...args, autoReplied: true } : args;
 }
