@@ -11,7 +11,7 @@ import {
   type OfferedVoices,
   offeredVoices,
   voiceChoice,
-  voiceTransports,
+  voiceTraits,
 } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
@@ -115,7 +115,7 @@ export class VoiceHub {
     const call = { callId, chatId: requireHolder(this.services, callId, leg.key) };
     const others = this.#voices.own(callId).filter(({ plan }) => plan.key !== ownOf);
     const mayHaveOwn = this.main(callId)?.transport === 'webrtc' && others.length === 0;
-    const isLine = ({ offer }: VoiceCandidate) => offer.available && voiceTransports[offer.id] === 'webrtc';
+    const isLine = ({ offer }: VoiceCandidate) => offer.available && voiceTraits[offer.id].transport === 'webrtc';
     const lines = this.candidates(ownOf ? undefined : callId).filter(isLine);
     const able = ownOf ? lines.filter(({ offer }) => mayHaveOwn && offer.paid === 'plan') : lines;
     const { opened, missed, error } = await this.#opener.openFirst(able, { ...call, leg, ownOf }, sdp);

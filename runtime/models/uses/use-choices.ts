@@ -6,8 +6,9 @@ import { loginMediaLabel, loginMediaOptions } from '../../../common/models/login
 import { fitTexts, ramFit, ramForModelName } from '../../../common/models/memory-fit.ts';
 import type { ModelUse } from '../../../common/models/model-uses.ts';
 import { canBeOff, functionOfUse } from '../../../common/models/model-uses.ts';
-import { modelsForUse, realtimeDefault } from '../../../common/models/models-for-use.ts';
+import { modelsForUse } from '../../../common/models/models-for-use.ts';
 import { isLocalProvider } from '../../../common/models/providers.ts';
+import { socketVoiceOf } from '../../../common/models/realtime-voices.ts';
 import type { SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
@@ -90,7 +91,8 @@ function catalogChoice(model: CatalogModel, { accounts, totalRamMb }: ChoiceFact
 
 function realtimeChoices({ accounts, connectionOf }: ChoiceFacts): UseChoice[] {
   return accounts.flatMap((account) => {
-    const model = account.auth === 'api_key' || account.auth === 'env' ? realtimeDefault(account.provider) : undefined;
+    const model =
+      account.auth === 'api_key' || account.auth === 'env' ? socketVoiceOf(account.provider)?.model : undefined;
     return model ? [{ value: `${connectionOf(account)}:${model}`, label: model, note: account.label }] : [];
   });
 }
