@@ -22,7 +22,7 @@ import { withMailFiles } from './mail-files.ts';
 /** Takes the secrets that the arguments name. Nothing was sent when it fails. */
 export async function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolRun): Promise<UsedSecrets> {
   refuseMasks(JSON.stringify(args));
-  return useSecrets(context, [JSON.stringify(args)], placeOf(connector));
+  return useSecrets(context, [JSON.stringify(args)], receiverOf(connector));
 }
 
 /** Calls the app, and books what that costs. */
@@ -76,7 +76,7 @@ function startOf({ services, agent, runId, origin, taskId, conversationId }: Too
   return origin ?? (taskId && !conversationId ? services.tasks.repo.get(taskId)?.origin : undefined);
 }
 
-function placeOf(connector: Connector): string | { site: string } {
+function receiverOf(connector: Connector): string | { site: string } {
   switch (connector.transport) {
     case 'http':
       return { site: tryParseUrl(connector.url)?.hostname ?? connector.name };

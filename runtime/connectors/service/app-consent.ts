@@ -133,7 +133,7 @@ export class AppConsent {
     const lifted = this.#liftedStop(connector);
     const stop =
       lifted === undefined ? '' : `\nIt no longer heeds the list of people who must get no letter: ${lifted}`;
-    if (connector.transport !== 'stdio') return `${connector.name} (${placeOf(connector)})${secrets}${stop}`;
+    if (connector.transport !== 'stdio') return `${connector.name} (${addressText(connector)})${secrets}${stop}`;
     const { command, args, cwd, env = {} } = connector;
     const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
     const lines = [...variables, [command, ...args].join(' '), ...(cwd ? [`in ${cwd}`] : [])];
@@ -163,7 +163,7 @@ function handlesOf(connector: Connector): string[] {
   return secretHandleIds(JSON.stringify(effectOf(connector)));
 }
 
-function placeOf(connector: Exclude<Connector, { transport: 'stdio' }>): string {
+function addressText(connector: Exclude<Connector, { transport: 'stdio' }>): string {
   if (connector.transport === 'http') return connector.url;
   const { address, imap, smtp } = connector.mail;
   const hosts = [...new Set([imap?.host, smtp?.host])].filter(Boolean);

@@ -52,7 +52,7 @@ import { keepTwinsMerged } from './sign-ins/merge-twins.ts';
 import { SignOuts } from './sign-ins/sign-outs.ts';
 import { type AccountPatch, updateAccount } from './update-account.ts';
 
-const outcomes: readonly ResetOutcome[] = ['reset', 'nothingToReset', 'noCredit', 'alreadyRedeemed'];
+const resetOutcomes: readonly ResetOutcome[] = ['reset', 'nothingToReset', 'noCredit', 'alreadyRedeemed'];
 
 const unconfirmedText = 'Codex did not confirm the reset. Try again – this attempt is never used twice.';
 const unknownAnswerText =
@@ -332,7 +332,7 @@ class PlanResets {
     });
     close();
     await guardedAsync(services.log, 'account check failed', () => this.accounts.checkNow(id), { account: id });
-    const outcome = outcomes.find((known) => known === answer);
+    const outcome = resetOutcomes.find((known) => known === answer);
     if (!outcome) throw new OstrelError('internal', unknownAnswerText);
     return outcome;
   }

@@ -24,6 +24,7 @@ const microsoftRefusal = {
   unsupported: 'Outlook and Microsoft 365 allow mail access only through Microsoft sign-in, which is not built yet.',
 };
 
+// What a provider's published document says of a server.
 const encryptions = new Map<string, MailServer['tls']>([
   ['SSL', 'implicit'],
   ['STARTTLS', 'starttls'],
@@ -41,6 +42,7 @@ interface MailWeb {
 
 const requestMs = 10 * secondMs;
 const maxDocumentBytes = 256 * 1024;
+
 /** Finds the servers of an address: known providers, then what providers publish, then who takes the domain's mail. */
 export async function lookupMailServers(
   address: string,

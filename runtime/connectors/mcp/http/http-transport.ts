@@ -35,6 +35,7 @@ const maxFaultBytes = 64 * 1024;
 /** Invalid request, and the code that servers give what has no other. */
 const vagueCodes = [-32600, -32000];
 
+// How a `WWW-Authenticate` header is read.
 const maxHeaderChars = 8192;
 const tokenChars = /[\w!#$%&'*+.^`|~-]+/y;
 const blanks = /[ \t]*/y;

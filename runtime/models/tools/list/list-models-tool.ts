@@ -35,7 +35,7 @@ import { routeScore, type Scoring } from '../../routing/pool/ranking.ts';
 import { earliestUnblock, runsSoon } from '../../routing/why/waits.ts';
 import { workCategory } from '../../routing/work-category.ts';
 import { decisionStatus, embeddingStatus, modelUsesLine } from '../../uses/model-uses.ts';
-import { effortRange, idWithName, priceText, signedValue, strengthsLine, temperatureText } from './model-words.ts';
+import { effortRange, idWithName, listPriceText, signedValue, strengthsLine, temperatureNote } from './model-words.ts';
 
 const maxListedModels = 30;
 const maxChars = 10_000;
@@ -224,11 +224,11 @@ function modelLine(
     effortRange(model.efforts),
     `fit ${signedValue(categoryStrength(model, category))}`,
     !categoryGiven && strengthsLine(model, category),
-    priceText(model),
+    listPriceText(model),
     model.smarts !== undefined && `smarts ${model.smarts}`,
     model.aaIndex !== undefined && `AA ${model.aaIndex}`,
     model.note && `ours: ${model.note}`,
-    temperatureText(model),
+    temperatureNote(model),
     stateText,
     older && 'older version, runs when named',
     pinSource && pinSourceWords[pinSource],

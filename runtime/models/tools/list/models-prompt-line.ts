@@ -8,7 +8,7 @@ import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import type { Services } from '../../../services.ts';
 import { accountAccess } from '../../routing/pool/account-access.ts';
-import { priceText, temperatureText } from './model-words.ts';
+import { listPriceText, temperatureNote } from './model-words.ts';
 
 const maxNamed = 8;
 const sourceOrder: SourceKind[] = ['plan', 'local', 'endpoint', 'API key'];
@@ -71,8 +71,8 @@ function summarize(variants: UsableModel[], uses: ReadonlyMap<string, number>) {
   const [first] = models;
   if (!first) return undefined;
   const aaIndex = models.find((model) => model.aaIndex !== undefined)?.aaIndex;
-  const named = [first.name, models.map(priceText).find(Boolean)].filter(Boolean).join(' ');
-  const parts = [named, aaIndex !== undefined && `AA ${aaIndex}`, kinds.join(' or '), temperatureText(first)];
+  const named = [first.name, models.map(listPriceText).find(Boolean)].filter(Boolean).join(' ');
+  const parts = [named, aaIndex !== undefined && `AA ${aaIndex}`, kinds.join(' or '), temperatureNote(first)];
   return {
     name: first.name,
     aaIndex,
