@@ -56,7 +56,7 @@ function stopNeeds({ apps, paths }: Pick<Services, 'apps' | 'paths'>, path: stri
   if (lifted.length === 0) return [];
   const named = lifted.length > 3 ? [...lifted.slice(0, 3), countOf(lifted.length - 3, 'other')] : lifted;
   const about = `Agents could write letters again to ${listText(named)}, who must get none.`;
-  return [{ capability: 'message', eachTime: true, about }];
+  return [{ capability: 'setup', eachTime: true, about }];
 }
 
 /** Once the needs of this text were met, or for the person: what it sets up may take effect. */

@@ -125,34 +125,38 @@ test('an app stays allowed as the address in its file moves into the secrets, on
   expect([only()?.status, services.secrets.list().length]).toEqual(['ok', 3]);
 });
 
-test('no agent lifts a contact stop by itself, neither in the list nor in the entry that names it', async () => {
-  const { services, call, write, asked, restart } = await company({ mode: 'trust', setup: undefined });
+test('no agent lifts by itself what holds it back, neither in the entry nor in the file that it names', async () => {
+  const { services, call, write, asked, restart } = await company({ mode: 'trust', setup: 'yes' });
   const list = join(services.paths.workspace, 'stops.json');
   const stops = (...addresses: string[]) => JSON.stringify([{ status: 'DNC', addresses }]);
   const servers = { imap: { host: 'x.de' }, smtp: { host: 'x.de' } };
-  const post = { address: 'me@x.de', password: 'secret://bank', contactStopFile: 'stops.json', ...servers };
+  const post = { address: 'me@x.de', password: 'secret://bank', ...servers };
+  const priced = (usdPerCall: number) => ({ Shop: { ...server, tools: { add: { cost: { usdPerCall } } } } });
   writeFileSync(list, stops('ann@x.de'));
-  write.mail({ Post: post });
+  write.mail({ Post: { ...post, contactStopFile: 'stops.json' } });
+  write.mcp(priced(2));
   await restart();
   await services.apps.idle();
-  const put = async (path: string, content: string) => {
+  const put = async (path: string, value: JsonObject | string) => {
     await call('files.read', { path });
-    return (await call('files.write', { path, content })).text;
+    return (await call('files.write', { path, content: typeof value === 'string' ? value : JSON.stringify(value) }))
+      .text;
   };
+  const folder = join(services.paths.data, 'connectors');
   expect(await put(list, stops('ann@x.de', 'ben@x.de'))).toContain('Wrote');
+  expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3) })).toContain('Wrote');
+  await services.apps.idle();
   expect(await put(list, stops('ben@x.de'))).toContain('BLOCKED');
-  const mailFile = join(services.paths.data, 'connectors', 'mail.json');
-  const { contactStopFile: _, ...without } = post;
-  expect(await put(mailFile, JSON.stringify({ mailboxes: { Post: without } }))).toContain('BLOCKED');
-  expect(asked()).toEqual(['message', 'message']);
+  expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(1) })).toContain('BLOCKED');
+  expect(await put(join(folder, 'mail.json'), { mailboxes: { Mine: post } })).toContain('BLOCKED');
+  expect(asked()).toEqual(['setup', 'setup', 'setup']);
 
   // By a program, say.
-  write.mail({ Post: without });
+  write.mail({ Mine: post });
   await restart();
   await services.apps.idle();
-  const [app] = services.apps.list();
-  expect(app?.waits?.asks).toContain('stops.json');
-  services.apps.consent.allowKeys([app!.waits!.key]);
-  await services.apps.reconnect('post');
-  expect(services.apps.list()).toMatchObject([{ status: 'ok' }]);
+  const mine = () => services.apps.list().find(({ id }) => id === 'mine');
+  expect(mine()?.waits?.asks).toContain('stops.json');
+  services.apps.consent.allowKeys([mine()!.waits!.key]);
+  expect(await services.apps.reconnect('mine')).toMatchObject({ status: 'ok' });
 });

@@ -1,3 +1,4 @@
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { AppWaits } from '../../../common/records/connected-app.ts';
 import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { visibleText } from '../../../common/text/visible-text.ts';
@@ -21,7 +22,7 @@ export class AppNotAllowed extends ReconnectNeeded {
 }
 
 const storeKey = 'allowed';
-const stopsKey = 'stops';
+const brakesKey = 'brakes';
 const maxAllowed = 1000;
 
 /**
@@ -38,7 +39,7 @@ export class AppConsent {
   /** What an agent that writes these entries must be allowed, one question of each kind for all. */
   needs(connectors: readonly Connector[]): Need[] {
     const allowed = this.#allowed();
-    const lifting = connectors.filter((connector) => this.#liftedStop(connector));
+    const lifting = connectors.filter((connector) => this.#liftedBy(connector).length > 0);
     const asked = connectors.filter(
       (connector) =>
         !allowed.includes(this.#keyOf(connector)) &&
@@ -55,7 +56,7 @@ export class AppConsent {
       ...need('commands', programs),
       ...need('accounts', takers),
       ...need(
-        'message',
+        'setup',
         asked.filter((connector) => lifting.includes(connector)),
       ).map((one): Need => ({ ...one, eachTime: true })),
     ];
@@ -83,7 +84,7 @@ export class AppConsent {
       if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
       this.allowKeys([key]);
     }
-    this.#keepStop(connector);
+    this.#keepBrakes(connector);
   }
 
   /** The program may pass on whatever it is told, so an agent's first question to it is one to the person. */
@@ -96,28 +97,28 @@ export class AppConsent {
 
   /** The same for two entries exactly when they do the same with the same secrets, and lift the same. */
   #keyOf(connector: Connector): string {
-    const lifted = this.#liftedStop(connector);
-    return lifted === undefined ? consentKey(connector) : stepFingerprint(consentKey(connector), { lifted });
+    const lifted = this.#liftedBy(connector);
+    return lifted.length === 0 ? consentKey(connector) : stepFingerprint(consentKey(connector), { lifted });
   }
 
-  /** The list of people who get no letter, where the mailbox heeded one until now and no longer would. */
-  #liftedStop(connector: Connector): string | undefined {
-    if (connector.transport !== 'mail') return undefined;
-    const stop = this.#stops()[connector.mail.address.toLowerCase()];
-    return stop === connector.mail.contactStopFile ? undefined : stop;
+  /** What held for the app until now, and no longer would. */
+  #liftedBy(connector: Connector): string[] {
+    const now = brakesOf(connector);
+    return Object.entries(this.#brakes()[placeKey(connector)] ?? {}).flatMap(([brake, before]) => {
+      const holds = typeof before === 'number' ? Number(now[brake]) >= before : now[brake] === before;
+      return holds ? [] : brake;
+    });
   }
 
-  #keepStop(connector: Connector): void {
-    if (connector.transport !== 'mail') return;
-    const { address, contactStopFile } = connector.mail;
-    const stops = this.#stops();
-    const key = address.toLowerCase();
-    if (stops[key] !== contactStopFile) this.kv.set(stopsKey, { ...stops, [key]: contactStopFile });
+  #keepBrakes(connector: Connector): void {
+    const { [placeKey(connector)]: before = {}, ...others } = this.#brakes();
+    const now = brakesOf(connector);
+    if (JSON.stringify(now) === JSON.stringify(before)) return;
+    this.kv.set(brakesKey, Object.keys(now).length > 0 ? { ...others, [placeKey(connector)]: now } : others);
   }
 
-  /** By address. */
-  #stops(): Record<string, string | undefined> {
-    return this.kv.get(stopsKey) ?? {};
+  #brakes(): Record<string, Brakes> {
+    return this.kv.get(brakesKey) ?? {};
   }
 
   #allowed(): string[] {
@@ -130,14 +131,13 @@ export class AppConsent {
       (id) => `"${this.services.secrets.find(id)?.row.label ?? secretHandle(id)}"`,
     );
     const secrets = names.length > 0 ? ` gets ${names.join(', ')} from Secrets` : '';
-    const lifted = this.#liftedStop(connector);
-    const stop =
-      lifted === undefined ? '' : `\nIt no longer heeds the list of people who must get no letter: ${lifted}`;
-    if (connector.transport !== 'stdio') return `${connector.name} (${addressText(connector)})${secrets}${stop}`;
+    const lifted = this.#liftedBy(connector).map((brake) => `\nNo longer holds there: ${brake}`);
+    if (connector.transport !== 'stdio')
+      return `${connector.name} (${addressText(connector)})${secrets}${lifted.join('')}`;
     const { command, args, cwd, env = {} } = connector;
     const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
     const lines = [...variables, [command, ...args].join(' '), ...(cwd ? [`in ${cwd}`] : [])];
-    return `${connector.name}${secrets && `${secrets} and`} starts this program:\n${lines.join('\n')}`;
+    return `${connector.name}${secrets && `${secrets} and`} starts this program:\n${lines.join('\n')}${lifted.join('')}`;
   }
 }
 
@@ -168,4 +168,33 @@ function addressText(connector: Exclude<Connector, { transport: 'stdio' }>): str
   const { address, imap, smtp } = connector.mail;
   const hosts = [...new Set([imap?.host, smtp?.host])].filter(Boolean);
   return [address, ...hosts].join(', ');
+}
+
+/** By what the person reads of each. A number may rise. */
+type Brakes = Record<string, string | number>;
+
+/** What of an entry holds agents back, though they may write it themselves. */
+function brakesOf(connector: Connector): Brakes {
+  const { resultProjection: rules, toolPrices } = connector;
+  const stops = connectorHas(connector, 'letters') ? connector.mail.contactStopFile : undefined;
+  const prices = typeof toolPrices === 'object' ? [...toolPrices] : [];
+  return {
+    ...(stops !== undefined && { [`nobody on the list ${stops} gets letters`]: stops }),
+    ...(rules && { 'agents see only chosen fields of its answers': JSON.stringify(rules === 'invalid' || [...rules]) }),
+    ...Object.fromEntries(
+      prices.flatMap(([tool, usd]) => (usd === 'unreadable' ? [] : [[`"${tool}" costs money`, usd]])),
+    ),
+  };
+}
+
+/** The same app under whatever name. It may hold a key, so it is no text to keep. */
+function placeKey(connector: Connector): string {
+  switch (connector.transport) {
+    case 'http':
+      return stepFingerprint('http', connector.url);
+    case 'stdio':
+      return stepFingerprint('stdio', [connector.command, connector.args]);
+    case 'mail':
+      return stepFingerprint('mail', connector.mail.address.toLowerCase());
+  }
 }

@@ -48,7 +48,7 @@ export interface MailServer {
 
 /**
  * An entry of `mail.json`, which agents may write, too; the skill connect-apps tells them what each field does. So a field
- * that protects the person from agents holds only if `AppConsent` asks whoever lifts it, as it does for `contactStopFile`.
+ * that holds agents back belongs into `brakesOf` (`app-consent.ts`), or they lift it by themselves.
  */
 export interface MailboxSettings {
   address: string;
