@@ -10,10 +10,12 @@ import type { Connector, MailConnector } from '../storage/connectors/connector.t
 import { readConnectors } from '../storage/connectors/read-connectors.ts';
 import { connectorsOf } from '../storage/connectors/written-connectors.ts';
 import { dataEntries } from '../storage/data-entries.ts';
+import type { Need } from '../tools/tool-definition.ts';
 import { programPlaces } from './files/connector-programs.ts';
 import { nameMailAgentsById } from './files/mail-agent-ids.ts';
 import { moveClearSecrets } from './files/move-clear-secrets.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
+import { stopNeeds } from './mail/rules/contact-stops.ts';
 import type { AppConsent } from './service/app-consent.ts';
 import type { AppItem } from './service/app-item.ts';
 import { AppParts, type AppPartsOptions } from './service/app-parts.ts';
@@ -144,6 +146,11 @@ export class ConnectorsService {
   /** The connectors as they would be after a change of `mcp.json`. Refuses what `mutate` would refuse. */
   preview(change: ConnectorChange): Connector[] {
     return connectorsOf('mcp', changeConnectors(this.#parts.files, change, { validateOnly: true }));
+  }
+
+  /** What an agent needs to put a text there, where it is a mailbox's list of contact stops. */
+  stopNeeds(path: string, text: string): Need[] {
+    return stopNeeds(this.connectors(), this.options.services.paths.workspace, path, text);
   }
 
   /** Settles when no connection is being made and no sign-in is under way. */

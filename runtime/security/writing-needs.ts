@@ -1,14 +1,9 @@
 import { statSync } from 'node:fs';
 import { attempt } from '../../common/attempt.ts';
-import { connectorHas } from '../../common/connectors/transports.ts';
 import { asObject, trimmed, tryParseJson } from '../../common/json.ts';
 import { mebibyte } from '../../common/sizes.ts';
-import { countOf } from '../../common/text/cut-text.ts';
 import { normalizeText } from '../../common/text/normalize-text.ts';
-import { listText } from '../../common/text/present-texts.ts';
 import { readFileSync } from '../../machine/files/open-file.ts';
-import { realPathWithin, resolveRealPath } from '../../machine/files/real-path.ts';
-import { contactStopPath, liftedStops } from '../connectors/mail/rules/contact-stops.ts';
 import { homeProjectText } from '../org/agents/home-project-text.ts';
 import type { Services } from '../services.ts';
 import { writtenConnectors } from '../storage/connectors/written-connectors.ts';
@@ -41,22 +36,8 @@ export function writingNeeds(
   return [
     ...needs,
     ...services.apps.consent.needs(writtenConnectors(paths, path, text)),
-    ...stopNeeds(services, path, text),
+    ...services.apps.stopNeeds(path, text),
   ];
-}
-
-/** Who must get no letter from a mailbox stands in a file that agents may write: they add to it, and ask to take somebody off. */
-function stopNeeds({ apps, paths }: Pick<Services, 'apps' | 'paths'>, path: string, text: string): Need[] {
-  const real = resolveRealPath(path, paths.workspace);
-  const isList = apps.connectors().some((connector) => {
-    const list = connectorHas(connector, 'letters') && connector.mail.contactStopFile;
-    return list && realPathWithin(resolveRealPath(contactStopPath(list, paths.workspace)), real);
-  });
-  const lifted = isList ? liftedStops(attempt(() => readFileSync(path, 'utf8')) ?? '', text) : [];
-  if (lifted.length === 0) return [];
-  const named = lifted.length > 3 ? [...lifted.slice(0, 3), countOf(lifted.length - 3, 'other')] : lifted;
-  const about = `Agents could write letters again to ${listText(named)}, who must get none.`;
-  return [{ capability: 'setup', eachTime: true, about }];
 }
 
 /** Once the needs of this text were met, or for the person: what it sets up may take effect. */

@@ -18,13 +18,14 @@ import {
   isAccountProvider,
   providerName,
 } from '../../../common/models/providers.ts';
-import type {
-  Account,
-  AccountHold,
-  AddedAccount,
-  ResetOutcome,
-  UsageLimits,
-  UsageSummary,
+import {
+  type Account,
+  type AccountHold,
+  type AddedAccount,
+  type ResetOutcome,
+  resetOutcomes,
+  type UsageLimits,
+  type UsageSummary,
 } from '../../../common/records/account.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { AcpLauncher } from '../../engines/acp/launch/acp-launcher.ts';
@@ -51,8 +52,6 @@ import { CliAccounts } from './sign-ins/homes/cli-accounts.ts';
 import { keepTwinsMerged } from './sign-ins/merge-twins.ts';
 import { SignOuts } from './sign-ins/sign-outs.ts';
 import { type AccountPatch, updateAccount } from './update-account.ts';
-
-const resetOutcomes: readonly ResetOutcome[] = ['reset', 'nothingToReset', 'noCredit', 'alreadyRedeemed'];
 
 const unconfirmedText = 'Codex did not confirm the reset. Try again – this attempt is never used twice.';
 const unknownAnswerText =
