@@ -1,6 +1,6 @@
-import { connectorHas } from '../../../common/connectors/transports.ts';
+import { type ConnectorTransport, connectorHas } from '../../../common/connectors/transports.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
-import type { Origin } from '../../../common/origin.ts';
+import { appSource, type Origin } from '../../../common/origin.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -13,7 +13,6 @@ import { hideOwnSecrets } from '../files/own-secrets.ts';
 import { newMessageId } from '../mail/mime/build-message.ts';
 import { parseAddresses } from '../mail/mime/mail-address.ts';
 import { noteExchange } from '../mail/rules/exchanges.ts';
-import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
 import { noteSendingTurn } from '../mail/sending-turns.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import type { AppTool } from './app-tool.ts';
@@ -86,4 +85,22 @@ function receiverOf(connector: Connector): string | { site: string } {
     case 'stdio':
       return connector.command;
   }
+}
+
+interface AppConnector {
+  transport: ConnectorTransport;
+}
+
+/** Mail that is sent in work which new mail started says so, so that two machines never answer each other for ever. */
+export function markAutoReply(
+  connector: AppConnector,
+  args: JsonObject,
+  origin: Pick<Origin, 'source'> | undefined,
+  connectorOf: (appId: string) => AppConnector | undefined,
+): JsonObject {
+  const prefix = appSource('');
+  const { source = '' } = origin ?? {};
+  const isStartedByMail =
+    source.startsWith(prefix) && connectorHas(connectorOf(source.slice(prefix.length)), 'letters');
+  return connectorHas(connector, 'letters') && isStartedByMail ? { ...args, autoReplied: true } : args;
 }

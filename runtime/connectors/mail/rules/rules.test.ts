@@ -4,11 +4,11 @@ import { expect, test } from 'vitest';
 import type { ConnectorTransport } from '../../../../common/connectors/transports.ts';
 import { holdForTest } from '../../../../tests/support/held-file.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { markAutoReply } from '../../app-tools/send-call.ts';
 import { splitHeaders } from '../mime/split-headers.ts';
 import { automaticReason } from './automatic-reason.ts';
 import { checkContactStops, contactStopPath } from './contact-stops.ts';
 import { addressParam, textParam } from './mail-params.ts';
-import { markAutoReply } from './mark-auto-reply.ts';
 
 const list = JSON.stringify([
   { status: 'DNC', addresses: ['Ann@X.de'], note: 1 },

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { asObject, type JsonObject } from '../../../../common/json.ts';
+import { OstrelError } from '../../../../common/errors.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { raceAbort } from '../../../../common/race-abort.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
@@ -8,6 +9,7 @@ import { discardBody, readErrorBody } from '../../../models/http/read-body.ts';
 import { isMoved } from '../../../net/outgoing/redirects.ts';
 import { isPlainLoopback, lanOrigin } from '../../../net/outgoing/safe-url.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../net/outgoing/stream-fetch.ts';
+import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
 import { HttpStatusError, McpAuthRequired, McpTransportError, type RpcFault, SessionExpired } from '../mcp-errors.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
 import { parseAppJson } from '../parse-app-json.ts';
@@ -22,13 +24,6 @@ import {
   readJsonAnswer,
   unreadable,
 } from './read-answer.ts';
-import {
-  type HttpSession,
-  messageHeaders,
-  sessionHeaders,
-  statelessVersion,
-  targetHeaders,
-} from './request-headers.ts';
 import { SseParser } from './sse-parser.ts';
 
 const maxFaultBytes = 64 * 1024;
@@ -42,6 +37,21 @@ const blanks = /[ \t]*/y;
 const gaps = /[ \t,]*/y;
 const quoted = /"((?:[^"\\]|\\.)*)"/sy;
 const unquoted = /[^ \t,]*/y;
+
+const protocolNames = new Set([
+  'accept',
+  'content-type',
+  'content-length',
+  'host',
+  'mcp-session-id',
+  'mcp-protocol-version',
+  'mcp-method',
+  'mcp-name',
+]);
+const headerName = /^[\w!#$%&'*+.^`|~-]+$/;
+/** What Node sends; it refuses a request with any other value. */
+const headerValue = /^[\t\x20-\x7e\x80-\xff]*$/;
+const plainValue = /^[!-~]([ -~]*[!-~])?$/;
 
 export interface McpHttpTarget {
   url: string;
@@ -322,4 +332,66 @@ function parseAuthChallenges(header: string): AuthChallenge[] {
     if (!params.has(name)) params.set(name, value);
   }
   return challenges;
+}
+
+type Headers = Record<string, string>;
+
+/** What the app gave to `initialize`. */
+interface HttpSession {
+  id?: string;
+  version?: string;
+}
+
+/** The app's own headers. Names in lower case, so that a later one replaces an earlier one. */
+async function targetHeaders(target: McpHttpTarget): Promise<Headers> {
+  const headers: Headers = { 'user-agent': 'Tamsel' };
+  for (const [name, value] of Object.entries((await ask(target)) ?? {})) {
+    const key = name.toLowerCase();
+    const isUsable = headerName.test(name) && typeof value === 'string' && headerValue.test(value);
+    if (isUsable && !protocolNames.has(key)) headers[key] = value;
+  }
+  return headers;
+}
+
+async function ask(target: McpHttpTarget): Promise<Headers | undefined> {
+  try {
+    return await target.headers?.();
+  } catch (error) {
+    if (error instanceof ReconnectNeeded || error instanceof McpAuthRequired || error instanceof McpTransportError) {
+      throw error;
+    }
+    const message = error instanceof OstrelError ? error.message : 'The request to the app could not be prepared.';
+    throw new McpTransportError(message, { cause: error });
+  }
+}
+
+/** The version that a message of the stateless protocol carries itself. */
+function statelessVersion({ params }: JsonObject): string | undefined {
+  const version = asObject(asObject(params)._meta)['io.modelcontextprotocol/protocolVersion'];
+  return typeof version === 'string' ? version : undefined;
+}
+
+function messageHeaders(message: JsonObject, session: HttpSession): Headers {
+  const version = statelessVersion(message);
+  if (version === undefined) return sessionHeaders(session);
+  const method = asText(message.method);
+  const name = message.id === undefined ? '' : subjectOf(method, asObject(message.params));
+  return {
+    'mcp-protocol-version': version,
+    ...(method && { 'mcp-method': asHeaderValue(method) }),
+    ...(name && { 'mcp-name': asHeaderValue(name) }),
+  };
+}
+
+function sessionHeaders({ id, version }: HttpSession): Headers {
+  return { ...(version && { 'mcp-protocol-version': version }), ...(id && { 'mcp-session-id': id }) };
+}
+
+function subjectOf(method: string, { name, uri }: JsonObject): string {
+  if (method === 'tools/call' || method === 'prompts/get') return asText(name);
+  return method === 'resources/read' ? asText(uri) : '';
+}
+
+function asHeaderValue(text: string): string {
+  return plainValue.test(text) ? text : `=?base64?${Buffer.from(text).toString('base64')}?=`;
 }
