@@ -63,4 +63,10 @@ export interface MailboxSettings {
   agent?: string | false;
 }
 
-export type Connector = HttpConnector | StdioConnector | MailConnector;
+interface Connectors {
+  http: HttpConnector;
+  stdio: StdioConnector;
+  mail: MailConnector;
+}
+
+export type Connector = Connectors[ConnectorTransport];
