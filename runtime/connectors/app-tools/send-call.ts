@@ -2,14 +2,13 @@ import { type ConnectorTransport, connectorHas } from '../../../common/connector
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource, type Origin } from '../../../common/origin.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
-import type { Connector, MailConnector } from '../../storage/connectors/connector.ts';
+import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { hideOwnSecrets } from '../files/own-secrets.ts';
+import { factsOf, hideOwnSecrets } from '../connector-facts.ts';
 import { newMessageId } from '../mail/mime/build-message.ts';
 import { parseAddresses } from '../mail/mime/mail-address.ts';
 import { noteExchange } from '../mail/rules/exchanges.ts';
@@ -21,7 +20,7 @@ import { withMailFiles } from './mail-files.ts';
 /** Takes the secrets that the arguments name. Nothing was sent when it fails. */
 export async function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolRun): Promise<UsedSecrets> {
   refuseMasks(JSON.stringify(args));
-  return useSecrets(context, [JSON.stringify(args)], receiverOf(connector));
+  return useSecrets(context, [JSON.stringify(args)], factsOf(connector).receiver(connector));
 }
 
 /** Calls the app, and books what that costs. */
@@ -73,18 +72,6 @@ export function answerMask({ connector }: AppTool, secrets: UsedSecrets, { servi
 function startOf({ services, agent, runId, origin, taskId, conversationId }: ToolContext): Origin | undefined {
   if (services.runs.get(runId)?.trigger === 'answer' || services.turns.personSpoke(agent.id, runId)) return undefined;
   return origin ?? (taskId && !conversationId ? services.tasks.repo.get(taskId)?.origin : undefined);
-}
-
-function receiverOf(connector: Connector): string | { site: string } {
-  switch (connector.transport) {
-    case 'http':
-      return { site: tryParseUrl(connector.url)?.hostname ?? connector.name };
-    case 'mail':
-      // Whoever gets the mail can read it.
-      return { site: 'e-mail' };
-    case 'stdio':
-      return connector.command;
-  }
 }
 
 interface AppConnector {

@@ -5,6 +5,7 @@ import { asText, type JsonObject } from '../../../common/json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { ConnectorChanged } from '../app-tools/app-tool.ts';
+import { signInHint } from '../connector-facts.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
@@ -12,7 +13,6 @@ import type { MailboxLogins } from '../pool/mailbox-logins.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppItems } from './app-items.ts';
 import type { Connecting } from './connecting.ts';
-import { signInHint } from './connection-texts.ts';
 
 interface AppCallsOptions {
   items: AppItems;

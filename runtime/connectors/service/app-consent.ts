@@ -9,6 +9,7 @@ import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import type { Need } from '../../tools/tool-definition.ts';
+import { factsOf } from '../connector-facts.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 import type { AppGrant } from '../sign-in/grants/registrations.ts';
 import { grantKey } from '../sign-in/grants/registrations.ts';
@@ -143,24 +144,11 @@ export class AppConsent {
 
 /** The same for two entries exactly when they do the same with the same secrets. */
 function consentKey(connector: Connector): string {
-  return stepFingerprint(connector.transport, effectOf(connector));
-}
-
-function effectOf(connector: Connector) {
-  switch (connector.transport) {
-    case 'http':
-      return { url: connector.url, headers: connector.headers };
-    case 'mail':
-      return connector.mail;
-    case 'stdio': {
-      const { command, args, cwd, env } = connector;
-      return { command, args, cwd, env };
-    }
-  }
+  return stepFingerprint(connector.transport, factsOf(connector).effect(connector));
 }
 
 function handlesOf(connector: Connector): string[] {
-  return secretHandleIds(JSON.stringify(effectOf(connector)));
+  return secretHandleIds(JSON.stringify(factsOf(connector).effect(connector)));
 }
 
 function addressText(connector: Exclude<Connector, { transport: 'stdio' }>): string {
@@ -187,14 +175,7 @@ function brakesOf(connector: Connector): Brakes {
   };
 }
 
-/** The same app under whatever name. It may hold a key, so it is no text to keep. */
+/** It may hold a key, so it is no text to keep. */
 function placeKey(connector: Connector): string {
-  switch (connector.transport) {
-    case 'http':
-      return stepFingerprint('http', connector.url);
-    case 'stdio':
-      return stepFingerprint('stdio', [connector.command, connector.args]);
-    case 'mail':
-      return stepFingerprint('mail', connector.mail.address.toLowerCase());
-  }
+  return stepFingerprint(connector.transport, factsOf(connector).place(connector));
 }

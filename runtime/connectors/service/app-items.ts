@@ -6,7 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { AppToolHost } from '../app-tools/app-tool.ts';
 import { appToolDefinitions } from '../app-tools/app-tool-definitions.ts';
-import { hideOwnSecrets } from '../files/own-secrets.ts';
+import { hideOwnSecrets } from '../connector-facts.ts';
 import { mailWakeAgent } from '../mail/watch/new-mail-wake.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import { type AppItem, connectedApp } from './app-item.ts';
