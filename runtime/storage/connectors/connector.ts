@@ -63,6 +63,7 @@ export interface MailboxSettings {
   agent?: string | false;
 }
 
+/** `read-connectors.ts` makes each from its file's entries. */
 interface Connectors {
   http: HttpConnector;
   stdio: StdioConnector;
