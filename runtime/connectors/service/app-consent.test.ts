@@ -131,7 +131,10 @@ test('no agent lifts by itself what holds it back, neither in the entry nor in t
   const stops = (...addresses: string[]) => JSON.stringify([{ status: 'DNC', addresses }]);
   const servers = { imap: { host: 'x.de' }, smtp: { host: 'x.de' } };
   const post = { address: 'me@x.de', password: 'secret://bank', ...servers };
-  const priced = (usdPerCall: number) => ({ Shop: { ...server, tools: { add: { cost: { usdPerCall } } } } });
+  const rules = { resultProjection: { listItems: { rowsField: 'rows', fields: ['id'] } } };
+  const priced = (usdPerCall: number, held: JsonObject = rules) => ({
+    Shop: { ...server, ...held, tools: { add: { cost: { usdPerCall } } } },
+  });
   writeFileSync(list, stops('ann@x.de'));
   write.mail({ Post: { ...post, contactStopFile: 'stops.json' } });
   write.mcp(priced(2));
@@ -148,8 +151,9 @@ test('no agent lifts by itself what holds it back, neither in the entry nor in t
   await services.apps.idle();
   expect(await put(list, stops('ben@x.de'))).toContain('BLOCKED');
   expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(1) })).toContain('BLOCKED');
+  expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3, {}) })).toContain('BLOCKED');
   expect(await put(join(folder, 'mail.json'), { mailboxes: { Mine: post } })).toContain('BLOCKED');
-  expect(asked()).toEqual(['setup', 'setup', 'setup']);
+  expect(asked()).toEqual(Array(4).fill('setup'));
 
   // By a program, say.
   write.mail({ Mine: post });
