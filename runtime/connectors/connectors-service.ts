@@ -50,6 +50,7 @@ export class ConnectorsService {
     const { files } = this.#parts;
     const { log, rootWatcher, secrets } = this.options.services;
     this.#parts.isStopped = false;
+    this.consent.start();
     // Before the files are made: that one is missing must not be taken for the removal of all its apps.
     this.#followed.apply({ isStart: true });
     try {

@@ -164,3 +164,61 @@ test('no agent lifts by itself what holds it back, neither in the entry nor in t
   services.apps.consent.allowKeys([mine()!.waits!.key]);
   expect(await services.apps.reconnect('mine')).toMatchObject({ status: 'ok' });
 });
+
+test('a yes to lift what holds an agent back holds once, and other ways to write the same app need one, too', async () => {
+  const { services, call, write, only, restart } = await company({ mode: 'trust', setup: 'yes', accounts: 'yes' });
+  const path = join(services.paths.data, 'connectors', 'mcp.json');
+  const priced = { tools: { add: { cost: { usdPerCall: 2 } } } };
+  const put = async (mcpServers: JsonObject) => {
+    await call('files.read', { path });
+    return (await call('files.write', { path, content: JSON.stringify({ mcpServers }) })).text;
+  };
+  for (const _ of ['first', 'again']) {
+    write.mcp({ Shop: { ...shop, ...priced } });
+    await restart();
+    await services.apps.idle();
+    expect(only()).toMatchObject({ status: 'ok' });
+    expect(await put({ Shop: shop })).toContain('BLOCKED');
+    services.security.answer(services.security.requests()[0]!.id, 'once');
+    expect(await put({ Shop: shop })).toContain('Wrote');
+    await restart();
+    await services.apps.idle();
+    expect(only()).toMatchObject({ status: 'ok' });
+  }
+
+  write.mcp({ Shop: { ...shop, ...priced } });
+  await restart();
+  await services.apps.idle();
+  const { headers } = shop;
+  for (const entry of [
+    { url: 'https://Tasks.example:443/mcp/?x#y', headers: {} },
+    { url: 'https://tasks.example/other', headers: { ...headers, 'X-Api-Key': 'secret://card' } },
+  ]) {
+    expect(await put({ Other: entry })).toContain('BLOCKED');
+  }
+});
+
+test('two accounts of one service may be held back differently, also those from before brakes were kept', async () => {
+  const { services, call, write, kv, restart, played } = await company({
+    mode: 'trust',
+    setup: 'yes',
+    accounts: 'yes',
+  });
+  const path = join(services.paths.data, 'connectors', 'mcp.json');
+  const work = { ...shop, tools: { add: { cost: { usdPerCall: 2 } } } };
+  const own = { ...server, headers: { Authorization: 'Bearer secret://card' } };
+  write.mcp({ Work: work, Own: own });
+  await restart();
+  await services.apps.idle();
+  const states = () => services.apps.list().map(({ status }) => status);
+  expect(states()).toEqual(['ok', 'ok']);
+
+  kv.delete('brakes');
+  const before = played.opened.length;
+  await restart();
+  expect(played.opened.length).toBe(before);
+  for (const id of ['own', 'work', 'own']) expect(await services.apps.reconnect(id)).toMatchObject({ status: 'ok' });
+  await call('files.read', { path });
+  const content = JSON.stringify({ mcpServers: { Work: shop, Own: own } });
+  expect((await call('files.write', { path, content })).text).toContain('BLOCKED');
+});
