@@ -24,6 +24,7 @@ import { wakeOrNotify } from '../work/wake-or-notify.ts';
 /** After a holiday all work is stuck at once. The rest follows in the next passes. */
 const maxTasksPerPass = 200;
 const maxNamed = 5;
+const namedKey = ['tasks', 'named-as-stuck'] as const;
 
 /**
  * Tells of agents' work that stands still, each time once: the holder's manager, and later the next one. Where nobody is above
@@ -46,20 +47,40 @@ export function tellOfStuck(services: Services): number {
     const due = levelDue(work, now);
     return managers && work.level < due && (managers.length > 0 || (due === 2 && !work.comesUp && !isNight));
   };
-  const stuck = idleWork(services.db, now, now - stuckAfterMs.managerTold)
-    .filter((work) => isToTell(work) && !services.tasks.isRunning(work.id))
-    .slice(0, maxTasksPerPass);
-  const forPeople: TasksByPerson = new Map();
+  const idle = idleWork(services.db, now, now - stuckAfterMs.managerTold);
+  const stuck = idle.filter((work) => isToTell(work) && !services.tasks.isRunning(work.id));
   return services.db.tx(() => {
+    const named = namedEarlier(services, idle);
+    const forPeople: TasksByPerson = new Map();
+    const tellLater = (personId: string, task: Task) => {
+      // They have been asked already.
+      if (named.has(task.id) || waitsOnMember(task, personId)) return false;
+      forPeople.set(personId, [...(forPeople.get(personId) ?? []), task]);
+      return true;
+    };
     let told = 0;
-    for (const work of stuck) {
+    for (const work of stuck.slice(0, maxTasksPerPass)) {
       const managers = managersOf.get(work.ownerId) ?? [];
-      const tell = () => services.db.tx(() => tellOfTask(services, work, managers, now, forPeople));
+      const tell = () => services.db.tx(() => tellOfTask(services, work, managers, now, tellLater));
       told += guarded(services.log, 'stuck escalation failed for a task', tell, { taskId: work.id }) ?? 0;
     }
+    // People hear of all at once, also of the work whose turn comes in the next passes.
+    const left = stuck.slice(maxTasksPerPass).filter(({ ownerId }) => managersOf.get(ownerId)?.length === 0);
+    for (const { id } of left) {
+      const task = services.tasks.require(id);
+      const giver = giverOf(services, task);
+      if (isHumanId(giver) && tellLater(giver, task)) named.add(id);
+    }
+    services.kv.set(...namedKey, [...named], now);
     for (const [personId, tasks] of forPeople) tellPerson(services, personId, tasks);
     return told;
   });
+}
+
+/** The work that people's notices have named, and that has yet to be marked so. */
+function namedEarlier({ kv }: Services, idle: IdleWork[]): Set<string> {
+  const named = new Set(kv.get<string[]>(...namedKey));
+  return new Set(idle.flatMap(({ id, level }) => (level < 2 && named.has(id) ? id : [])));
 }
 
 /** Each PC looks after its own agents. Those of one that has been away for a day and that no other took over, the leading one. */
@@ -82,30 +103,29 @@ function tellOfTask(
   work: IdleWork,
   managers: Agent[],
   now: number,
-  forPeople: TasksByPerson,
+  tellLater: (personId: string, task: Task) => boolean,
 ): number {
   const { id: taskId, since } = work;
-  const escalated = { since, level: levelDue(work, now) };
-  const task = services.tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { escalated }));
-  const wake = (agentId: string, level: number, whose: string) => {
-    const note = stuckNote(services, task, since, now, whose);
-    const wokenBy = wordsOfTasks(task);
-    wakeOrNotify(services, agentId, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note, wokenBy });
-  };
+  const level = levelDue(work, now);
+  const stored = services.tasks.require(taskId);
+  const before =
+    work.level > 0 ? (stored.ledger.escalated?.to ?? managers.slice(0, work.level).map(({ id }) => id)) : [];
   const [first] = managers;
-  const untold = managers.slice(work.level, escalated.level);
-  for (const manager of untold) {
-    if (manager === first) wake(manager.id, 1, 'reports to me');
-    else wake(manager.id, 2, `reports to ${first?.name}, who reports to me`);
-  }
+  const above = first ? managers.slice(0, level).map(({ id }) => id) : [giverOf(services, stored)];
+  // Since the last time, others may stand above the holder.
+  const untold = above.filter((id) => !before.includes(id));
+  const escalated = { since, level, to: [...before, ...untold] };
+  const task = services.tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { escalated }));
   services.tasks.emit(task);
-  if (first) return untold.length;
-  const giver = giverOf(services, task);
-  if (!isHumanId(giver)) wake(giver, 2, 'has it from me');
-  // They have been asked already.
-  else if (waitsOnMember(task, giver)) return 0;
-  else forPeople.set(giver, [...(forPeople.get(giver) ?? []), task]);
-  return 1;
+  const tell = (id: string) => {
+    if (isHumanId(id)) return tellLater(id, task);
+    const boss = id === first?.id ? 'reports to me' : `reports to ${first?.name}, who reports to me`;
+    const note = stuckNote(services, task, since, now, first ? boss : 'has it from me');
+    const key = `stuck:${taskId}:${id === first?.id ? 1 : 2}`;
+    wakeOrNotify(services, id, { reason: 'task', taskId, key, note, wokenBy: wordsOfTasks(task) });
+    return true;
+  };
+  return untold.filter(tell).length;
 }
 
 /** The last one who gave it, is still there and may still see it; else the owner. */
