@@ -48,7 +48,7 @@ export class ConnectorsService {
 
   start(): void {
     const { files } = this.#parts;
-    const { log, rootWatcher, secrets } = this.options.services;
+    const { bus, log, rootWatcher, secrets } = this.options.services;
     this.#parts.isStopped = false;
     this.consent.start();
     // Before the files are made: that one is missing must not be taken for the removal of all its apps.
@@ -63,6 +63,11 @@ export class ConnectorsService {
     this.#stopWatching = [
       rootWatcher.register(dataEntries.connectors, () => this.#apply()),
       secrets.observe((id) => this.#takeSecret(id)),
+      bus.on('ids.moved', ({ ids }) => {
+        const before = this.#parts.items.all().map(({ connector }) => connector);
+        this.consent.followIds([...before], ids);
+        this.takeArrived();
+      }),
     ];
     this.#settleFiles();
   }

@@ -222,3 +222,25 @@ test('two accounts of one service may be held back differently, also those from 
   const content = JSON.stringify({ mcpServers: { Work: shop, Own: own } });
   expect((await call('files.write', { path, content })).text).toContain('BLOCKED');
 });
+
+test('an app stays allowed as the agents that its entry names get other ids, and only then', async () => {
+  const { services, write, restart } = await company();
+  const post = (agent: string, address = 'me@x.de') => {
+    const servers = { imap: { host: 'x.de' }, smtp: { host: 'x.de' } };
+    write.mail({ Post: { address, password: 'secret://bank', agent, ...servers } });
+  };
+  post('2.1.1');
+  services.apps.consent.allow(services.apps.connectors());
+  await restart();
+  const state = async () => {
+    await services.apps.idle();
+    return services.apps.list()[0]?.status;
+  };
+  expect(await state()).toBe('ok');
+  post('3.1.1');
+  services.bus.emit('ids.moved', { ids: [['2.1.1', '3.1.1']] });
+  expect(await state()).toBe('ok');
+  post('4.1.1', 'you@x.de');
+  services.bus.emit('ids.moved', { ids: [['3.1.1', '4.1.1']] });
+  expect(await state()).toBe('signin');
+});

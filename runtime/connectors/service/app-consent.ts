@@ -85,6 +85,16 @@ export class AppConsent {
     if (added.length > 0) this.kv.set(storeKey, [...before, ...added].slice(-maxAllowed));
   }
 
+  /** The entries name the same agents by other ids now, and are otherwise what `before` they were. */
+  followIds(before: readonly Connector[], ids: readonly [from: string, to: string][]): void {
+    const moved = new Set(ids.flat());
+    const effectOf = (connector: Connector) =>
+      canonicalJson(factsOf(connector).effect(connector)).replace(/\d+\.\d+\.\d+/g, (id) => (moved.has(id) ? '' : id));
+    const allowed = before.filter((connector) => this.needs([connector]).length === 0);
+    const isOne = (now: Connector) => allowed.some((one) => one.id === now.id && effectOf(one) === effectOf(now));
+    this.allow(this.entries().filter(isOne));
+  }
+
   /** Throws unless the connector may be opened now. */
   check(connector: Connector): void {
     const key = this.#keyOf(connector);
