@@ -111,6 +111,17 @@ test('work on a PC that has been away for a day is told of elsewhere, and no sec
   hasHeard(ledger);
   await timers.pass(hourMs);
   expect(takeWakes(mara, 'Stuck')).toEqual([]);
+
+  // Neither has one that wakes up.
+  hasHeard({});
+  services.clock.advance(20 * hourMs);
+  await timers.pass(15 * minuteMs);
+  hasHeard(ledger);
+  await timers.pass(hourMs);
+  expect(takeWakes(mara, 'Stuck')).toEqual([]);
+  hasHeard({});
+  await timers.pass(hourMs);
+  expect(takeWakes(mara, 'Stuck')).toMatchObject([{ taskId }]);
 });
 
 test('a flood of stuck work is reported over several passes, all of it, and to a person at once', async () => {
