@@ -161,8 +161,8 @@ export class ConnectorsService {
     return connectorsOf('mcp', changeConnectors(this.#parts.files, change, { validateOnly: true }));
   }
 
-  /** What an agent needs to put a text there, where it is a mailbox's list of contact stops. */
-  stopNeeds(path: string, text: string): Need[] {
+  /** What an agent needs to put a text there, or to delete it, where it is a mailbox's list of contact stops. */
+  stopNeeds(path: string, text?: string): Need[] {
     return stopNeeds(this.connectors(), this.options.services.paths.workspace, path, text);
   }
 

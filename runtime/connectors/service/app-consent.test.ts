@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -150,10 +150,21 @@ test('no agent lifts by itself what holds it back, neither in the entry nor in t
   expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3) })).toContain('Wrote');
   await services.apps.idle();
   expect(await put(list, stops('ben@x.de'))).toContain('BLOCKED');
+  for (const path of [list, services.paths.workspace]) {
+    expect((await call('files.delete', { path })).text).toContain('BLOCKED');
+  }
   expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(1) })).toContain('BLOCKED');
   expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3, {}) })).toContain('BLOCKED');
   expect(await put(join(folder, 'mail.json'), { mailboxes: { Mine: post } })).toContain('BLOCKED');
-  expect(asked()).toEqual(Array(4).fill('setup'));
+  expect(asked()).toEqual(Array(6).fill('setup'));
+
+  // It is gone by some other way, and what is appended makes a new one.
+  rmSync(list);
+  const append = async () => (await call('files.write', { path: list, content: '[]', append: true })).text;
+  expect([await append(), await append()]).toEqual([
+    expect.stringContaining('not there'),
+    expect.stringContaining('BLOCKED'),
+  ]);
 
   // By a program, say.
   write.mail({ Mine: post });
