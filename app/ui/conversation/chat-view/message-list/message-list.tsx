@@ -3,8 +3,8 @@ import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isSettled } from '../../../data/lines/line.ts';
 import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { messageJump } from '../../../foundation/page-signals.ts';
 import { SteadyDrafts } from './steady-drafts.ts';
-import { useMessageJump } from './use-message-jump.ts';
 import { useReceipts } from './use-receipts.ts';
 import './message-list.css';
 import { useSignal } from '@preact/signals';
@@ -33,6 +33,7 @@ const maxFills = 15;
 
 const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
 const LazyPill = lazyView(async () => (await import('./new-below-pill.tsx')).NewBelowPill);
+const LazyJump = lazyView(async () => (await import('./message-jump.ts')).MessageJump);
 const keyCode = new Lazy(() => import('./row-focus.ts'));
 const requestCode = new Lazy(() => import('../../../tasks/requests/chat-requests.tsx'));
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
@@ -86,7 +87,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const receipts = useReceipts(conversationId, rendered);
   const inRoom = chatsById.get(conversationId)?.task === true;
   const atStart = !loading && rendered[0] === lines[0] && (startShown(conversationId) || !lines.some(isSettled));
-  useMessageJump(conversationId, { shown, keeper, busy: loading || fetching || isPartial, rerender });
+  const jump = { shown, keeper, busy: loading || fetching || isPartial, rerender };
 
   function countNewBelow(): void {
     if (keeper.stuck && !keeper.atNews) progress.seenSeq = newestSeq(lines);
@@ -165,6 +166,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
       <span ref={exit} tabIndex={-1} />
       {lines.length === 0 && !loading && !inRoom && <LazyIntro conversationId={conversationId} />}
       {(fetching || (loading && lines.length === 0)) && <Spinner size={16} />}
+      {messageJump.value?.conversationId === conversationId && <LazyJump chatId={conversationId} {...jump} />}
       <LazyPill count={newBelow} onClick={goToNewest} />
     </div>
   );
