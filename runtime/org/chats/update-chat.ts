@@ -5,7 +5,7 @@ import { sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { Services } from '../../services.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { refuseOnCompanyChat } from '../../visibility/company-chats.ts';
-import { settingsToStore } from './chat-settings.ts';
+import { settingsToStore } from './company-room-settings.ts';
 import { reclaimFiles } from './files/line-files.ts';
 import { checkChatParent } from './sub-chats.ts';
 
