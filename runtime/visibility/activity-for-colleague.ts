@@ -9,6 +9,8 @@ import { idForColleague } from './ids-for-colleague.ts';
 import { toldTo } from './told.ts';
 import { agentsVisibleTo } from './visible-agents.ts';
 
+type SplitFacts = NonNullable<LiveActivity['split']>;
+
 const always = { behind: 'all', other: 'all' } as const;
 const whenTheirs = { behind: 'all', other: 'none' } as const;
 const inForm = { behind: 'form', other: 'form' } as const;
@@ -69,6 +71,10 @@ export function activityForColleague(
     };
     return colleaguesBehind(services, runId).includes(personId)
       ? toldTo('behind', entry, workTells, { ...forms, split })
-      : toldTo('other', entry, workTells, { ...forms, split: split && { ...split, title: '' }, note: '' });
+      : toldTo('other', entry, workTells, { ...forms, split: split && untitled(split), note: '' });
   });
+}
+
+function untitled({ id, groupId, idx, of, parentRunId }: SplitFacts): SplitFacts {
+  return { id, groupId, idx, of, parentRunId, title: '' };
 }

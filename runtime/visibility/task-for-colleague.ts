@@ -2,8 +2,8 @@ import { dropUndefined } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
 import { chatOrigin, type Origin, originChatId } from '../../common/origin.ts';
 import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
-import type { Task, TaskView } from '../../common/records/task.ts';
-import type { TaskChange, TaskLedger } from '../../common/records/task-ledger.ts';
+import type { Task, TaskView, WaitingOn } from '../../common/records/task.ts';
+import type { ChecklistItem, TaskChange, TaskLedger } from '../../common/records/task-ledger.ts';
 import { lastStandingChange } from '../../common/tasks/changes.ts';
 import type { Services } from '../services.ts';
 import { colleagueChatAccess } from './chat-access.ts';
@@ -64,7 +64,7 @@ export function taskForColleague<Shown extends Task & Partial<TaskView>>(
     createdBy: view(task.createdBy),
     assignedBy: assignedBy && view(assignedBy),
     assigneeId: assigneeFor(personId, task),
-    waitingOn: waitingOn?.who ? { ...waitingOn, who: view(waitingOn.who) } : waitingOn,
+    waitingOn: waitingOn && toldTo('colleague', waitingOn, waitTells, { who: waitingOn.who && view(waitingOn.who) }),
     ledger: { ...ledgerFor(personId, task.ledger), undoable: lastStandingChange(task, personId) },
     origin: origin && originFor(services, personId, origin),
     conversationTitle: conversationTitle && titleFor(services, personId, task.conversationId),
@@ -87,7 +87,9 @@ function ledgerFor(personId: string, ledger: TaskLedger): TaskLedger {
   return dropUndefined<TaskLedger>({
     ...Object.fromEntries(Object.entries(ledger).filter(([name]) => shown.includes(name))),
     givers: ledger.givers?.map(view),
-    checklist: ledger.checklist?.map((item) => (item.owner ? { ...item, owner: view(item.owner) } : item)),
+    checklist: ledger.checklist?.map((item) =>
+      toldTo('colleague', item, itemTells, { owner: item.owner && view(item.owner) }),
+    ),
     changes: sinceGivenTo(personId, ledger.changes)?.map((change) =>
       toldTo('colleague', change, changeTells, {
         by: view(change.by),
@@ -96,6 +98,28 @@ function ledgerFor(personId: string, ledger: TaskLedger): TaskLedger {
     ),
   });
 }
+
+const waitTells = {
+  on: toAll,
+  who: inForm,
+  ids: toAll,
+  why: toAll,
+  behind: toAll,
+  since: toAll,
+  until: toAll,
+  later: toAll,
+  followedUp: toAll,
+  byStop: toAll,
+  gaveUp: toAll,
+} as const satisfies Record<keyof WaitingOn, object>;
+
+const itemTells = {
+  id: toAll,
+  text: toAll,
+  done: toAll,
+  owner: inForm,
+  taskId: toAll,
+} as const satisfies Record<keyof ChecklistItem, object>;
 
 const changeTells = {
   id: toAll,
