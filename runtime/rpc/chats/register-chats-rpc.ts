@@ -1,27 +1,12 @@
 import { chatNotesMethods } from '../../../common/methods/chat-notes.ts';
 import { chatMethods } from '../../../common/methods/chats.ts';
 import { registrar } from '../registrar.ts';
-import {
-  archiveChat,
-  changeMembers,
-  createChat,
-  deleteChat,
-  directChat,
-  unarchiveChat,
-  updateChat,
-} from './change-chats.ts';
+import { archiveChat, changeMembers, deleteChat, unarchiveChat, updateChat } from './change-chats.ts';
 import { getNotes, getNotesMeta, saveNotes } from './chat-notes.ts';
-import {
-  exportChosenChats,
-  getChat,
-  getReceipts,
-  listChats,
-  listThreadNews,
-  markChatRead,
-  openThread,
-  searchChats,
-  writesToDir,
-} from './read-chats.ts';
+import { exportChosenChats, writesToDir } from './export-chats.ts';
+import { getChat, getReceipts, listChats, listThreadNews, markChatRead, openThread } from './read-chats.ts';
+import { searchChats } from './search-chats.ts';
+import { createChat, directChat } from './start-chat.ts';
 
 export const registerChatsRpc = registrar(
   { ...chatMethods, ...chatNotesMethods },
