@@ -9,6 +9,7 @@ export const toNone = { agent: 'none', colleague: 'none', outsider: 'none' } as 
 /** An agent has no form of its own. */
 export const inForm = { agent: 'all', colleague: 'form', outsider: 'form' } as const;
 export const formForColleague = { agent: 'all', colleague: 'form', outsider: 'all' } as const;
+export const formForAgent = { agent: 'form' } as const;
 export const notToOutsider = { agent: 'all', colleague: 'all', outsider: 'none' } as const;
 
 type InForm<Says, To extends string> = {

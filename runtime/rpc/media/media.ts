@@ -1,12 +1,11 @@
+import { fileUsesForAgent } from '../../visibility/records-for-others.ts';
 // An agent that calls these with `ot` gets what its media tools would give it, and no more.
 
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { FileUses } from '../../../common/records/file-uses.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { notInLibraryText } from '../../media/library/media-library.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { toAll, toldTo, toNone } from '../../visibility/told.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listLibrary: Handler<'media.list'> = (filter, { services, scope }) => {
@@ -36,19 +35,8 @@ export const getMediaUses: Handler<'media.uses'> = ({ fileId }, context) => {
   const seen = seenByCallingAgent(context, fileId);
   const uses = media.uses(fileId);
   if (!seen || uses.messages.every(({ conversationId }) => chats.isMember(conversationId, seen.agentId))) return uses;
-  const messages = uses.messages.map(({ id, conversationId }) => ({ id, conversationId }));
-  return toldTo('agent', uses, usesTell, { messages });
+  return fileUsesForAgent(uses);
 };
-
-/** An agent that isn't in all of these chats. */
-const usesTell = {
-  messages: { agent: 'form' },
-  other: toAll,
-  moreMessages: toAll,
-  mentions: toAll,
-  busy: toAll,
-  alongside: toNone,
-} as const satisfies Record<keyof FileUses, object>;
 
 export const deleteMediaFile: Handler<'media.delete'> = ({ fileId, messageIds }, context) => {
   seenByCallingAgent(context, fileId);

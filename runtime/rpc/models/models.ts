@@ -3,7 +3,6 @@ import { rejectParam } from '../../../common/fields/params.ts';
 import { canBeOff, modelUses } from '../../../common/models/model-uses.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
 import { routingForUse } from '../../../common/models/routing-for-use.ts';
-import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { isTrustedScope } from '../../../common/rpc.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { ownPolicy } from '../../models/routing/policy/effective-policy.ts';
@@ -14,7 +13,7 @@ import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models
 import { agentStanding } from '../../turns/route/agent-standing.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
 import { personName } from '../../visibility/member-names.ts';
-import { inForm, toAll, toldTo, toNone } from '../../visibility/told.ts';
+import { modelForColleague } from '../../visibility/records-for-others.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -32,32 +31,8 @@ export const listModelsForColleague: Handler<'models.list'> = (_, context) => {
   return catalog
     .list()
     .filter(({ functions }) => functions?.includes('stt'))
-    .map((model) => toldTo('colleague', model, modelTells, { accounts: [], strengths: {}, functions: ['stt'] }));
+    .map(modelForColleague);
 };
-
-const modelTells = {
-  id: toAll,
-  provider: toAll,
-  model: toAll,
-  name: toAll,
-  engine: toAll,
-  efforts: toAll,
-  defaultEffort: toAll,
-  caps: toAll,
-  tier: toAll,
-  relCost: toAll,
-  smarts: toAll,
-  aaIndex: toAll,
-  note: toAll,
-  price: toAll,
-  strengths: inForm,
-  available: toAll,
-  accounts: inForm,
-  refused: toNone,
-  functions: inForm,
-  source: toAll,
-  newer: toAll,
-} as const satisfies Record<keyof CatalogModel, object>;
 
 export const previewRoute: Handler<'routing.preview'> = (
   { agentId, conversationId, text, mode, ignorePin },

@@ -1,8 +1,8 @@
 import { isHumanId } from '../../../common/ids.ts';
-import type { SchedulePayload, ShownSchedule } from '../../../common/records/schedule.ts';
+import type { ShownSchedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
-import { toAll, toldTo, toNone } from '../../visibility/told.ts';
+import { plannedMessageForAgent } from '../../visibility/records-for-others.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listSchedules: Handler<'schedules.list'> = (
@@ -16,54 +16,10 @@ export const listSchedules: Handler<'schedules.list'> = (
 
 /** Until a person's message is sent, they alone read it. */
 function withoutPersonsWords(schedule: ShownSchedule): ShownSchedule {
-  const { kind, ownerId, payload } = schedule;
+  const { kind, ownerId } = schedule;
   if (kind !== 'message' || !isHumanId(ownerId)) return schedule;
-  return toldTo('agent', schedule, messageTells, {
-    title: 'A message',
-    payload: toldTo('agent', payload, payloadTells, {}),
-  });
+  return plannedMessageForAgent(schedule);
 }
-
-const form = { agent: 'form' } as const;
-
-const messageTells = {
-  id: toAll,
-  ownerId: toAll,
-  kind: toAll,
-  title: form,
-  spec: toAll,
-  payload: form,
-  active: toAll,
-  pausedBy: toAll,
-  conversationId: toAll,
-  taskId: toAll,
-  nextAt: toAll,
-  lastAt: toAll,
-  runs: toAll,
-  createdAt: toAll,
-  recentRuns: toAll,
-  nextRuns: toAll,
-} as const satisfies Record<keyof ShownSchedule, object>;
-
-const payloadTells = {
-  note: toAll,
-  body: toNone,
-  mentions: toNone,
-  priority: toAll,
-  silent: toAll,
-  ultra: toAll,
-  byScript: toAll,
-  toldAtHome: toAll,
-  pc: toAll,
-  behind: toAll,
-  unasked: toAll,
-  inherits: toAll,
-  looks: toAll,
-  answers: toAll,
-  left: toAll,
-  chatGone: toAll,
-  openUntil: toAll,
-} as const satisfies Record<keyof SchedulePayload, object>;
 
 export const previewSchedule: Handler<'schedules.preview'> = ({ spec, count, runs }, { services }) => ({
   times: nextFireTimes(spec, services.clock.now(), { count, runs }),
