@@ -1,9 +1,7 @@
 import { dropUndefined, type EachField } from '../../common/columns.ts';
 import type { Told } from '../../common/records/shared-column.ts';
 
-/** Who gets less of the company's records than the owner. Scripts count as agents; an outsider is an outside agent. */
-export type Reader = 'agent' | 'colleague' | 'outsider';
-
+// Scripts count as agents; an outsider is an outside agent.
 export const toAll = { agent: 'all', colleague: 'all', outsider: 'all' } as const;
 export const toNone = { agent: 'none', colleague: 'none', outsider: 'none' } as const;
 /** An agent has no form of its own. */

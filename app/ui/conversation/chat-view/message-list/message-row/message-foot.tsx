@@ -5,7 +5,7 @@ import { lineLevels, messageLevel } from '../../../../../../common/chats/line-le
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
-import type { ModelHint } from '../../../../../../common/records/message.ts';
+import type { lineWays, ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
 import { Icon } from '../../../../controls/icon.tsx';
@@ -107,21 +107,27 @@ function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
 }
 
 function marksOf(line: Line): [IconName, string][] {
-  const { authorKind, meta } = line;
-  const { via, ultra, call, bridge } = meta;
+  const { via, ultra, call } = line.meta;
   const level = messageLevel(line);
   const marks: [IconName, string][] = [];
   // What is said in a call is silent anyway.
   if (level !== 'normal' && !(line.silent && call))
     marks.push([lineLevels[level].chosen.mark, lineLevels[level].label]);
   if (ultra) marks.push(['lightning', 'Ultra suggested']);
-  if (via === 'script') marks.push(['terminal-window', 'Sent by a script']);
-  if (via === 'schedule') marks.push(['clock', 'Scheduled']);
-  if (via === 'voice')
-    marks.push(call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice']);
-  if (via === 'bridge' && authorKind === 'human') marks.push(['chat-circle', `Sent from ${bridgeName(bridge?.kind)}`]);
+  const way = via && wayMarks[via]?.(line);
+  if (way) marks.push(way);
   return marks;
 }
+
+const wayMarks: Record<keyof typeof lineWays, (line: Line) => [IconName, string] | false> = {
+  script: () => ['terminal-window', 'Sent by a script'],
+  schedule: () => ['clock', 'Scheduled'],
+  voice: ({ meta: { call } }) =>
+    call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice'],
+  bridge: ({ authorKind, meta }) =>
+    authorKind === 'human' && ['chat-circle', `Sent from ${bridgeName(meta.bridge?.kind)}`],
+  phone: () => false,
+};
 
 function timeTitle({ createdAt, meta: { model, effort, temperature } }: Line): string {
   const writer = model && [model, effort].filter(Boolean).join(' ');
