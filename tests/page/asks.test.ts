@@ -204,12 +204,13 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
 });
 
 test('a question stays open to its reader, however long its message is and whatever its agent shows later', async () => {
-  const { page, button, agentWrites, runs } = await openScriptedChat();
+  const { page, chat, button, agentWrites, runs } = await openScriptedChat();
   const paragraphs = Array.from({ length: 120 }, (_, n) => `Paragraph ${n}`).join('\n\n');
   await agentWrites(`${paragraphs}\n\n${uiFences({ ...choice, id: 'hall' })}`);
+  await button('Dock').waitFor();
   await expect.poll(async () => (await runs()).every(({ status }) => status === 'done')).toBe(true);
   await agentWrites(uiFences({ type: 'callout', id: 'hall', text: 'Both halls are free.' }));
-  await page.getByText('Both halls are free.').waitFor();
+  await chat.log.getByText('Both halls are free.').waitFor();
   const isCutOff = (answer: Element) => {
     const { bottom } = answer.getBoundingClientRect();
     const around = [...document.querySelectorAll('.message-scroller *')].filter((one) => one.contains(answer));
