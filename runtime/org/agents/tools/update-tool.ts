@@ -2,6 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined, type EachField } from '../../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { isPaused } from '../../../../common/org/is-paused.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -166,7 +167,7 @@ function modeAdvice(context: ToolContext, mode: string | undefined): string | un
   if (!mode || mode === context.mode || mode === generalModeKey) return undefined;
   const { services, runId } = context;
   const others = agentsFor(services, readerOfTurn(services, runId))
-    .filter((other) => other.id !== context.agent.id && other.mode === mode && other.status !== 'paused')
+    .filter((other) => other.id !== context.agent.id && other.mode === mode && !isPaused(other))
     .slice(0, maxAdvised);
   if (others.length === 0) return undefined;
   const names = others.map(({ id, name }) => `${name} (${id})`).join(', ');

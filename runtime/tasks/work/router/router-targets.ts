@@ -1,11 +1,14 @@
 // Whom the work router may choose, and how each is described to the model.
 import { agentRole } from '../../../../common/org/agent-role.ts';
+import { isPaused } from '../../../../common/org/is-paused.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { WorkTest } from '../../../models/home/home-chats.ts';
+import { besideName } from '../../../org/agent-texts/told-of-agents.ts';
 import type { Services } from '../../../services.ts';
 import { workingAgents } from '../../../turns/agent-activity.ts';
 import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-queries.ts';
@@ -26,7 +29,7 @@ export function routerTargets(services: Services, giverId: string, team?: string
   const plain = (name = '') => name.trim().toLowerCase();
   const agents = services.agents
     .list()
-    .filter((agent) => agent.status !== 'paused' && (!team || plain(agent.team) === plain(team)));
+    .filter((agent) => !isPaused(agent) && (!team || plain(agent.team) === plain(team)));
   const people = team ? [] : services.people.list().filter(({ owner }) => !owner);
   const targets = [...agents.map(agentTarget), ...people.map(personTarget)];
   return withDistinctLabels(targets.filter((target) => target.id !== giverId && mayGive(services, giverId, target)));
@@ -66,8 +69,8 @@ export function targetDescriber(
   };
 }
 
-export function nameWithRole({ name, role }: Agent): string {
-  return role ? `${name} – ${role}` : name;
+export function nameWithRole(agent: Agent): string {
+  return joined(' – ', [agent.name, besideName(agent)]);
 }
 
 function agentTarget(agent: Agent): RouterTarget {
