@@ -1,8 +1,10 @@
 // Who stands at the top of the organisation, and who steps in when work has nobody.
+
 import { humanId, isHumanId } from '../ids.ts';
 import type { Agent } from '../records/agent.ts';
 import { compareText } from '../text/compare-text.ts';
 import { isAssistant, isManager } from './agent-role.ts';
+import { isPaused } from './is-paused.ts';
 import { managersAbove } from './reporting-chain.ts';
 
 type AgentsById = ReadonlyMap<string, Agent>;
@@ -80,4 +82,16 @@ function ranked(agents: readonly Agent[], rankOf: (agent: Agent) => number[]): A
     .map((agent) => ({ agent, ranks: [...rankOf(agent), agent.createdAt] }))
     .sort((a, b) => byRanks(a.ranks, b.ranks) ?? compareText(a.agent.id, b.agent.id))
     .map(({ agent }) => agent);
+}
+
+/** The agent that takes set-up chores. */
+export function setupAgent(agents: readonly Agent[]): Agent | undefined {
+  const active = agents.filter((agent) => !isPaused(agent) && !agent.archivedAt);
+  const managers = active.filter((agent) => isManager(agent, agents));
+  return (
+    managers.find(({ managerId }) => !managerId) ??
+    managers[0] ??
+    active.find(({ mode }) => mode === 'computer') ??
+    active[0]
+  );
 }

@@ -8,7 +8,7 @@ import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import { takeOlderGrants } from '../security/lasting-grants/take-older-grants.ts';
 import type { Services } from '../services.ts';
 import { endTakenWork } from '../tasks/work/taken/stop-task-turns.ts';
-import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
+import { armOpenWorkCheckIn } from '../turns/check-ins/check-ins.ts';
 import { signed } from '../turns/input/words-of.ts';
 import { bookCutRuns } from '../turns/pricing/book-attempt.ts';
 import { endStoppedRuns } from '../work-stop/end-stopped-work.ts';

@@ -1,6 +1,6 @@
 import { isPaused } from '../../common/org/is-paused.ts';
 import type { Services } from '../services.ts';
-import { armOpenWorkCheckIn } from './check-ins/arm-open-work-check-in.ts';
+import { armOpenWorkCheckIn } from './check-ins/check-ins.ts';
 
 /** An agent that was paused takes up its open work on the PC where it works, wherever the person lets it go on. */
 export function followPauses(services: Services): () => void {

@@ -7,7 +7,7 @@ import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { linesAfter } from '../../turns/end/lines-after.ts';
+import { linesAfter } from '../../turns/end/settle-lines.ts';
 import { hasUnread } from '../../turns/input/chat-delta.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { wayBackKey } from '../../turns/ways-back.ts';

@@ -1,3 +1,4 @@
+import { asText } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -8,6 +9,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { tokensForChars } from '../../engines/shared/tokens-for-chars.ts';
 import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
@@ -17,7 +19,6 @@ import { type Mark, marked } from './item-marks.ts';
 import { type Original, originalOf } from './original.ts';
 import { type Entry, readEntry } from './read-entry.ts';
 import type { AttemptRecord } from './record/attempt-record.ts';
-import { recordCheckpoint } from './record/record-checkpoint.ts';
 import { titleOf } from './record/title-of.ts';
 import { allThreads, ThreadStore } from './thread-store.ts';
 
@@ -293,4 +294,11 @@ function isCheckpoint({ kind, data }: RunItem): boolean {
 
 function tokensKeptForGood(items: readonly ContextItem[]): number {
   return totalCost(items.filter(({ kind, pinnedUntil }) => kind !== 'checkpoint' && pinnedUntil === forGood));
+}
+
+function recordCheckpoint(store: ThreadStore, { id, runId, data }: RunItem): void {
+  const ref = `item:${id}`;
+  if (store.withRef(ref).length > 0) return;
+  const text = asText(data.text);
+  store.append({ kind: 'checkpoint', runId, ref, title: titleOf(text), tokens: tokensForChars(text.length) }, {});
 }
