@@ -4,7 +4,7 @@ import { humanId, isHumanId } from '../ids.ts';
 import type { Agent } from '../records/agent.ts';
 import { compareText } from '../text/compare-text.ts';
 import { isAssistant, isManager } from './agent-role.ts';
-import { isPaused } from './is-paused.ts';
+import { isAgentPaused } from './is-agent-paused.ts';
 import { managersAbove } from './reporting-chain.ts';
 
 type AgentsById = ReadonlyMap<string, Agent>;
@@ -86,7 +86,7 @@ function ranked(agents: readonly Agent[], rankOf: (agent: Agent) => number[]): A
 
 /** The agent that takes set-up chores. */
 export function setupAgent(agents: readonly Agent[]): Agent | undefined {
-  const active = agents.filter((agent) => !isPaused(agent) && !agent.archivedAt);
+  const active = agents.filter((agent) => !isAgentPaused(agent) && !agent.archivedAt);
   const managers = active.filter((agent) => isManager(agent, agents));
   return (
     managers.find(({ managerId }) => !managerId) ??

@@ -1,4 +1,4 @@
-import { isPaused } from '../../../common/org/is-paused.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
@@ -36,7 +36,7 @@ function Headline() {
 function teamHeadline(agents: readonly Agent[]): string {
   const working = new Set(liveRuns.value.map(({ agentId }) => agentId));
   const resting = agents.filter(({ id }) => !working.has(id));
-  const paused = resting.filter(isPaused).length;
+  const paused = resting.filter(isAgentPaused).length;
   const waiting = agentOpenWork.value.flatMap(({ agentId }) => allAgentsById.value.get(agentId) ?? []);
   return presentTexts([
     countOf(agents.length, 'agent'),

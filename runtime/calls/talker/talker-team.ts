@@ -1,5 +1,5 @@
 import { meantBy } from '../../../common/named.ts';
-import { isPaused } from '../../../common/org/is-paused.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
@@ -21,7 +21,7 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const { agents, lead, conversationId } = state;
   const present = agents.filter(({ role }) => role === 'in' || role === 'listening');
   const isIn = ({ agentId }: { agentId: string }) => agents.some((one) => one.agentId === agentId && one.role === 'in');
-  const isAwake = (agent: Agent | undefined) => !agent || !isPaused(agent);
+  const isAwake = (agent: Agent | undefined) => !agent || !isAgentPaused(agent);
   const awake = present.filter(({ agentId }) => isAwake(services.agents.get(agentId)));
   const able = awake.length > 0 ? awake : present;
   const first = able.find((agent) => agent.agentId === lead && isIn(agent)) ?? able.find(isIn) ?? able[0];

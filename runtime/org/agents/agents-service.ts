@@ -3,7 +3,7 @@ import { calledBy } from '../../../common/chats/mentions.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { defaultAgentName } from '../../../common/org/default-agent-name.ts';
-import { isPaused } from '../../../common/org/is-paused.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import { type AgentNode, agentTree, managersAbove } from '../../../common/org/reporting-chain.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
@@ -112,7 +112,7 @@ export class AgentsService {
       const saved = this.#put(agent);
       const { pin } = agent.modelPolicy;
       if (pin !== before.modelPolicy.pin) clearNextModelUnless(kv, id, pin);
-      if (isPaused(saved) && !isPaused(before)) {
+      if (isAgentPaused(saved) && !isAgentPaused(before)) {
         seeToShared(this.services, 'agentsWork', { agentId: id });
         seeToOwn(this.services, 'agentsWork', { agentId: id });
       }

@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { isPaused } from '../../../common/org/is-paused.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 import { workingAgents } from '../agent-activity.ts';
@@ -51,7 +51,7 @@ function agentWorkState(
   running: boolean,
   { open, nextLookAt, stuck }: Omit<AgentWorkState, 'state'>,
 ): AgentWorkState {
-  if (isPaused(agent)) return { state: 'paused', open };
+  if (isAgentPaused(agent)) return { state: 'paused', open };
   if (running) return { state: 'working', open };
   return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
 }

@@ -14,7 +14,7 @@ import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetChat, forgetLine, quotedTo } from './forget-lines.ts';
-import { forgetCopies, type WordsToForget, watchForRemovals } from './forgetting.ts';
+import { forgetWords, type WordsToForget, watchForRemovals } from './forgetting.ts';
 import { type Mark, marked } from './item-marks.ts';
 import { type Original, originalOf } from './original.ts';
 import { type Entry, readEntry } from './read-entry.ts';
@@ -168,7 +168,7 @@ export class ContextLedger {
     this.#noteDeletion();
     return this.#clear(function* () {
       yield* beside;
-      return yield* forgetCopies(services, words);
+      return yield* forgetWords(services, words);
     });
   }
 

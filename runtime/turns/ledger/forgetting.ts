@@ -25,7 +25,7 @@ export interface WordsToForget {
 const itemsAtOnce = 100;
 
 /** Gives the number of items forgotten, whichever agent had them. */
-export function* forgetCopies(services: Services, { isCopy, mayBeCopy }: WordsToForget): Turns<number> {
+export function* forgetWords(services: Services, { isCopy, mayBeCopy }: WordsToForget): Turns<number> {
   let count = 0;
   for (const store of allThreads(services)) {
     for (let after = 0; ; ) {

@@ -5,7 +5,7 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
-import { isPaused } from '../../../../common/org/is-paused.ts';
+import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import { type Agent, type AgentVoice, homeMax } from '../../../../common/records/agent.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
@@ -245,7 +245,7 @@ function modeAdvice(context: ToolContext, mode: string | undefined): string | un
   if (!mode || mode === context.mode || mode === generalModeKey) return undefined;
   const { services, runId } = context;
   const others = agentsFor(services, readerOfTurn(services, runId))
-    .filter((other) => other.id !== context.agent.id && other.mode === mode && !isPaused(other))
+    .filter((other) => other.id !== context.agent.id && other.mode === mode && !isAgentPaused(other))
     .slice(0, maxAdvised);
   if (others.length === 0) return undefined;
   const names = others.map(({ id, name }) => `${name} (${id})`).join(', ');

@@ -1,6 +1,6 @@
 // Whom the work router may choose, and how each is described to the model.
 import { agentRole } from '../../../../common/org/agent-role.ts';
-import { isPaused } from '../../../../common/org/is-paused.ts';
+import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
@@ -29,7 +29,7 @@ export function routerTargets(services: Services, giverId: string, team?: string
   const plain = (name = '') => name.trim().toLowerCase();
   const agents = services.agents
     .list()
-    .filter((agent) => !isPaused(agent) && (!team || plain(agent.team) === plain(team)));
+    .filter((agent) => !isAgentPaused(agent) && (!team || plain(agent.team) === plain(team)));
   const people = team ? [] : services.people.list().filter(({ owner }) => !owner);
   const targets = [...agents.map(agentTarget), ...people.map(personTarget)];
   return withDistinctLabels(targets.filter((target) => target.id !== giverId && mayGive(services, giverId, target)));
