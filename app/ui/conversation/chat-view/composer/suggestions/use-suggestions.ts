@@ -66,7 +66,7 @@ function composerSuggestions(chat: Chat, { kind, query }: CaretQuery): Suggestio
     .slice(0, maxMentions)
     .map((agent) => {
       const { id, name, role } = agent;
-      const isAlone = agents.filter((other) => calledBy(other).includes(name)).length === 1;
-      return { word: `@${isAlone ? name : nameAmongAlike(agent)}`, label: name, hint: role, agentId: id };
+      const hasNamesake = agents.some((other) => other !== agent && calledBy(other).includes(name));
+      return { word: `@${hasNamesake ? nameAmongAlike(agent) : name}`, label: name, hint: role, agentId: id };
     });
 }
