@@ -20,20 +20,25 @@ interface Told {
   /** Who reads it in `agents.list`: whoever may see the agent, the agent alone, or turns for the owner. */
   to: 'all' | 'itself' | 'owner' | 'nobody';
   fact: Fact;
-  /** Beside its name where others are introduced to it: in calls, and to whoever gives out work. */
-  besideName?: (agent: Agent) => string;
+  besideName: (agent: Agent) => string;
 }
 
-const toAll = (fact: Fact): Told => ({ to: 'all', fact });
-const toItself = (fact: Fact): Told => ({ to: 'itself', fact });
-const toOwner = (fact: Fact): Told => ({ to: 'owner', fact });
-const toNobody: Told = { to: 'nobody', fact: () => ({}) };
+const notBeside = () => '';
+/** It stands beside the agent's name, too, where others are introduced to it: in calls, and to whoever gives out work. */
+const toAllAndBesideName = (fact: Fact, besideName: Told['besideName']): Told => ({ to: 'all', fact, besideName });
+const toAll = (fact: Fact): Told => ({ to: 'all', fact, besideName: notBeside });
+const toItself = (fact: Fact): Told => ({ to: 'itself', fact, besideName: notBeside });
+const toOwner = (fact: Fact): Told => ({ to: 'owner', fact, besideName: notBeside });
+const toNobody: Told = { to: 'nobody', fact: () => ({}), besideName: notBeside };
 
 /** What agents learn of each other by what is kept of each. Prompts name them only, with how they get on (`teamNowSection`). */
 const told: { [Field in keyof Required<Agent>]: Told } = {
   id: toAll(({ id }) => ({ id })),
   name: toAll(({ name }) => ({ name })),
-  role: { ...toAll(({ role }) => ({ role })), besideName: ({ role }) => role },
+  role: toAllAndBesideName(
+    ({ role }) => ({ role }),
+    ({ role }) => role,
+  ),
   mode: toAll(({ mode }) => ({ mode })),
   team: toAll(({ team }) => ({ team })),
   managerId: toAll(manager),
@@ -70,7 +75,7 @@ export function besideName(agent: Agent | undefined): string {
   return agent
     ? joined(
         ', ',
-        Object.values(told).map((one) => one.besideName?.(agent)),
+        Object.values(told).map((one) => one.besideName(agent)),
       )
     : '';
 }

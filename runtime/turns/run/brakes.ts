@@ -51,7 +51,10 @@ const outOfSteps = 'out-of-steps';
  */
 type CostSoFar = number | 'told at the end';
 
-/** Hears all that the engine reports, and gives the reason to end the attempt, once there is one. */
+/**
+ * Hears all that the engine reports, and gives the reason to end the attempt, once there is one. Its work gets three tries, or with
+ * `noUse` no other; with `outOfSteps` it goes on while it gets on.
+ */
 type Brake = (event: EngineEvent, cost: CostSoFar) => OstrelError | undefined;
 
 /** Ends an attempt, and lets go of an engine that then doesn't stop, or it would hold its lane for ever. */
