@@ -21,8 +21,8 @@ interface LineWait {
 }
 
 /**
- * Every reason for which a person's line waits for an agent that isn't paused. The chat's words come from here, so a new one needs its words and its
- * end.
+ * Every reason for which a person's line waits for an agent that isn't paused. The chat's words come from here, so a new one
+ * needs its words and its end.
  */
 const lineWaits = {
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },

@@ -72,12 +72,8 @@ export function listedAgent(agent: Agent, listing: Listing): Record<string, unkn
 
 /** What stands beside an agent's name where others are introduced to it. */
 export function besideName(agent: Agent | undefined): string {
-  return agent
-    ? joined(
-        ', ',
-        Object.values(told).map((one) => one.besideName(agent)),
-      )
-    : '';
+  const texts = agent ? Object.values(told).map((one) => one.besideName(agent)) : [];
+  return joined(', ', texts);
 }
 
 function manager({ managerId = humanId }: Agent, { context, reader }: Listing) {

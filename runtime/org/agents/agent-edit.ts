@@ -45,7 +45,7 @@ const checks: { [Field in EditedField]: (value: unknown, services: Services, age
 
 type Alongside = Companions<typeof agentColumns>;
 
-/** What belongs to a field (`with` in its column) may come without it, or not at all: what it is when the field is set alone. */
+/** What belongs to a field (`with` in its column), when that one is set without it: it may stay, or be over. */
 const alongside: { [Field in keyof Alongside]: (agent: Agent) => Alongside[Field] } = {
   avatar: ({ look }) => ({ look }),
   deviceId: ({ homes }) => ({ homes }),
