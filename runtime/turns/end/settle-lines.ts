@@ -7,7 +7,7 @@ import type { Services } from '../../services.ts';
 import type { ClaimedWake, Wake } from '../../tasks/wakes/wake.ts';
 import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
 import { correctedLines } from '../answer/answer-rule.ts';
-import { claimLinesBehind, hasAny, idsOf } from '../dispatch/claim-work.ts';
+import { claimLinesBehind, hasAny, wakeIds } from '../dispatch/claim-work.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { wordsOfLines } from '../input/words-of.ts';
 import type { Cut } from '../journal/why-ended.ts';
@@ -45,7 +45,7 @@ type LinesAfter =
   | 'waiting';
 
 /** What becomes of these lines. */
-export const linesAfter = {
+export const linesAfterEnd = {
   done: 'seenTo',
   answered: 'seenTo',
   stopped: 'stopped',
@@ -66,12 +66,12 @@ export const linesAfter = {
 
 /** The ends after which lines come to this. */
 type EndWith<After extends LinesAfter> = {
-  [End in TurnEnd]: (typeof linesAfter)[End] extends After ? End : never;
+  [End in TurnEnd]: (typeof linesAfterEnd)[End] extends After ? End : never;
 }[TurnEnd];
 
 /** The turn is through with its lines: they count as read, and its wakes are over. */
 export function settleLines(services: Services, turn: Turn, end: EndWith<'seenTo' | 'stopped' | 'left'>): void {
-  const after = linesAfter[end];
+  const after = linesAfterEnd[end];
   const unread = unreadOf(services, turn);
   const corrected = end === 'done' ? correctedLines(services, turn) : [];
   if (end === 'answered') markAnswered(services, turn, turn.steering.beginAnew());
@@ -89,15 +89,15 @@ export function settleLines(services: Services, turn: Turn, end: EndWith<'seenTo
 function finishWakes(services: Services, { work }: Turn): void {
   const { agent, wakes, conversationId, taskId, isBehind } = work;
   // Some of their lines may not have reached the turn. The next look at the agent's work drops a wake whose lines are read.
-  if (isBehind) services.wakes.release(idsOf(wakes), 'answered');
-  else services.wakes.done(idsOf(wakes));
+  if (isBehind) services.wakes.release(wakeIds(wakes), 'answered');
+  else services.wakes.done(wakeIds(wakes));
   endOrders(services, agent.id, wakes);
   if (!conversationId) return;
   const retries = services.wakes
     .list(agent.id)
     .filter((wake) => retriesLines(wake) && wake.conversationId === conversationId && wake.taskId === taskId);
   const isOver = (wake: Wake) => !hasUnread(services, agent.id, conversationId, wake);
-  services.wakes.done(idsOf(retries.filter(isOver)));
+  services.wakes.done(wakeIds(retries.filter(isOver)));
 }
 
 function retriesLines({ reason, claimedAt, note = '' }: Wake): boolean {
@@ -125,7 +125,7 @@ export function giveLinesBack(
   _end: EndWith<'again'>,
   { why, ...more }: Return,
 ): void {
-  wakes.release(idsOf(work.wakes), why, more);
+  wakes.release(wakeIds(work.wakes), why, more);
 }
 
 /**

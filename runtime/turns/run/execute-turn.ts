@@ -12,7 +12,7 @@ import type { RouteChooser } from '../route/route-chooser.ts';
 import { goOnAfterSteps } from './brakes.ts';
 import { lookBeforeTurn, putTraceBack } from './companion-steps.ts';
 import { runWithFailover } from './failover.ts';
-import { type Attempt, failureOf } from './run-attempt.ts';
+import { type Attempt, attemptFailure } from './run-attempt.ts';
 import type { SleepWatch } from './sleep-watch.ts';
 import type { Turn } from './turn.ts';
 
@@ -54,7 +54,7 @@ export async function executeTurn(
     await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) result = goOnAfterSteps(services, turn, await runWithFailover(services, turn, options));
   } catch (error) {
-    result = { ...failureOf(services, turn, error), toolCalls: 0 };
+    result = { ...attemptFailure(services, turn, error), toolCalls: 0 };
   }
   await nextRound(turn.isAwaited || turn.signal.aborted);
   try {

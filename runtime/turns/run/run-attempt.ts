@@ -135,7 +135,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   turn.steering.attach(engine);
   turn.blocks.attach((text, quotes) => turn.steering.quote(text, quotes));
   const endWatch = sleep.begin();
-  const running = run().catch((error) => failureOf(services, turn, error));
+  const running = run().catch((error) => attemptFailure(services, turn, error));
   void turn.steering.takeMissedLines();
   let result = await Promise.race([running, brakes.released]);
   const mayHaveSlept = endWatch();
@@ -334,7 +334,7 @@ function unusedCallId({ runs }: Services, runId: string, given: string): string 
   return freeName(given, isUsed, { mark: '_' });
 }
 
-export function failureOf(services: Services, { runId }: Turn, thrown: unknown): EngineResult {
+export function attemptFailure(services: Services, { runId }: Turn, thrown: unknown): EngineResult {
   if (!(thrown instanceof OstrelError)) services.log.error('turn failed', { runId, error: errorText(thrown) });
   const error = errorData(thrown);
   return { text: '', stop: error.code === 'rate_limited' ? 'limit' : 'error', error };
