@@ -4,7 +4,7 @@ import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import { agentRole } from '../../../../common/org/agent-role.ts';
 import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
-import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
+import { routerFallbackAgent } from '../../../../common/org/stand-ins.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
