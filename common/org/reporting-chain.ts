@@ -1,17 +1,5 @@
 import type { Agent } from '../records/agent.ts';
 
-const maxChainLength = 500;
-
-/** Whether the walk from `start` up through `managerOf` meets `target`; the start itself counts. */
-export function chainReaches(managerOf: (id: string) => string | undefined, start: string, target: string): boolean {
-  const seen = new Set<string>();
-  for (let id: string | undefined = start; id && !seen.has(id) && seen.size < maxChainLength; id = managerOf(id)) {
-    if (id === target) return true;
-    seen.add(id);
-  }
-  return false;
-}
-
 /** The active agents above one, nearest first. A person, an archived agent or a loop ends the walk. */
 export function managersAbove(agent: Agent, agentById: (id: string) => Agent | undefined): Agent[] {
   const managers: Agent[] = [];
