@@ -270,7 +270,7 @@ export class DeviceMesh {
       isUnclaimed: isUnclaimed(this.services.numbers, this.services.numbers.deviceByRef(device.id)),
       isOfCompany: this.services.pcs.isOnlyListed(device),
       isOfFirm: this.services.pcs.isFirms(device),
-      userName: device.user === undefined ? undefined : this.services.numbers.user(device.user)?.name,
+      owner: device.user === undefined ? undefined : this.services.numbers.user(device.user),
     });
   }
 

@@ -38,11 +38,12 @@ interface DeviceRowProps {
 }
 
 export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
-  const { id, name, n, userName, personId, commOnly = false } = device;
+  const { id, name, n, userName, commOnly = false } = device;
   const [isRenaming, setRenaming] = useState(false);
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
   const now = useNow(minuteMs);
+  const personId = device.kind === 'pc' && device.personId;
   const person = userName?.trim() || (personId && (peopleById.value.get(personId)?.name ?? 'a person'));
 
   async function rename(typed: string): Promise<void> {
@@ -54,7 +55,10 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   }
 
   async function remove(): Promise<void> {
-    const leaves = device.asks ? 'You use it right now: it is signed out' : 'It leaves the company on every device';
+    const leaves =
+      device.kind !== 'pc' && device.asks
+        ? 'You use it right now: it is signed out'
+        : 'It leaves the company on every device';
     const body = [formerText(device, now), `${leaves} at once; joining again needs a code and Accept.`];
     const { disputed = [] } = device;
     const there = device.kind === 'pc' && mayCall(device, 'devices.filesMade') ? new FilesThere(device) : undefined;
