@@ -1,7 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { errorText } from '../../../common/errors.ts';
-import { asText } from '../../../common/json.ts';
-import type { AgentBrowserFrame, AgentBrowserState, HeldView, PulledView } from '../../../common/records/live-view.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText, throwUnavailable } from '../../../common/errors.ts';
+import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type {
+  AgentBrowserFrame,
+  AgentBrowserState,
+  BrowserHolder,
+  HeldView,
+} from '../../../common/records/live-view.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { callPc } from '../../pane/shares/pane-calls.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
@@ -59,16 +65,69 @@ export class FarBrowsers {
     const ask = (method: string, params: object) =>
       callPc(this.services, pc, method, { agentId, ...params }, { signal, timeoutMs: answerMs });
     const request = { after, maxBytes: mebibyte, waitMs };
-    const {
-      state,
-      frame,
-      parts = 1,
-    } = (await ask('browser.pull', request)) as PulledView<AgentBrowserState, AgentBrowserFrame>;
+    const view = asObject(await ask('browser.pull', request));
+    const [state, frame, parts = 1] = [
+      stateIn(view.state, agentId),
+      frameIn(view.frame, agentId),
+      asNumber(view.parts),
+    ];
     const data = [frame?.data];
     for (let index = 1; frame && index < parts; index++) {
-      const part = (await ask('browser.pullPart', { at: frame.at, index })) as { data?: unknown };
+      const part = asObject(await ask('browser.pullPart', { at: frame.at, index }));
       data.push(asText(part.data));
     }
     return { state, frame: frame && { ...frame, data: data.join('') } };
   }
+}
+
+function stateIn(sent: unknown, agentId: string): AgentBrowserState {
+  const { open, tabs, tab, live, shown, error, takeover, at } = asObject(sent);
+  const stamp = asNumber(at) ?? throwUnavailable('The other PC sent no picture of the browser.');
+  return dropUndefined<AgentBrowserState>({
+    agentId,
+    open: open === true,
+    tabs: asObjects(tabs).map((one) => ({
+      tab: asText(one.tab),
+      url: asText(one.url),
+      title: asText(one.title),
+      active: one.active === true,
+    })),
+    tab: asText(tab) || undefined,
+    live: live === true,
+    shown: shown === true || undefined,
+    error: asText(error) || undefined,
+    takeover: isPlainObject(takeover)
+      ? dropUndefined({
+          since: asNumber(takeover.since) ?? 0,
+          waiting: takeover.waiting === true,
+          by: isPlainObject(takeover.by) ? holderIn(takeover.by) : undefined,
+        })
+      : undefined,
+    at: stamp,
+  });
+}
+
+function holderIn({ person, name, device, window, site }: JsonObject): BrowserHolder {
+  return dropUndefined<BrowserHolder>({
+    person: asText(person),
+    name: asText(name),
+    device: asText(device) || undefined,
+    window: asText(window) || undefined,
+    site: asText(site) || undefined,
+  });
+}
+
+function frameIn(sent: unknown, agentId: string): AgentBrowserFrame | undefined {
+  if (!isPlainObject(sent)) return undefined;
+  const { tab, data, width, height, at, site, held } = sent;
+  return dropUndefined<AgentBrowserFrame>({
+    agentId,
+    tab: asText(tab),
+    data: asText(data),
+    width: asNumber(width) ?? 0,
+    height: asNumber(height) ?? 0,
+    at: asNumber(at) ?? 0,
+    site: asText(site) || undefined,
+    held: held === true || undefined,
+  });
 }

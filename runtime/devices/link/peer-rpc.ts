@@ -22,6 +22,12 @@ export interface PeerCallOptions {
   signal?: AbortSignal;
 }
 
+/**
+ * What another device has answered. It may run an older version, or lie: so this type has no fields, and can't be cast to one
+ * that has. A reader such as `asObject` makes a value of it.
+ */
+export type PeerAnswer = 'what nobody has read yet';
+
 /** What calls need of their link. */
 export interface RpcChannel
   extends Pick<LinkChannel, 'closed' | 'post' | 'hasRoom' | 'onMessage' | 'close' | 'pause' | 'resume'> {
@@ -88,7 +94,7 @@ export class PeerRpc {
     });
   }
 
-  async call(method: string, params: unknown, { timeoutMs, signal }: PeerCallOptions = {}): Promise<unknown> {
+  async call(method: string, params: unknown, { timeoutMs, signal }: PeerCallOptions = {}): Promise<PeerAnswer> {
     if (this.channel.closed) throw offline();
     if (signal?.aborted) throw cancelled();
     const id = ++this.#lastId;
@@ -96,10 +102,11 @@ export class PeerRpc {
     let call: LanedCall | undefined;
     try {
       const packed = pack({ id, method, params: params ?? null });
-      return await new Promise((resolve, reject) => {
+      return await new Promise<PeerAnswer>((resolve, reject) => {
         let isSent = false;
         this.#waiting.set(id, {
-          settle: ({ result, error }) => (error === undefined ? resolve(result) : reject(refusalIn(error))),
+          settle: ({ result, error }) =>
+            error === undefined ? resolve(result as PeerAnswer) : reject(refusalIn(error)),
           fail: () => reject(isSent ? dropped() : offline()),
         });
         const late = () => reject(new OstrelError('timeout', 'The linked device did not answer in time.'));

@@ -1,7 +1,7 @@
 import { compareVersions } from '../../../common/compare-versions.ts';
 import { type LinkRole, linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { AwayReason, Device, DeviceView } from '../../../common/records/device.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -20,7 +20,7 @@ import type { LinkSigner } from '../link/handshake.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
 import { acceptLink } from '../link/open-link.ts';
 import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts';
-import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
+import { type PeerAnswer, type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
 import { dialPc, refusedCode, unreachable } from './dial-pc.ts';
@@ -113,7 +113,7 @@ export class DeviceMesh {
     return this.#links.get(deviceId)?.isOutdated ?? false;
   }
 
-  async call(deviceId: string, method: string, params: unknown, options: PeerCallOptions = {}): Promise<unknown> {
+  async call(deviceId: string, method: string, params: unknown, options: PeerCallOptions = {}): Promise<PeerAnswer> {
     const { signal } = options;
     if (this.services.pcs.isThisPc(deviceId)) return this.#callHere(deviceId, method, params, signal);
     if (this.hooks.phones?.isOnline(deviceId)) return this.hooks.phones.call(deviceId, method, params, options);
@@ -243,12 +243,12 @@ export class DeviceMesh {
   }
 
   /** Asks how a device is, and notes how long that took. */
-  async ping(deviceId: string, options?: PeerCallOptions): Promise<unknown> {
+  async ping(deviceId: string, options?: PeerCallOptions): Promise<PeerAnswer> {
     const { clock } = this.services;
     const [wasOnline, start] = [this.isOnline(deviceId), clock.now()];
     const answer = await this.call(deviceId, 'ping', null, options);
     const end = clock.now();
-    const theirs = isPlainObject(answer) && typeof answer.at === 'number' ? answer.at : undefined;
+    const theirs = asNumber(asObject(answer).at);
     const offsetMs = theirs === undefined ? undefined : theirs - (start + end) / 2;
     if (wasOnline) this.samples.add(deviceId, { ms: end - start, at: end, offsetMs });
     return answer;
@@ -289,10 +289,10 @@ export class DeviceMesh {
     };
   }
 
-  async #callHere(deviceId: string, method: string, params: unknown, signal?: AbortSignal): Promise<unknown> {
+  async #callHere(deviceId: string, method: string, params: unknown, signal?: AbortSignal): Promise<PeerAnswer> {
     const handler = this.#methods.own(method);
     if (!handler) throw new OstrelError('not_found', `Unknown device method ${method}.`);
-    return handler(params, deviceId, signal ?? new AbortController().signal);
+    return (await handler(params, deviceId, signal ?? new AbortController().signal)) as PeerAnswer;
   }
 
   async #connectUnless(deviceId: string, signal?: AbortSignal): Promise<PcLink> {

@@ -5,7 +5,7 @@ import type { SentNotice } from '../../../common/notices.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
 import type { LinkWire } from '../link/link-wire.ts';
-import type { PeerCallOptions } from '../link/peer-rpc.ts';
+import type { PeerAnswer, PeerCallOptions } from '../link/peer-rpc.ts';
 
 /** The ways to a PC that no address of its own leads to. */
 export interface MeetingWays {
@@ -40,7 +40,7 @@ export interface CompanyDoor {
 /** The phones that are linked with this PC. */
 export interface PhoneCalls {
   isOnline(deviceId: string): boolean;
-  call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<unknown>;
+  call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<PeerAnswer>;
 }
 
 export interface Waker {

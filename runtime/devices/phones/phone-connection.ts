@@ -8,7 +8,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { EventBus } from '../../storage/event-bus.ts';
 import { type LinkChannel, type Packed, pack } from '../link/link-channel.ts';
-import type { PeerCallOptions } from '../link/peer-rpc.ts';
+import type { PeerAnswer, PeerCallOptions } from '../link/peer-rpc.ts';
 import { type PhoneRequest, PhoneRequests } from './phone-requests.ts';
 import { type PhonePage, tellListsHop, tellPhonePage } from './phone-signals.ts';
 import type { PhonePath } from './phone-traffic.ts';
@@ -101,7 +101,7 @@ export class PhoneConnection {
     for (const { channel } of [...this.#channels]) channel.close();
   }
 
-  call(method: string, params: unknown, { signal, timeoutMs }: PeerCallOptions = {}): Promise<unknown> {
+  call(method: string, params: unknown, { signal, timeoutMs }: PeerCallOptions = {}): Promise<PeerAnswer> {
     const isFile = method === 'phoneUse.request' && asObject(params).op === 'files';
     const call: WaitingCall = { method, signal, isFile };
     const send = (id: number | string) => {
@@ -113,7 +113,7 @@ export class PhoneConnection {
       if (call.channel && !call.channel.closed) this.#post(call.channel, pack({ cancel: id }));
       return new OstrelError('cancelled', 'Cancelled.');
     };
-    return this.#calls.call(send, { meta: call, deadline: timeoutMs, signal, stopped });
+    return this.#calls.call(send, { meta: call, deadline: timeoutMs, signal, stopped }) as Promise<PeerAnswer>;
   }
 
   /** The newest channel. */

@@ -8,7 +8,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { LinkChannel } from '../link/link-channel.ts';
-import type { PeerCallOptions } from '../link/peer-rpc.ts';
+import type { PeerAnswer, PeerCallOptions } from '../link/peer-rpc.ts';
 import type { PhoneCalls } from '../mesh/mesh-hooks.ts';
 import { PhoneConnection, phoneAway } from './phone-connection.ts';
 import type { PhonePath } from './phone-traffic.ts';
@@ -65,7 +65,7 @@ export class PhoneHub implements PhoneCalls {
     }
   }
 
-  async call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<unknown> {
+  async call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<PeerAnswer> {
     const phone = this.#phones.get(deviceId)?.connection;
     if (!phone?.live) throw phoneAway();
     return phone.call(method, params, options);

@@ -1,6 +1,7 @@
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import type { PeerAnswer } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import { checkGiven } from './check-given.ts';
 
@@ -29,7 +30,7 @@ export async function callPc(
   method: string,
   params: JsonObject,
   { signal, timeoutMs }: { signal?: AbortSignal; timeoutMs?: number } = {},
-): Promise<unknown> {
+): Promise<PeerAnswer> {
   const linked = pcs.linked();
   if (linked.some(({ id }) => id === pc)) return devices.call(pc, method, params, { signal, timeoutMs });
   const [company] = pcs.ofCompany();

@@ -4,7 +4,7 @@ import { SerialQueue } from '../../../common/serial-queue.ts';
 import { dayMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
-import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
+import type { PeerAnswer, PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { PendingUnits } from './pending-units.ts';
@@ -105,7 +105,7 @@ export class SyncLink {
   }
 
   /** Calls with files. As long as the device fetches them here, it is at work, however slow the line may be. */
-  async callWithFiles(method: PeerMethod, params: unknown): Promise<unknown> {
+  async callWithFiles(method: PeerMethod, params: unknown): Promise<PeerAnswer> {
     const givenUp = new AbortController();
     const answer = this.call(method, params, { timeoutMs: dayMs, signal: givenUp.signal });
     const isOver = answer.catch(() => {});
@@ -118,7 +118,7 @@ export class SyncLink {
   }
 
   /** Only within a turn. */
-  async call(method: PeerMethod, params: unknown, options?: PeerCallOptions): Promise<unknown> {
+  async call(method: PeerMethod, params: unknown, options?: PeerCallOptions): Promise<PeerAnswer> {
     this.#check();
     const answer = await this.services.devices.call(this.peer.id, method, params, options);
     this.#check();

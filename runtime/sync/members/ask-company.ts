@@ -6,6 +6,7 @@ import { waitReason } from '../../../common/org/line-waits.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { storeSteps, withTick } from '../../../common/tasks/steps.ts';
 import { knows } from '../../devices/known-since.ts';
+import type { PeerAnswer } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
 
@@ -18,7 +19,7 @@ export async function askCompany(
   pcId: string,
   method: AskedMethod,
   params: JsonObject,
-): Promise<unknown> {
+): Promise<PeerAnswer> {
   const { devices, pcs, secrets } = services;
   const inReach = [pcId, ...pcs.ofCompany().map(({ id }) => id)];
   const asked = inReach.find((id) => devices.isOnline(id));
