@@ -1,15 +1,21 @@
 import { errorData } from '../../../common/error-data.ts';
 import { errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { manyValues } from '../../net/incoming/json-values.ts';
 import { peerRule } from '../company/company-rights.ts';
 import { CallLanes, type LanedCall } from './call-lanes.ts';
-import { FloodBrake } from './flood-brake.ts';
 import { type LinkChannel, pack } from './link-channel.ts';
 import { messageFrom } from './message-bytes.ts';
 import type { PeerHandler } from './peer-method-roles.ts';
+
+/** Callers of this version never come so far: they wait at their end. */
+const slowed = { calls: 1000, bytes: 8 * mebibyte };
+const tooMuch = { calls: 10_000, bytes: 32 * mebibyte };
+/** Between the calls stand answers that what runs here may wait for, and signs of life. */
+const lookMs = 5 * secondMs;
 
 interface Waiting {
   settle(answer: JsonObject): void;
@@ -245,4 +251,39 @@ function refusalIn(error: unknown): OstrelError {
     retryAfterMs: typeof retryAfterMs === 'number' ? retryAfterMs : undefined,
     details: isPlainObject(details) ? details : undefined,
   });
+}
+
+interface BrakeParts {
+  calls: CallLanes;
+  channel: { pause(): void; resume(): void };
+  timers: Timers;
+  /** The other side sends on, although its calls wait. */
+  flooded(): void;
+}
+
+/** Slows a link whose calls have to wait, as far as its wire can, and tells of one that sends on regardless. */
+class FloodBrake {
+  #look: unknown;
+
+  constructor(private readonly parts: BrakeParts) {}
+
+  /** After each message, and each call that is over. */
+  check(): void {
+    const { calls, channel, timers, flooded } = this.parts;
+    if (exceeds(calls.waiting, tooMuch)) flooded();
+    else if (exceeds(calls.waiting, slowed)) {
+      channel.pause();
+      this.#look ??= timers.set(() => this.release(), lookMs);
+    } else if (this.#look !== undefined) this.release();
+  }
+
+  release(): void {
+    this.parts.timers.clear(this.#look);
+    this.#look = undefined;
+    this.parts.channel.resume();
+  }
+}
+
+function exceeds(waiting: CallLanes['waiting'], most: CallLanes['waiting']): boolean {
+  return waiting.calls > most.calls || waiting.bytes > most.bytes;
 }
