@@ -113,7 +113,7 @@ export class CompanyPcs {
     return this.isThisPc(deviceId) ? undefined : deviceId;
   }
 
-  /** Whether the schedules of an agent, or of a person, fire on this PC rather than on a linked one. */
+  /** Whether the schedules of an agent, or of a person, fire on this PC: while an agent moves, on the one that it is leaving. */
   ownerRunsHere(ownerId: string): boolean {
     return this.services.agents.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
   }

@@ -29,7 +29,7 @@ interface Call {
   signal: AbortSignal;
 }
 
-/** On the PC that the call names, or on this one. */
+/** On the PC that the call names, or on this one. Every method that opens a path goes through here. */
 export async function pathHereOrThere<Op extends PathOp>(
   op: Op,
   { device, ...params }: PathParams<Op> & { device?: string },
