@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import type { PeerAnswer } from '../../common/devices/peer-answer.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
-import type { PeerAnswer } from '../../runtime/devices/link/peer-rpc.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import type { Services } from '../../runtime/services.ts';
 import { buildServices } from '../../runtime/start/build-services.ts';

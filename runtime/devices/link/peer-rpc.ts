@@ -1,3 +1,4 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
@@ -27,12 +28,6 @@ export interface PeerCallOptions {
   timeoutMs?: number;
   signal?: AbortSignal;
 }
-
-/**
- * What another device has answered. It may run an older version, or lie: so this type has no fields, and can't be cast to one
- * that has. A reader such as `asObject` makes a value of it.
- */
-export type PeerAnswer = 'what nobody has read yet';
 
 /** What calls need of their link. */
 export interface RpcChannel

@@ -1,5 +1,6 @@
 import { compareVersions } from '../../../common/compare-versions.ts';
 import { type LinkRole, linkRole } from '../../../common/devices/link-role.ts';
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
@@ -20,7 +21,7 @@ import type { LinkSigner } from '../link/handshake.ts';
 import { type LinkWire, markSilent } from '../link/link-wire.ts';
 import { acceptLink } from '../link/open-link.ts';
 import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts';
-import { type PeerAnswer, type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
+import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
 import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
 import { dialPc, refusedCode, unreachable } from './dial-pc.ts';

@@ -1,11 +1,12 @@
 // What the mesh reaches through others. Each is handed to it once it exists, and taken back when it stops.
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
 import type { LinkWire } from '../link/link-wire.ts';
-import type { PeerAnswer, PeerCallOptions } from '../link/peer-rpc.ts';
+import type { PeerCallOptions } from '../link/peer-rpc.ts';
 
 /** The ways to a PC that no address of its own leads to. */
 export interface MeetingWays {

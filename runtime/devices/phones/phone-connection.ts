@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
@@ -9,7 +10,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { EventBus } from '../../storage/event-bus.ts';
 import { type LinkChannel, type Packed, pack } from '../link/link-channel.ts';
-import type { PeerAnswer, PeerCallOptions } from '../link/peer-rpc.ts';
+import type { PeerCallOptions } from '../link/peer-rpc.ts';
 import { type PhonePage, tellListsHop, tellPhonePage } from './phone-signals.ts';
 import type { PhonePath } from './phone-traffic.ts';
 

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { clamp } from '../../../common/clamp.ts';
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import type { PhoneStep } from '../../../common/devices/phone-use.ts';
 import { errorData } from '../../../common/error-data.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
@@ -8,7 +9,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { LinkChannel } from '../link/link-channel.ts';
-import type { PeerAnswer, PeerCallOptions } from '../link/peer-rpc.ts';
+import type { PeerCallOptions } from '../link/peer-rpc.ts';
 import type { PhoneCalls } from '../mesh/mesh-hooks.ts';
 import { PhoneConnection, phoneAway } from './phone-connection.ts';
 import type { PhonePath } from './phone-traffic.ts';

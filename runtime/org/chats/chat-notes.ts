@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
 import { type ChatNotes, maxNotesLength } from '../../../common/records/chat-notes.ts';
-import type { PeerAnswer } from '../../devices/link/peer-rpc.ts';
 import { maskAllBut, masksIn, putValuesBack } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
 // biome-ignore lint/style/noRestrictedImports: this is the door.

@@ -1,7 +1,7 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
-import type { PeerAnswer } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import { checkGiven } from './check-given.ts';
 

@@ -1,10 +1,11 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { dayMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
-import type { PeerAnswer, PeerCallOptions } from '../../devices/link/peer-rpc.ts';
+import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { PendingUnits } from './pending-units.ts';

@@ -1,3 +1,4 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { AskedMethod } from '../../../common/methods/members-pc.ts';
@@ -6,7 +7,6 @@ import { waitReason } from '../../../common/org/line-waits.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { storeSteps, withTick } from '../../../common/tasks/steps.ts';
 import { knows } from '../../devices/known-since.ts';
-import type { PeerAnswer } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
 
