@@ -1,17 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { dropUndefined } from '../../../common/columns.ts';
-import { errorText, throwUnavailable } from '../../../common/errors.ts';
-import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
-import type {
-  AgentBrowserFrame,
-  AgentBrowserState,
-  BrowserHolder,
-  HeldView,
-} from '../../../common/records/live-view.ts';
+import { errorText } from '../../../common/errors.ts';
+import type { HeldView } from '../../../common/records/live-view.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { callPc } from '../../pane/shares/pane-calls.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { Services } from '../../services.ts';
+import { viewAnswers } from './view-answers.ts';
 
 const waitMs = 20_000;
 const answerMs = 30_000;
@@ -65,69 +59,12 @@ export class FarBrowsers {
     const ask = (method: string, params: object) =>
       callPc(this.services, pc, method, { agentId, ...params }, { signal, timeoutMs: answerMs });
     const request = { after, maxBytes: mebibyte, waitMs };
-    const view = asObject(await ask('browser.pull', request));
-    const [state, frame, parts = 1] = [
-      stateIn(view.state, agentId),
-      frameIn(view.frame, agentId),
-      asNumber(view.parts),
-    ];
+    const { state, frame, parts = 1 } = viewAnswers['browser.pull'](await ask('browser.pull', request));
     const data = [frame?.data];
     for (let index = 1; frame && index < parts; index++) {
-      const part = asObject(await ask('browser.pullPart', { at: frame.at, index }));
-      data.push(asText(part.data));
+      data.push(viewAnswers['browser.pullPart'](await ask('browser.pullPart', { at: frame.at, index })).data);
     }
-    return { state, frame: frame && { ...frame, data: data.join('') } };
+    // Of another agent, that PC says nothing here.
+    return { state: { ...state, agentId }, frame: frame && { ...frame, agentId, data: data.join('') } };
   }
-}
-
-function stateIn(sent: unknown, agentId: string): AgentBrowserState {
-  const { open, tabs, tab, live, shown, error, takeover, at } = asObject(sent);
-  const stamp = asNumber(at) ?? throwUnavailable('The other PC sent no picture of the browser.');
-  return dropUndefined<AgentBrowserState>({
-    agentId,
-    open: open === true,
-    tabs: asObjects(tabs).map((one) => ({
-      tab: asText(one.tab),
-      url: asText(one.url),
-      title: asText(one.title),
-      active: one.active === true,
-    })),
-    tab: asText(tab) || undefined,
-    live: live === true,
-    shown: shown === true || undefined,
-    error: asText(error) || undefined,
-    takeover: isPlainObject(takeover)
-      ? dropUndefined({
-          since: asNumber(takeover.since) ?? 0,
-          waiting: takeover.waiting === true,
-          by: isPlainObject(takeover.by) ? holderIn(takeover.by) : undefined,
-        })
-      : undefined,
-    at: stamp,
-  });
-}
-
-function holderIn({ person, name, device, window, site }: JsonObject): BrowserHolder {
-  return dropUndefined<BrowserHolder>({
-    person: asText(person),
-    name: asText(name),
-    device: asText(device) || undefined,
-    window: asText(window) || undefined,
-    site: asText(site) || undefined,
-  });
-}
-
-function frameIn(sent: unknown, agentId: string): AgentBrowserFrame | undefined {
-  if (!isPlainObject(sent)) return undefined;
-  const { tab, data, width, height, at, site, held } = sent;
-  return dropUndefined<AgentBrowserFrame>({
-    agentId,
-    tab: asText(tab),
-    data: asText(data),
-    width: asNumber(width) ?? 0,
-    height: asNumber(height) ?? 0,
-    at: asNumber(at) ?? 0,
-    site: asText(site) || undefined,
-    held: held === true || undefined,
-  });
 }

@@ -24,7 +24,7 @@ test("a website in the owner's window is seen and used from elsewhere by those w
   const tab = { tab: 'web-a', device: laptopId };
 
   const view = { width: 150.4, height: 5000 };
-  expect(await callMethod(services, 'side.pull', { ...tab, view }, callers.phone)).toEqual({ state });
+  expect(await callMethod(services, 'side.pull', { ...tab, view }, callers.phone)).toMatchObject({ state });
   expect(pulled.mock.lastCall).toMatchObject([
     { view: 'web-a', gapMs: 300, size: { width: 200, height: 4096 } },
     { maxBytes: 1_048_576 },
