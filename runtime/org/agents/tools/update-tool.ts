@@ -12,7 +12,7 @@ import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/vo
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../../common/text/wording.ts';
 import { withWhoseWords } from '../../../memory/words/whose-text.ts';
-import { voiceSpeeds } from '../../../models/voices/voice-offers.ts';
+import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -34,7 +34,7 @@ import { changedPolicy, type PinWish, pinModel } from './pin-model.ts';
 
 const heedingSpeed = voiceEngineIds
   .flatMap((id) => {
-    const limits = voiceSpeeds[id];
+    const limits = voiceTraits[id].speeds;
     return limits === 'none' ? [] : `${voiceEngineLabels[id]} (clamped there to ${limits.join(' to ')})`;
   })
   .join(', ');
