@@ -1,5 +1,6 @@
 import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
+import type { Method } from '../../common/methods/methods.ts';
 import type { ModeWorkspace } from '../../common/records/mode.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { GateStep } from '../security/gate/gate-request.ts';
@@ -75,6 +76,11 @@ export interface ToolNeeds<Args = JsonObject> {
   /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
   series?: true | ((args: Args, context: ToolContext) => boolean);
   more?(args: Args, context: ToolContext): Need[];
+  /**
+   * The methods by which an agent's `ot` does the same: they ask at least as much, or `same-deed.test.ts` says by what rule
+   * of their own they don't.
+   */
+  byOt?: readonly Method[];
   /**
    * What it does to files, where it does nothing else: in a turn of the owner's own it needs no more than that, as long as
    * all of it is open.

@@ -69,7 +69,7 @@ export const saveModeTool = defineTool({
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'setup' },
+  needs: { gate: 'setup', byOt: ['modes.save'] },
   describe({ key: given, name, from }, { services }) {
     const key = given.trim().toLowerCase();
     const known = findMode(services, key);

@@ -41,7 +41,7 @@ export const searchFilesTool = defineTool({
   does: 'reads',
   shows: 'inside',
   remote: true,
-  needs: { gate: 'read', files: ['path'], folders: 'deep', series: true },
+  needs: { gate: 'read', files: ['path'], folders: 'deep', series: true, byOt: [] },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),
   async run({ query, path, content }, context) {
     const wanted = query.trim().toLowerCase();

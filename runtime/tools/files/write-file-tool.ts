@@ -67,6 +67,7 @@ export const writeFileTool = defineTool({
         ? pictureNeeds(context, { html: printPage(content, path), target: path })
         : []),
     ],
+    byOt: ['files.writePath'],
   },
   describe({ path, content, append, base64 }, context) {
     const resource = shownPath(context, path);

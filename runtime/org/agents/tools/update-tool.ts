@@ -57,6 +57,7 @@ export const updateAgentTool = defineTool({
         ...(folder ? [{ capability: 'read', path: folder, given: homeProjectText(folder) } as const] : []),
       ];
     },
+    byOt: ['agents.update', 'agents.setHome', 'agents.setText'],
   },
   describe: agentUpdateEffect,
   async run(args, context) {

@@ -57,6 +57,7 @@ export const saveSkillTool = defineTool({
       if (replaced.length > 0 || !scripts || !from) return replaced;
       return [{ capability: 'setup', path: currentCopy(context, name.trim())?.info.path }];
     },
+    byOt: ['skills.save'],
   },
   describe: ({ name, main }) => reversibleEffect(`Save ${main ? 'main ' : ''}skill ${name}`, name),
   async run({ name, description, body, changes, modes, main, from, scripts = false }, context) {
