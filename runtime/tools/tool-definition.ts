@@ -73,7 +73,7 @@ export interface ToolNeeds<Args = JsonObject> {
   personal?(person: string): string;
   /** It turns `secret://` handles into their values. A tool that only passes handles on asks nothing for them. */
   secrets?: boolean;
-  /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
+  /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends, deletes or runs. */
   series?: true | ((args: Args, context: ToolContext) => boolean);
   more?(args: Args, context: ToolContext): Need[];
   /**
