@@ -49,11 +49,11 @@ export async function deleteSpareCopies(dataDir: string): Promise<void> {
   if (hasStagedRestore(dataDir)) return;
   const backedUp = new Set(backupsIn(dataDir).map(({ manifest }) => manifest.createdAt));
   for (const { path } of keptCopies(dataDir).slice(1))
-    if (backedUp.has(endOf(path))) await deleteKeptCopy(dataDir, path);
+    if (backedUp.has(closedAt(path))) await deleteKeptCopy(dataDir, path);
 }
 
 /** When the company in there was closed. A backup that was made of it bears this date. */
-export function endOf(kept: string): number {
+export function closedAt(kept: string): number {
   return Math.floor(statSync(join(kept, 'ostrel.db')).mtimeMs);
 }
 

@@ -5,7 +5,7 @@ import { localDate } from '../../../common/time/local-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { wholeNotes } from '../finder/note-reader.ts';
-import { newestFirst } from '../words/dated-facts.ts';
+import { newestFactsFirst } from '../words/dated-facts.ts';
 import { saidAt } from '../words/said-by.ts';
 import { headed, shownText } from './texts.ts';
 
@@ -74,7 +74,7 @@ function hintLine(
   const note = found && whole(found);
   if (!note || note.expiredAt !== undefined) return undefined;
   const words =
-    note.recordedAt === version ? line : shownText(services, `${note.title}: ${newestFirst(note.body)}`, 400);
+    note.recordedAt === version ? line : shownText(services, `${note.title}: ${newestFactsFirst(note.body)}`, 400);
   const day = localDate(saidAt(note), personZone(services));
   return `- ${words} (${joined(', ', [day, ...note.facts, open])})`;
 }

@@ -65,7 +65,7 @@ function hearsNotes(services: Services, reader: AgentInTurn): (item: KnowledgeIt
 }
 
 /** Whether the agent could read the path without asking anybody. Without an agent it is the runtime that reads. */
-export function mayRead(services: Services, reader: AgentInTurn | undefined, path: string): boolean {
+export function readsUnasked(services: Services, reader: AgentInTurn | undefined, path: string): boolean {
   if (reader === undefined) return true;
   const step = { ...reader, capability: 'read', path } as const;
   return services.security.check(step) === 'open' && !whyKeptAtHome(services, step);

@@ -11,7 +11,7 @@ import {
 } from '../../../common/records/mode.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { changedList, changedText, textChanges } from '../../tools/text-changes.ts';
+import { changedList, textChanges, withChanges } from '../../tools/text-changes.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';
@@ -82,7 +82,7 @@ export const saveModeTool = defineTool({
       services.modes.invalidate();
       const present = findMode(services, args.from ?? args.key);
       const text =
-        instructions && changedText(services, present?.instructions ?? '', instructions, `the mode ${args.key}`);
+        instructions && withChanges(services, present?.instructions ?? '', instructions, `the mode ${args.key}`);
       const { mode, unknownSkills } = services.modes.save({
         ...args,
         instructions: text,

@@ -10,7 +10,7 @@ import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { changedList, changedText } from '../../../tools/text-changes.ts';
+import { changedList, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
@@ -82,7 +82,7 @@ export const updateAgentTool = defineTool({
     for (let over: string | undefined; ownChanges && over !== present(); ) {
       over = present();
       const place = { agentId: context.agent.id, runId: context.runId, conversationId: context.conversationId };
-      const text = changedText(services, over, ownChanges, 'my SYSTEM.md');
+      const text = withChanges(services, over, ownChanges, 'my SYSTEM.md');
       instructions = await withWhoseWords(services, text, place);
     }
     const changes = checked();

@@ -34,7 +34,7 @@ export interface SecretRow extends EntryRow {
 export type ListedSecret = Omit<SecretRow, 'cipher'>;
 
 /** What a save writes: all but the count of uses. */
-export type Written<Row> = Omit<Row, 'lastUsedAt' | 'uses'>;
+export type WrittenRow<Row> = Omit<Row, 'lastUsedAt' | 'uses'>;
 
 const entryColumns = `id, label, kind, description, route, tags, source, uses,
   created_at AS createdAt, created_by AS createdBy, last_used_at AS lastUsedAt`;
@@ -107,7 +107,7 @@ export class SecretStore {
   }
 
   /** A row that exists keeps when, by whom and in which chat it was made. `agents` and `domains` are read by nothing. */
-  putSecret(row: Written<SecretRow>): void {
+  putSecret(row: WrittenRow<SecretRow>): void {
     this.#write(
       `INSERT INTO secrets (id, label, kind, cipher, hint, description, route, tags, source, group_id, field, agents,
          created_at, created_by, conversation_id)
@@ -121,7 +121,7 @@ export class SecretStore {
   }
 
   /** `fields` are all that the group has from now on. */
-  putGroup(group: Written<GroupRow>, fields: Written<SecretRow>[], removedIds: string[]): void {
+  putGroup(group: WrittenRow<GroupRow>, fields: WrittenRow<SecretRow>[], removedIds: string[]): void {
     this.db.tx(() => {
       this.#write(
         `INSERT INTO secret_groups (id, label, kind, description, route, tags, source, agents, created_at, created_by)
