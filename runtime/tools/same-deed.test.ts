@@ -84,7 +84,7 @@ test('an agent is asked by `ot` whenever the tool that does the same asks', asyn
   };
 
   const ways = [...builtinToolGroups(), telegramConnectTool({} as never), connectTool({} as never)].flatMap((tool) =>
-    (tool.needs?.byOt ?? []).map((method) => {
+    (tool.needs.byOt ?? []).map((method) => {
       const { agent, params } = registry.ruleOf(method) ?? {};
       // A call is only asked about a place that it names.
       const { path, url, entry } = params?.properties ?? {};

@@ -139,8 +139,7 @@ export interface ToolDefinition<Args = JsonObject> {
   ownersAlone?: true;
   /** Who wrote letters and who got some, where it keeps them all: those whose name or address has this in it. */
   lettersWith?(who: string, context: ToolContext): Promise<{ from: Addressee[]; to: Addressee[] }>;
-  /** Without it, the category and the usual path arguments say what the gate is asked. */
-  needs?: ToolNeeds<Args>;
+  needs: ToolNeeds<Args>;
   /** It can run on another PC, and gets the argument `device`. */
   remote?: boolean;
   requires?: 'device';

@@ -23,7 +23,7 @@ export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject,
  * that its arguments guess.
  */
 export function refusedToOthers({ ownersAlone, needs }: ToolDefinition, { services, runId }: ToolContext) {
-  const isOwners = needs?.gate !== undefined && forOthers[needs.gate].orderedBy === 'owner';
+  const isOwners = needs.gate !== undefined && forOthers[needs.gate].orderedBy === 'owner';
   const view = isOwners || ownersAlone ? colleagueView(services, runId) : undefined;
   if (!view || !(isOwners || view.people.some(isOutsider))) return undefined;
   return `${view.why}. This is the owner's alone to order: I go on without it.`;

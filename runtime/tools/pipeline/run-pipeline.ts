@@ -25,7 +25,6 @@ import type { ToolContext, ToolRun } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
-import { usualPathArgs } from '../usual-path-args.ts';
 import { waitAfterStep } from '../waits/wait-after-step.ts';
 import { readWaitFor, type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { CallJournal } from './call-journal.ts';
@@ -123,7 +122,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
 
   if (!worksHere(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
   refuseIf(tool.refusedNow?.(context, args));
-  if (tool.needs?.personal && services.security.current().mode !== 'trust')
+  if (tool.needs.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);
   const { note, yes, requireSame } = await ask(effect);
@@ -194,7 +193,7 @@ function withHomePaths({ needs }: ToolDefinition, args: JsonObject, home: string
     if (Array.isArray(value)) return value.map(whole);
     return typeof value === 'string' && /^~(?=$|[\\/])/.test(value) ? join(home, value.slice(1)) : value;
   };
-  const names = (needs ? (needs.files ?? []) : usualPathArgs).filter((name) => name in args);
+  const names = (needs.files ?? []).filter((name) => name in args);
   return { ...args, ...Object.fromEntries(names.map((name) => [name, whole(args[name])])) };
 }
 
@@ -218,18 +217,18 @@ interface Allowed extends Passed {
 async function askFirst({ tool, args, effect, wait, at, found = [] }: Step, context: ToolContext): Promise<Allowed> {
   const { name, needs, reasonArg = '' } = tool;
   const { [reasonArg]: _, ...asked } = args;
-  const series = typeof needs?.series === 'function' ? needs.series(args, context) : needs?.series;
+  const series = typeof needs.series === 'function' ? needs.series(args, context) : needs.series;
   // A part's worktree is on this PC alone.
   const ofStep = stepNeeds(tool, args, effect, at ? { ...context, split: undefined } : context);
   refuseWhatIsOwners(tool, args, ofStep, context);
   if (!at) {
-    if (!needs?.ofApp) requireFiles(ofStep, context);
+    if (!needs.ofApp) requireFiles(ofStep, context);
     const needsHere = [...(context.alsoNeeds ?? []), ...ofStep, ...waitForNeeds(wait, tool), ...found];
     const files = namedFiles(tool, args, needsHere, context);
     const hearers = hearersOf(tool, args, context);
     const names = { ...effect.names, ...(files.length > 0 && { files }), ...(hearers && { hearers }) };
-    const runs = needs?.runs?.(args, context);
-    const cwd = needs?.runs && runCwd(context, asText(args.cwd));
+    const runs = needs.runs?.(args, context);
+    const cwd = needs.runs && runCwd(context, asText(args.cwd));
     const step = { name, args: asked, series, runs, cwd, effect: { ...effect, names } };
     const passed = await passGate(step, needsHere, context);
     const now = () => ({
@@ -270,7 +269,7 @@ function namedFiles(tool: ToolDefinition, args: JsonObject, needs: readonly Need
       ? []
       : placesOf(path).map((real) => (capability === 'read' && !isLook ? stateOfPath(real) : real)),
   );
-  const run = tool.needs?.runs?.(args, context) ?? [];
+  const run = tool.needs.runs?.(args, context) ?? [];
   const whole = [...run, ...needs.flatMap(({ hands = [] }) => hands)];
   return [...new Set([...named, ...whole.flatMap(placesOf).map(stateOfPath)])].sort();
 }
