@@ -3,8 +3,7 @@ import { chatLevel, type LevelChoice } from './chats/chat-level.ts';
 interface NoticeRule {
   /**
    * Whether it goes beyond the open app: always, for somebody waits for the person; where their settings have it, which begin
-   * with it on or off; or never. A company that is there already has its own list in its settings, so a new kind begins
-   * there with it off.
+   * with it on or off; or never.
    */
   push: 'always' | 'on' | 'off' | 'never';
   /** The quietest setting of a chat that still lets it through. */
@@ -34,12 +33,22 @@ export type NoticeKind = keyof typeof noticeKinds;
 type KindsWith<Push extends NoticeRule['push']> = {
   [Kind in NoticeKind]: (typeof noticeKinds)[Kind]['push'] extends Push ? Kind : never;
 }[NoticeKind];
-export type PushKind = KindsWith<'always' | 'on' | 'off'>;
 /** These are in the person's hands. */
-type OptionalPushKind = KindsWith<'on' | 'off'>;
+export type OptionalKind = KindsWith<'on' | 'off'>;
+
+/**
+ * What the list in the settings may name, and never more. PCs with an older version refuse a list that holds any other word, and the lists
+ * that are stored say nothing of a newer kind. Each of those is a setting of its own, which begins everywhere as its row has it.
+ */
+export const listedKinds = ['todo', 'blocker', 'important', 'reply', 'done'] as const satisfies NoticeKind[];
+type ListedKind = (typeof listedKinds)[number];
+type NewerKind = Exclude<OptionalKind, ListedKind>;
+
+/** What the person has chosen of them. */
+export type NoticeChoices = { enabled: boolean; pushFor: ListedKind[] } & Record<NewerKind, boolean>;
 
 /** What the settings say of them: on their page, and as the meaning of the word in `settings.json`. */
-export const optionalNotices: Readonly<Record<OptionalPushKind, { label: string; hint: string; meaning: string }>> = {
+export const optionalNotices: Readonly<Record<OptionalKind, { label: string; hint: string; meaning: string }>> = {
   reply: {
     label: 'Replies',
     hint: 'Also notifies you when an agent has answered',
@@ -51,7 +60,17 @@ export const optionalNotices: Readonly<Record<OptionalPushKind, { label: string;
     meaning: 'finished work',
   },
 };
-export const optionalKinds = Object.keys(optionalNotices) as OptionalPushKind[];
+export const optionalKinds = Object.keys(optionalNotices) as OptionalKind[];
+export const newerKinds = optionalKinds.filter((kind): kind is NewerKind => !isListed(kind));
+
+export function isChosen(choices: NoticeChoices, kind: NoticeKind): boolean {
+  if (isListed(kind)) return choices.enabled && choices.pushFor.includes(kind);
+  return choices.enabled && newerKinds.some((newer) => newer === kind && choices[newer]);
+}
+
+function isListed(kind: NoticeKind): kind is ListedKind {
+  return listedKinds.some((listed) => listed === kind);
+}
 
 /** Somebody waits for the person: these are pushed whatever the settings and the hour. */
 export function isUrgentNotice(kind: NoticeKind): boolean {
@@ -74,9 +93,10 @@ export function toastAllowed(chat: LevelChoice, kind: NoticeKind): boolean {
 export function pushAllowed(
   chat: LevelChoice,
   kind: NoticeKind,
-  { enabled, pushFor, isQuiet }: { enabled: boolean; pushFor: readonly NoticeKind[]; isQuiet: boolean },
+  choices: NoticeChoices & { isQuiet: boolean },
 ): boolean {
   const { push } = noticeKinds[kind];
   if (push === 'never' || !notificationAllowed(chat, kind)) return false;
-  return push === 'always' || (!isQuiet && enabled && (chatLevel(chat) === 'all' || pushFor.includes(kind)));
+  const { enabled, isQuiet } = choices;
+  return push === 'always' || (!isQuiet && enabled && (chatLevel(chat) === 'all' || isChosen(choices, kind)));
 }

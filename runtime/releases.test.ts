@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { sharedColumns } from '../common/records/shared-columns.ts';
+import { specFields } from '../common/schedules/schedule-fields.ts';
 import { appVersion } from '../common/version.ts';
 import { peerRights } from './devices/company/company-rights.ts';
 import { linkProtocol } from './devices/link/handshake.ts';
@@ -24,11 +25,13 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.56': { schema: 148, sent: 'afefb5ec058d' },
   '0.3.57': { schema: 149, sent: 'afefb5ec058d' },
   '0.3.58': { schema: 149, sent: 'afefb5ec058d' },
-  '0.3.59': { schema: 149, sent: 'afefb5ec058d' },
+  '0.3.59': { schema: 149, sent: 'd7cff33e2c65' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {
-  const sent = JSON.stringify([linkProtocol, Object.keys(peerRights).sort(), sharedTables, sharedColumns]);
+  // A PC that doesn't know a limit of a schedule fires it all the same.
+  const schedules = Object.keys(specFields).sort();
+  const sent = JSON.stringify([linkProtocol, Object.keys(peerRights).sort(), sharedTables, sharedColumns, schedules]);
   const now = { schema: currentSchema, sent: createHash('sha1').update(sent).digest('hex').slice(0, 12) };
   const hint =
     'Raise `appVersion` and the version in package.json, then add a line here. What PCs of older versions would lose or misread belongs into `known-since.ts`.';

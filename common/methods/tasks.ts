@@ -40,7 +40,10 @@ export const taskMethods = {
         .about('Goes on behind the last task of a list with the newest first.'),
     },
   ),
-  'tasks.get': method<TaskView>().takes('Gives one task with its to-dos.', { id }),
+  'tasks.get': method<TaskView & { workedMs?: number }>().takes('Gives one task with its to-dos.', {
+    id,
+    workedSince: is.integer(0).maybe().about('Also gives how long agents have worked on them since then.'),
+  }),
   'tasks.create': method<TaskView>().takes('Makes a quest or a to-do for "me", "team", an agent or a colleague.', {
     conversationId: id.maybe(),
     kind: taskField.kind,

@@ -23,7 +23,7 @@ const nothing = () => undefined;
 const same = <Value>(value: Value) => value;
 const isInstant = (value: unknown) => isBetween(value, 0, lastInstant);
 
-const specFields: { [Field in keyof ScheduleSpec]-?: SpecField<NonNullable<ScheduleSpec[Field]>> } = {
+export const specFields: { [Field in keyof ScheduleSpec]-?: SpecField<NonNullable<ScheduleSpec[Field]>> } = {
   everyMs: {
     fits: (ms, minEveryMs) => isBetween(ms, minEveryMs, Number.MAX_VALUE),
     problem: `"everyMs" must be at least ${minuteMs} ms.`,

@@ -1,6 +1,6 @@
 import { defaultSecurity, type SecuritySettings } from '../security/security-settings.ts';
-import { defaultAi, partsAtOnceRange } from './defaults.ts';
-import type { AiSettings, Settings } from './settings.ts';
+import { defaultAi, defaultDay, partsAtOnceRange } from './defaults.ts';
+import type { AiSettings, DaySettings, RetentionDays, Settings } from './settings.ts';
 
 export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettings {
   const { language, partsAtOnce = defaultAi.partsAtOnce } = settings?.ai ?? {};
@@ -15,4 +15,12 @@ export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettin
 /** The section over the defaults of its mode; Trust AI mode when there is none. */
 export function securitySettings(settings: Pick<Settings, 'security'> | undefined): SecuritySettings {
   return { ...defaultSecurity(settings?.security?.mode ?? 'trust'), ...settings?.security };
+}
+
+export function daySettings(settings: { day?: Partial<DaySettings> } | undefined): DaySettings {
+  return { ...defaultDay, ...settings?.day };
+}
+
+export function retentionSettings(settings: Pick<Settings, 'lifecycle'> | undefined): RetentionDays {
+  return { traceDays: 0, historyDays: 0, ...settings?.lifecycle?.retention };
 }

@@ -1,6 +1,6 @@
 import type { ConnectionEntry } from '../models/connection-entry.ts';
 import type { ModelUse } from '../models/model-uses.ts';
-import type { PushKind } from '../notice-kinds.ts';
+import type { NoticeChoices } from '../notice-kinds.ts';
 import type { SecuritySettings } from '../security/security-settings.ts';
 import type {
   AiLanguage,
@@ -17,11 +17,9 @@ import type {
 export interface Settings {
   profile: { name: string; company: string; avatarFileId?: string; language: string; timezone: string; notes?: string };
   preferences: Preferences;
-  notifications: {
-    enabled: boolean;
+  notifications: NoticeChoices & {
     sound: boolean;
     computerUse: boolean;
-    pushFor: PushKind[];
     /** "HH:MM" in the person's zone. */
     quietHours?: { from: string; to: string };
   };
@@ -39,7 +37,7 @@ export interface Settings {
   calendar?: { googleClientId?: string; googleSecretId?: string; microsoftClientId?: string; googleBlocks?: string[] };
   apps?: { resultProjection: boolean };
   library?: { publish: boolean };
-  lifecycle?: { retention?: { traceDays?: number; historyDays?: number } };
+  lifecycle?: { retention?: Partial<RetentionDays> };
   feedback: { includeDiagnostics: boolean };
   usage?: { count: boolean };
   onboarding: { completed: boolean; step: OnboardingStep };
@@ -71,6 +69,12 @@ export interface DaySettings {
 export interface AiSettings {
   language: AiLanguage;
   partsAtOnce: number;
+}
+
+/** After how many whole days something is deleted; 0 keeps it for ever. */
+export interface RetentionDays {
+  traceDays: number;
+  historyDays: number;
 }
 
 interface VoiceSettings {

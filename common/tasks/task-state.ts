@@ -1,5 +1,6 @@
 import { humanId } from '../ids.ts';
 import type { Task, TaskStatus, WaitingOn } from '../records/task.ts';
+import { dayMs } from '../time/durations.ts';
 
 export const taskKinds = ['quest', 'todo'] as const;
 export const openStatuses = ['open', 'waiting'] as const;
@@ -8,6 +9,13 @@ export const closedStatuses = ['done', 'dropped'] as const;
 /** Empty for an agent task that nobody has yet. */
 export function assigneeOf(task: Pick<Task, 'assigneeId' | 'assigneeKind'>): string {
   return task.assigneeId ?? (task.assigneeKind === 'agent' ? '' : humanId);
+}
+
+/** Stands where a member's id would, for work that has yet to find its holder. */
+export const teamWord = 'team';
+
+export function holderOf(task: Pick<Task, 'assigneeKind' | 'assigneeId'>): string {
+  return task.assigneeKind === 'team' ? teamWord : assigneeOf(task) || teamWord;
 }
 
 export function assignerOf(task: Pick<Task, 'assignedBy' | 'createdBy'>): string {
@@ -33,6 +41,14 @@ export function isQuest(task: Pick<Task, 'kind'> & { steps?: readonly unknown[] 
 export function lastMoved(task: Pick<Task, 'ledger' | 'createdAt'>): number {
   return task.ledger.movedAt ?? task.createdAt;
 }
+
+/** Since when nothing has moved, though its time had come. */
+export function standsStillSince(task: Pick<Task, 'ledger' | 'createdAt' | 'waitingOn' | 'at'>): number {
+  return Math.max(lastMoved(task), task.waitingOn?.since ?? 0, task.at ?? 0);
+}
+
+/** How long open work stands still until its lists say so, and until others than its holder are told. */
+export const stuckAfterMs = { shown: 2 * dayMs, managerTold: dayMs, nextManagerTold: 3 * dayMs } as const;
 
 export function isClosedStatus(status: TaskStatus | undefined): status is (typeof closedStatuses)[number] {
   return status === 'done' || status === 'dropped';

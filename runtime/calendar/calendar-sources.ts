@@ -2,7 +2,9 @@ import type { CalendarKind, SignInKind } from '../../common/connectors/calendar-
 import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import { nameAmong } from '../../common/named.ts';
+import { localSource } from '../../common/records/calendar-entry.ts';
 import type { CalendarSource, CalendarSourceView } from '../../common/records/calendar-source.ts';
+import { joined, quoted } from '../../common/text/wording.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
@@ -20,7 +22,6 @@ import {
 } from './caldav/add-caldav-account.ts';
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
 import type { CalendarProvider } from './calendar-provider.ts';
-import { calendarEntryName } from './entry-name.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
@@ -32,6 +33,7 @@ import { addPublishedCalendar, PublishedCalendar } from './sources/published-cal
 import { SourceReader } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
 import { kindLabel, signInExpired } from './texts.ts';
+import { entrySpan } from './tools/entry-view.ts';
 import { isRoomId } from './who/calendar-who.ts';
 
 const firstReadMs = 4 * secondMs;
@@ -276,4 +278,17 @@ export class CalendarSources {
 /** A colleague's calendar is theirs; all others are the owner's. */
 function ownerOf(by: string): string {
   return isPersonId(by) ? by : humanId;
+}
+
+/** An appointment as whoever is asked about it knows it: one title may stand on many days and in several calendars. */
+export function calendarEntryName(
+  services: Pick<Services, 'calendar' | 'calendarSources' | 'settings'>,
+  id: string,
+): string | undefined {
+  const entry = services.calendar.repo.get(id);
+  if (!entry || entry.kind === 'todo') return undefined;
+  const { when } = entrySpan(entry, personZone(services));
+  const calendar = entry.sourceId === localSource ? undefined : services.calendarSources.nameOf(entry.sourceId);
+  const title = quoted((entry.title || 'Busy').replaceAll('"', "'"), 60);
+  return `${title} (${joined(', ', [when, calendar && `in ${quoted(calendar, 60)}`])})`;
 }

@@ -4,7 +4,7 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { asObject, type JsonObject, tryParseJson } from '../../common/json.ts';
-import { stripJsonComments } from '../../common/settings/strip-json-comments.ts';
+import { stripJsonComments } from '../../common/settings/parse-settings-text.ts';
 import { realPathWithin, resolveRealPath } from '../../machine/files/real-path.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';

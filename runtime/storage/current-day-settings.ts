@@ -1,4 +1,4 @@
-import { daySettings } from '../../common/settings/day-settings.ts';
+import { daySettings } from '../../common/settings/section-readers.ts';
 import type { DaySettings } from '../../common/settings/settings.ts';
 import type { SettingsStore } from './settings/settings-store.ts';
 

@@ -1,13 +1,19 @@
+import { signal } from '@preact/signals';
 import { useState } from 'preact/hooks';
 import { paidUseBlocked } from '../../../common/models/accounts/team-readiness.ts';
-import { modeCards } from '../../../common/security/security-modes.ts';
+import { modeCards, modeChoicePatch } from '../../../common/security/security-modes.ts';
 import { type SecurityMode, securityModes } from '../../../common/security/security-settings.ts';
+import { securitySettings } from '../../../common/settings/section-readers.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
+import { maxCompanyName, maxOwnName } from '../../../common/written-limits.ts';
 import { Button } from '../controls/button.tsx';
 import { Checkbox, RadioRow } from '../controls/choices/checkbox.tsx';
+import { Field } from '../controls/fields/field.tsx';
+import { TextField } from '../controls/fields/text-field.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../controls/hooks/use-load.ts';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
+import { Select } from '../controls/select/select.tsx';
 import { chatList, getChat } from '../data/chats/chat-store.ts';
 import { ownManager } from '../data/company-pcs.ts';
 import { systemInfo } from '../data/load/store-state.ts';
@@ -19,11 +25,19 @@ import { canCall } from '../foundation/link/session.ts';
 import { pcText } from '../foundation/pc-text.ts';
 import { goTo } from '../foundation/routes/router.ts';
 import { startSpotlight } from '../tour/spotlight/start-spotlight.tsx';
-import { type AboutEntries, aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
-import { AboutFields } from './about-fields.tsx';
 import { paidUseMissing } from './ai-readiness.ts';
 import { goToStep } from './go-to-step.ts';
 import { SetupCard } from './setup-card.tsx';
+
+const languageOptions = [
+  { value: 'en', label: 'English' },
+  { value: 'de', label: 'Deutsch' },
+  { value: 'fr', label: 'Français' },
+  { value: 'es', label: 'Español' },
+];
+
+/** What the person has entered; it outlives the card while they move between the steps. */
+const typedEntries = signal<Partial<AboutEntries>>({});
 
 export function AboutCard({ settings }: { settings: Settings }) {
   const [goingBack, runBack] = useBusyAction();
@@ -123,4 +137,91 @@ function useManagerModel(): string | undefined {
     [agentId, models, settingsValue.value?.routing.allowPaidFallback],
   );
   return data && (models.find(({ id }) => id === data.modelId)?.name ?? data.modelId);
+}
+
+function AboutFields({ entries, onChange }: { entries: AboutEntries; onChange(change: Partial<AboutEntries>): void }) {
+  return (
+    <div class="pair">
+      <TextField
+        label="Your name"
+        autocomplete="name"
+        maxChars={maxOwnName}
+        value={entries.name}
+        onChange={(name) => onChange({ name })}
+      />
+      <TextField
+        label="Company"
+        required
+        placeholder="e.g. Studio North"
+        maxChars={maxCompanyName}
+        hint="Your agents use this name to know who they work for."
+        value={entries.company}
+        onChange={(company) => onChange({ company })}
+      />
+      <Field
+        label="Language"
+        hint={entries.language === 'en' ? undefined : 'Your agents write in it. The app itself is in English.'}
+      >
+        {({ id }) => (
+          <Select
+            id={id}
+            label="Language"
+            value={entries.language}
+            options={languageOptions}
+            onChange={(language) => onChange({ language })}
+          />
+        )}
+      </Field>
+    </div>
+  );
+}
+
+interface AboutEntries {
+  name: string;
+  company: string;
+  language: string;
+  mode: SecurityMode;
+  share: boolean;
+}
+
+/** A company that was used before keeps what it has; a new one starts careful. */
+function aboutDefaults(settings: Settings, usedBefore: boolean): AboutEntries {
+  const { name, company, language } = settings.profile;
+  return {
+    name,
+    company,
+    language: offeredLanguage(language),
+    mode: usedBefore ? securitySettings(settings).mode : 'secure',
+    share: usedBefore && sharesWithLibrary(settings),
+  };
+}
+
+/** Only what differs from the stored profile. */
+function profilePatch({ profile }: Settings, entries: AboutEntries): SettingsPatch {
+  const name = entries.name.trim();
+  const company = entries.company.trim();
+  const changed = {
+    ...(name !== profile.name && { name }),
+    ...(company !== profile.company && { company }),
+    ...(entries.language !== offeredLanguage(profile.language) && { language: entries.language }),
+  };
+  return Object.keys(changed).length > 0 ? { profile: changed } : {};
+}
+
+function startPatch(settings: Settings, entries: AboutEntries): SettingsPatch {
+  const security = modeChoicePatch(settings.security, entries.mode);
+  return {
+    ...profilePatch(settings, entries),
+    ...(entries.share !== sharesWithLibrary(settings) && { library: { publish: entries.share } }),
+    ...(security && { security }),
+  };
+}
+
+function sharesWithLibrary({ library }: Settings): boolean {
+  return library?.publish !== false;
+}
+
+function offeredLanguage(tag: string): string {
+  const language = tag.split(/[-_]/)[0]?.toLowerCase();
+  return languageOptions.find(({ value }) => value === language)?.value ?? 'en';
 }

@@ -1,4 +1,5 @@
 import './settings-nav.css';
+import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
 import { shownPcName } from '../../../common/records/system-info.ts';
 import { Button } from '../controls/button.tsx';
@@ -13,16 +14,18 @@ import { needsHttps, opensOverHttps } from '../foundation/link/needs-https.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { isPcWindow } from '../foundation/platform.ts';
 import type { Route } from '../foundation/routes/route.ts';
-import { navigate } from '../foundation/routes/router.ts';
+import { goTo, navigate, route as shownRoute } from '../foundation/routes/router.ts';
 import { backToWorkspace } from '../foundation/routes/workspace-route.ts';
 import { backButton } from '../frame/header/cells.ts';
+import type { HeaderProps } from '../frame/header/frame-header.tsx';
 import type { Area } from '../frame/views/view.ts';
 import { entryMenu, openDataEntry } from './open-data-entry.ts';
-import { clearMatches, followMatches, matchCount } from './search/row-matches.ts';
+import { clearMatches, followMatches, matchCount, nextMatch } from './search/row-matches.ts';
 import { searchSettings, useSearchData } from './search/search-settings.ts';
-import { settingsHeader } from './search/settings-header.ts';
 import { settingsQuery } from './search/settings-query.ts';
 import { allowedPages, pageForSection, type SettingsPage, settingsPages } from './settings-pages.ts';
+
+const searchOpen = signal(false);
 
 export const area: Area = {
   sidebar: (route) => ({ key: 'settings', body: <SettingsNav open={pageOf(route)} />, header: settingsHeader }),
@@ -47,6 +50,29 @@ export const area: Area = {
     };
   },
 };
+
+function settingsHeader(): HeaderProps {
+  return {
+    title: 'Settings',
+    search: {
+      label: 'Search settings',
+      placeholder: 'Search settings',
+      open: searchOpen.value || settingsQuery.value !== '',
+      query: settingsQuery.value,
+      onQuery: (query) => (settingsQuery.value = query),
+      onOpenChange: (open) => (searchOpen.value = open),
+      onSubmit: goToNextHit,
+    },
+  };
+}
+
+/** The next row of the open page, else another page. */
+function goToNextHit(query: string): void {
+  if (!query.trim() || nextMatch()) return;
+  const section = shownRoute.value.view === 'settings' ? shownRoute.value.section : undefined;
+  const hit = searchSettings(query).find(({ id }) => id !== section);
+  if (hit) goTo.settings(hit.id);
+}
 
 function PageBody({ page }: { page: SettingsPage }) {
   return allowedPages().includes(page) ? <SettingsView page={page} /> : <ClosedPage page={page} />;

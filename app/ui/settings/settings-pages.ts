@@ -5,8 +5,7 @@ import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import { canCall } from '../foundation/link/session.ts';
 import type { EntryBase } from './open-data-entry.ts';
 
-export interface SettingsPage {
-  id: string;
+interface PageDefinition {
   title: string;
   icon: IconName;
   /** The page is shown to those who may call all of these. */
@@ -20,87 +19,76 @@ export interface SettingsPage {
 const settingsFile = { path: 'settings.json', label: 'Open settings.json' };
 
 /** In the order of the list and of the palette; the first is the default. Settings are offered once a page stands here. */
-export const settingsPages: SettingsPage[] = [
-  {
-    id: 'general',
+const pages = {
+  general: {
     title: 'General',
     icon: 'gear-six',
     requires: ['settings.get'],
     view: new Lazy(async () => (await import('./general/general-page.tsx')).GeneralPage),
     file: settingsFile,
   },
-  {
-    id: 'models',
+  models: {
     title: 'Models',
     icon: 'cpu',
     requires: ['accounts.detect'],
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
     file: settingsFile,
   },
-  {
-    id: 'calls',
+  calls: {
     title: 'Calls',
     icon: 'phone',
     requires: ['calls.audioPort'],
     view: new Lazy(async () => (await import('./calls/calls-page.tsx')).CallsSettingsPage),
     file: settingsFile,
   },
-  {
-    id: 'calendar',
+  calendar: {
     title: 'Calendar',
     icon: 'calendar-blank',
     requires: ['calendar.sources'],
     view: new Lazy(async () => (await import('./calendar/calendar-page.tsx')).CalendarPage),
     file: settingsFile,
   },
-  {
-    id: 'scheduled',
+  scheduled: {
     title: 'Scheduled',
     icon: 'clock',
     requires: ['schedules.list'],
     view: new Lazy(async () => (await import('./scheduled/scheduled-page.tsx')).ScheduledPage),
   },
-  {
-    id: 'secrets',
+  secrets: {
     title: 'Secrets',
     icon: 'key',
     requires: ['secrets.list'],
     view: new Lazy(async () => (await import('./secrets/secrets-page.tsx')).SecretsPage),
     file: { path: 'secrets', label: 'Open the catalog' },
   },
-  {
-    id: 'security',
+  security: {
     title: 'Security',
     icon: 'shield-check',
     requires: ['security.topics'],
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
     file: settingsFile,
   },
-  {
-    id: 'ai',
+  ai: {
     title: 'AI',
     icon: 'file-text',
     requires: ['texts.company'],
     view: new Lazy(async () => (await import('./texts/texts-page.tsx')).TextsPage),
     file: { path: 'prompts', label: 'Open prompts' },
   },
-  {
-    id: 'apps',
+  apps: {
     title: 'Apps',
     icon: 'squares-four',
     requires: ['apps.list'],
     view: new Lazy(async () => (await import('./apps/apps-page.tsx')).AppsPage),
     file: { path: 'connectors', label: 'Open connectors' },
   },
-  {
-    id: 'skills',
+  skills: {
     title: 'Skills',
     icon: 'lightbulb',
     requires: ['skills.list'],
     view: new Lazy(async () => (await import('./skills/skills-page.tsx')).SkillsPage),
   },
-  {
-    id: 'devices',
+  devices: {
     title: 'Devices',
     icon: 'monitor',
     // A colleague's phone finds itself there, and no other device.
@@ -108,22 +96,27 @@ export const settingsPages: SettingsPage[] = [
     view: new Lazy(async () => (await import('./devices/devices-page.tsx')).DevicesPage),
     file: settingsFile,
   },
-  {
-    id: 'feedback',
+  feedback: {
     title: 'Feedback',
     icon: 'megaphone',
     requires: ['session.info'],
     offered: feedbackAvailable,
     view: new Lazy(async () => (await import('./reports/feedback-page.tsx')).FeedbackPage),
   },
-  {
-    id: 'about',
+  about: {
     title: 'About',
     icon: 'info',
     requires: ['system.root'],
     view: new Lazy(async () => (await import('./about/about-page.tsx')).AboutPage),
   },
-];
+} satisfies Record<string, PageDefinition>;
+
+export type SettingsPageId = keyof typeof pages;
+export type SettingsPage = PageDefinition & { id: SettingsPageId };
+
+export const settingsPages = Object.entries<PageDefinition>(pages).map(
+  ([id, page]): SettingsPage => ({ id: id as SettingsPageId, ...page }),
+);
 
 export function allowedPages(): SettingsPage[] {
   return settingsPages.filter(({ requires, offered }) => requires.every(canCall) && (offered?.() ?? true));

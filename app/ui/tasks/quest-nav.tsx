@@ -1,32 +1,21 @@
-import { toldApart } from '../../../common/named.ts';
-import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
 import { isOpenTask } from '../../../common/tasks/task-state.ts';
-import { Switch } from '../controls/choices/switch.tsx';
 import { classes } from '../controls/classes.ts';
-import { useList } from '../controls/hooks/use-list.ts';
 import { ListHeading, ListRow } from '../controls/layout/list-row.tsx';
 import { memo } from '../controls/memo.ts';
-import { type MenuSection, sectionOf } from '../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../controls/menus/use-context-menu.ts';
-import { setSourceVisible } from '../data/calendar/set-source-visible.ts';
-import { sourceKind } from '../data/calendar/source-kind.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
-import { calendarSourceList } from '../data/lists.ts';
 import { allTasksRead, taskRecords } from '../data/tasks/task-store.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { goTo } from '../foundation/routes/router.ts';
 import { taskMenu } from './actions/task-menu.ts';
-import { askManager, connectCalendarPrompt, reconnectCalendarPrompt } from './ask-manager.ts';
 import { otherOnly, questLines } from './board/task-board.ts';
 import { partsOf } from './board/task-parts.ts';
-import { calendarColor, shownSources } from './calendar/shown-appointments.ts';
+import { CalendarList } from './calendar/calendar-list.tsx';
 import { openTask } from './open-task.ts';
 import { QuestDot } from './quest-dot.tsx';
 import { SomeRows } from './some-rows.tsx';
 import { isPersonTask } from './task-rules.ts';
 import './quest-nav.css';
-
-const statusTexts = { ok: '', error: 'Sync failed', reconnect: 'Needs a new sign-in', syncing: 'Syncing…' };
 
 export function QuestNav() {
   const aiOnly = questLines('aiOnly');
@@ -43,7 +32,7 @@ export function QuestNav() {
       </ListRow>
       {aiOnly.length > 0 && <ListHeading>AI only</ListHeading>}
       <SomeRows ids={aiOnly} Row={QuestItem} />
-      {canCall('calendar.list') && <CalendarSources />}
+      {canCall('calendar.list') && <CalendarList />}
     </nav>
   );
 }
@@ -65,49 +54,3 @@ const QuestItem = memo(({ id }: { id: string }) => {
     </ListRow>
   );
 });
-
-const connectCalendar = () => askManager(connectCalendarPrompt);
-
-function CalendarSources() {
-  useList(calendarSourceList);
-  const sources = shownSources.value;
-  const names = toldApart(sources, ({ label }) => label, [sourceKind]);
-  return (
-    <section {...useContextMenu(() => sourceMenu())}>
-      {sources.length > 0 && <ListHeading>Calendars</ListHeading>}
-      {sources.map((source, index) => (
-        <CalendarSourceItem key={source.id} source={source} name={names[index] ?? source.label} />
-      ))}
-      <ListRow icon="plus" label="Connect a calendar…" onClick={connectCalendar} />
-    </section>
-  );
-}
-
-function CalendarSourceItem({ source, name }: { source: CalendarSourceView; name: string }) {
-  const { status, visible } = source;
-  return (
-    <div class="calendar-source" {...useContextMenu(() => sourceMenu(source))}>
-      <i class="quest-dot" style={calendarColor(source)} />
-      <span class="grow">
-        <span class="ellipsis">{name}</span>
-        {statusTexts[status] && <small class="ellipsis">{statusTexts[status]}</small>}
-      </span>
-      <Switch
-        label={`Show ${name}`}
-        checked={visible}
-        disabled={!canCall('calendar.updateSource')}
-        onChange={(shown) => setSourceVisible(source, shown)}
-      />
-    </div>
-  );
-}
-
-function sourceMenu(source?: CalendarSourceView): MenuSection[] {
-  const broken = source && (source.status === 'reconnect' || source.status === 'error');
-  return [
-    sectionOf([
-      broken && { label: 'Reconnect…', onSelect: () => askManager(reconnectCalendarPrompt(source)) },
-      { label: 'Connect a calendar…', onSelect: connectCalendar },
-    ]),
-  ];
-}

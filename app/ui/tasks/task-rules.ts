@@ -4,15 +4,9 @@ import { assigneeOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { takesPart } from '../data/taking-part.ts';
 import { isHumanTodo } from '../data/tasks/attention.ts';
 
-export const teamOwner = 'team';
-
 /** The person's own; a quest can be that too. */
 export function isPersonTask(task: Task): boolean {
   return task.assigneeKind === 'human' && assigneeOf(task) === humanId;
-}
-
-export function taskOwner(task: Task): string {
-  return task.assigneeKind === 'team' ? teamOwner : assigneeOf(task) || teamOwner;
 }
 
 /** An open to-do with which somebody else asks the person something. */

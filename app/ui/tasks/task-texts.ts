@@ -1,9 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
 import type { PlainField, Wording } from '../../../common/methods/task-fields.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
-import type { Task } from '../../../common/records/task.ts';
+import type { Task, WaitingOn } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
-import { isOpenTask, isPaused, lastMoved } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, isPaused, standsStillSince, stuckAfterMs, teamWord } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleText } from '../../../common/text/visible-text.ts';
@@ -13,7 +13,6 @@ import { clockTime, dayLabel, dayMonth } from '../../../common/time/format-time.
 import { localDate, localParts } from '../../../common/time/local-time.ts';
 import { elapsedLabel } from '../controls/time-texts.ts';
 import { authorName } from '../data/organisation.ts';
-import { teamOwner } from './task-rules.ts';
 
 // Every phrase about a task's words, time, age and state.
 
@@ -21,15 +20,15 @@ export const needsYouText = 'Waits for your answer';
 export const onlyMeTip = 'You do this one; the AI keeps it in view';
 
 interface TaskMark {
-  /** One sign, which stands before the title in the task's row, in the colour of a warning. */
-  mark: string;
-  /** What it means: in its tooltip and in the details. */
+  /** One sign, which stands before the title in the task's row, in the colour of a warning. Without one the row shows the text. */
+  sign?: string;
+  /** What it means: in the details, and as the sign's tooltip. */
   text: string;
 }
 
 /** What a task's row and its details show of what people may change, besides its texts and its time. */
 const taskMarks: Record<PlainField, (task: Task) => TaskMark | undefined> = {
-  priority: ({ priority }) => (priority > 0 ? { mark: '!', text: 'Important' } : undefined),
+  priority: ({ priority }) => (priority > 0 ? { sign: '!', text: 'Important' } : undefined),
 };
 
 export function marksOfTask(task: Task): TaskMark[] {
@@ -48,10 +47,9 @@ export function wordsOfTask({ title, notes, doneWhen, ledger }: Task): string {
 }
 
 const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
-const stuckAfterMs = 48 * hourMs;
 
 export function taskWho(id: string): string {
-  return id === humanId ? 'You' : id === teamOwner ? 'Team' : authorName(id);
+  return id === humanId ? 'You' : id === teamWord ? 'Team' : authorName(id);
 }
 
 export function whoAsks(ids: readonly string[]): string {
@@ -97,19 +95,23 @@ export function ageText(since: number, now: number): string {
 }
 
 export function stuckText(task: Task, now: number): string | undefined {
-  const since = Math.max(lastMoved(task), task.waitingOn?.since ?? 0, task.at ?? 0);
-  return isOpenTask(task) && !isPaused(task) && now - since >= stuckAfterMs
+  const since = standsStillSince(task);
+  return isOpenTask(task) && !isPaused(task) && now - since >= stuckAfterMs.shown
     ? `no move for ${ageText(since, now)}`
     : undefined;
 }
 
 export function waitingText({ status, waitingOn }: Task): string | undefined {
-  if (status !== 'waiting' || !waitingOn) return undefined;
-  const { on, who, why } = waitingOn;
-  if (on === 'paused') return 'Paused';
-  if (on === 'who' && who) return `Waiting on ${who === humanId ? 'you' : authorName(who)}`;
-  return on === 'task' ? 'Waiting on another task' : `Waiting: ${cutText(why, 80)}`;
+  // A PC of a later version may know other waits.
+  return status === 'waiting' && waitingOn ? (waits[waitingOn.on] ?? waits.outside)(waitingOn) : undefined;
 }
+
+const waits: Record<WaitingOn['on'], (wait: WaitingOn) => string> = {
+  paused: () => 'Paused',
+  who: (wait) => (wait.who ? `Waiting on ${wait.who === humanId ? 'you' : authorName(wait.who)}` : waits.outside(wait)),
+  task: () => 'Waiting on another task',
+  outside: ({ why }) => `Waiting: ${cutText(why, 80)}`,
+};
 
 export function reminderText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
   const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { entryLimits, type MeetingFacts, type MeetingStanding } from '../../../common/records/calendar-entry.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { decodeEntities } from '../../../common/text/html-entities.ts';
@@ -119,10 +120,11 @@ function htmlToText(html = ''): string {
 }
 
 export function newEventFields(meeting: MeetingInput, zone: string): JsonObject {
-  const { title, notes, location, attendees, online } = placeOnlineLink(meeting);
+  const { title, notes, location, attendees, online, startAt, endAt, allDay, ...others } = placeOnlineLink(meeting);
+  others satisfies NothingElse;
   return {
     summary: title,
-    ...timeFields(meeting, zone),
+    ...timeFields({ startAt, endAt, allDay }, zone),
     description: notes,
     location,
     attendees: attendees?.map((email) => ({ email })),
@@ -132,7 +134,8 @@ export function newEventFields(meeting: MeetingInput, zone: string): JsonObject 
 
 /** Only what the change names. Null clears, and lists are Google's own with the difference made in them. */
 export function changedEventFields(event: GoogleEvent, change: MeetingChange, zone: string): JsonObject {
-  const { title, notes, time, online, invite = [], uninvite = [] } = change;
+  const { title, notes, time, location: _, online, invite = [], uninvite = [], ...others } = change;
+  others satisfies NothingElse;
   const isPeopleChange = invite.length > 0 || uninvite.length > 0;
   return {
     summary: title,

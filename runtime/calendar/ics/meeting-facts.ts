@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { entryLimits, type MeetingFacts, type MeetingStanding } from '../../../common/records/calendar-entry.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { IcsEvent } from './ics-event.ts';
@@ -29,8 +29,8 @@ export function unusualMark(takesTime: boolean | undefined, allDay: boolean): bo
   return takesTime === !allDay ? undefined : takesTime;
 }
 
-/** Nothing when no field says anything. */
-export function someFacts(facts: MeetingFacts): MeetingFacts | undefined {
+/** Nothing when no field says anything. What a calendar doesn't tell is said to be undefined; its `ref` comes later. */
+export function someFacts(facts: EachField<Omit<MeetingFacts, 'ref'>>): MeetingFacts | undefined {
   const known = dropUndefined({ ...facts, attendees: facts.attendees?.length ? facts.attendees : undefined });
   return Object.keys(known).length > 0 ? known : undefined;
 }

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { MeetingKind } from '../../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { entryLimits, type TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
@@ -53,11 +54,13 @@ export interface MeetingReply {
 }
 
 /** What a connected calendar is given: trimmed, cut and without empty fields. */
-export function checkMeeting({ title, notes, location, attendees = [], online, ...time }: MeetingInput): MeetingInput {
+export function checkMeeting(meeting: MeetingInput): MeetingInput {
+  const { title, notes, location, attendees = [], online, startAt, endAt, allDay, ...others } = meeting;
+  others satisfies NothingElse;
   const people = readInvited(attendees);
   return dropUndefined<MeetingInput>({
     title: checkTitle(title),
-    ...checkTime(time),
+    ...checkTime({ startAt, endAt, allDay }),
     notes: cleaned(notes, entryLimits.notes) || undefined,
     location: cleaned(location, entryLimits.location) || undefined,
     attendees: people.length > 0 ? people : undefined,
@@ -67,7 +70,8 @@ export function checkMeeting({ title, notes, location, attendees = [], online, .
 
 /** An empty text is kept here: it clears. */
 export function checkMeetingChange(change: MeetingChange): MeetingChange {
-  const { title, time, notes, location, online, invite, uninvite } = change;
+  const { title, time, notes, location, online, invite, uninvite, ...others } = change;
+  others satisfies NothingElse;
   return dropUndefined<MeetingChange>({
     title: title === undefined ? undefined : checkTitle(title),
     time: time && checkTime(time),

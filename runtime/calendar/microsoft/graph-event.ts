@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import {
   entryLimits,
   type MeetingFacts,
@@ -154,26 +155,29 @@ interface Account {
 }
 
 export function newEventFields(meeting: MeetingInput, account: Account): JsonObject {
-  const { title, notes = '', location = '', attendees = [], online } = placeOnlineLink(meeting);
+  const { title, notes = '', location = '', attendees = [], online, ...time } = placeOnlineLink(meeting);
+  const { startAt, endAt, allDay, ...others } = time;
+  others satisfies NothingElse;
   return {
     subject: title,
     body: { contentType: 'text', content: notes },
     location: placeField(location),
     attendees: attendees.map(newAttendee),
-    ...timeFields(meeting, account.zone),
+    ...timeFields({ startAt, endAt, allDay }, account.zone),
     ...newOnlineMeeting(online, account),
   };
 }
 
 /** Only what the change names; lists are Outlook's own with the difference made in them. `html` is the description. */
 export function changedEventFields(event: GraphEvent, change: MeetingChange, account: Account, html = ''): JsonObject {
-  const { title, notes, time, online } = change;
+  const { title, notes, time, location: _, online, invite, uninvite, ...others } = change;
+  others satisfies NothingElse;
   const place = changedPlace(change, event.location?.displayName);
   return {
     subject: title,
     body: notes === undefined ? undefined : changedBody(notes, html),
     location: place === undefined ? undefined : placeField(place),
-    attendees: changedAttendees(event, change),
+    attendees: changedAttendees(event, { invite, uninvite }),
     ...(time && timeFields(time, account.zone)),
     ...(!graphJoinLink(event) && newOnlineMeeting(online, account)),
   };

@@ -10,8 +10,7 @@ import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany, type TestCompany } from '../../../tests/support/test-company.ts';
 import type { ToolCaller } from '../../tools/tool-context.ts';
-import type { CalendarSources } from '../calendar-sources.ts';
-import { calendarEntryName } from '../entry-name.ts';
+import { type CalendarSources, calendarEntryName } from '../calendar-sources.ts';
 
 const startAt = Date.parse('2026-03-03T10:00:00+01:00');
 /** The entry of `open`, as the agent names it. */

@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { type CalendarEntry, entryKinds, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
@@ -91,7 +92,17 @@ function titleOf(entry: CalendarEntry, task: Task | undefined): string {
 }
 
 function meetingView(entry: CalendarEntry) {
-  const { location, joinUrl, organizer, attendees = [], response } = entry.meeting ?? {};
+  const {
+    location,
+    joinUrl,
+    organizer,
+    attendees = [],
+    response,
+    takesTime: _,
+    ref: __,
+    ...others
+  } = entry.meeting ?? {};
+  others satisfies NothingElse;
   return {
     version: entryVersion(entry),
     where: location && untrusted(location),

@@ -3,9 +3,11 @@ import { dropUndefined, toJson } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asNumber } from '../../../common/json.ts';
 import type { HistoryPurge } from '../../../common/methods/knowledge.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
-import { retentionSettings } from '../../../common/settings/day-settings.ts';
+import { retentionSettings } from '../../../common/settings/section-readers.ts';
+import type { RetentionDays } from '../../../common/settings/settings.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
@@ -24,8 +26,6 @@ const lastPass = { namespace: 'privacy', key: 'purged' };
 const versionsAtOnce = 100;
 const leapMs = 7 * dayMs;
 const engineName = 'claude';
-
-type RetentionDays = ReturnType<typeof retentionSettings>;
 
 /** Deletes old traces of runs and old versions of knowledge, once the person has said how long to keep them. */
 export class RetentionService {
@@ -65,7 +65,8 @@ export class RetentionService {
   /** Deletes all that is due, in pieces that let others in, and gives its space back to the disk. */
   async applyRetention(): Promise<{ traces: number; versions: number; at: number }> {
     const { db, kv, clock, log } = this.services;
-    const { traceDays, historyDays } = this.#retention();
+    const { traceDays, historyDays, ...rest } = this.#retention();
+    rest satisfies NothingElse;
     const at = clock.now();
     const traces = traceDays > 0 ? await inTurns(this.#deleteTraces(at - traceDays * dayMs)) : 0;
     const versions = historyDays > 0 && db.isOpen ? await inTurns(this.#deleteVersions(at - historyDays * dayMs)) : 0;
@@ -136,8 +137,8 @@ export class RetentionService {
 }
 
 /** A last pass in the future means that the clock went back. */
-function retentionDue({ traceDays, historyDays }: RetentionDays, last: number | undefined, now: number): boolean {
-  return traceDays + historyDays > 0 && (last === undefined || now - last >= dayMs || last > now);
+function retentionDue(days: RetentionDays, last: number | undefined, now: number): boolean {
+  return Object.values(days).some((after) => after > 0) && (last === undefined || now - last >= dayMs || last > now);
 }
 
 /** Deletes the sessions that Claude Code has stored for an account. The person's own login is never touched. */

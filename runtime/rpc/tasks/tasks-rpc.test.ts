@@ -143,6 +143,25 @@ test("the person's to-dos are listed, put off, made to repeat, handed over, run 
   expect(await titles('tasks.list')).toEqual(['Tea']);
 });
 
+test('a quest tells how long agents have worked on it and its to-dos since a time', async () => {
+  const { services, call, add, ben, ida } = await taskMethods();
+  const quest = add('Fair', ben, { kind: 'quest' });
+  const step = add('Print', ida, { parentId: quest });
+  const work = (agentId: string, taskId: string, hours: number, splitId?: string) => {
+    const { id } = services.runs.start({ agentId, trigger: 'task', taskId, splitId });
+    services.clock.advance(hours * hourMs);
+    return () => services.runs.end(id, { status: 'done' });
+  };
+  work(ben, quest, 1)();
+  const since = services.clock.now();
+  work(ben, quest, 2)();
+  work(ida, add('Other', ida), 4)();
+  work(ida, step, 8);
+  work(ida, step, 0, 'split_1')();
+  expect(await call('tasks.get', { id: quest, workedSince: since })).toMatchObject({ workedMs: 10 * hourMs });
+  expect(await call('tasks.get', { id: quest })).not.toHaveProperty('workedMs');
+});
+
 test('a stored secret in the words of a task becomes its handle', async () => {
   const { services, call } = await taskMethods();
   const value = 'open-sesame-77';

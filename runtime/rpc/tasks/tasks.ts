@@ -23,7 +23,17 @@ export const listTasks: Handler<'tasks.list'> = (params, { services }) => {
   return services.tasks.list(readTaskFilter(params, `statuses from ${statuses.join(', ')}`));
 };
 
-export const getTask: Handler<'tasks.get'> = ({ id }, { services }) => services.tasks.requireView(id);
+export const getTask: Handler<'tasks.get'> = ({ id, workedSince }, { services }) => {
+  const task = services.tasks.requireView(id);
+  if (workedSince === undefined) return task;
+  return {
+    ...task,
+    workedMs: services.runs.msOn(
+      [task, ...task.steps].map((one) => one.id),
+      workedSince,
+    ),
+  };
+};
 
 /** `expectedStatuses` words the refusal of an unknown status. */
 export function readTaskFilter(params: ParamsOf<'tasks.list'>, expectedStatuses: string): TaskFilter {

@@ -12,7 +12,7 @@ import type { KvStore } from '../kv-store.ts';
 import type { DataFolderWatcher } from '../watcher/data-folder-watcher.ts';
 import { appliedSecurity, rememberSecurity, sameSecurity, withSecurityOf } from './applied-security.ts';
 import { applySettingsData, type HeldSections, type SettingsProblem } from './apply-settings-data.ts';
-import { renderSettingsFile } from './file/render-settings-file.ts';
+import { renderSettingsFile } from './file/render-settings.ts';
 import { SettingsFile } from './file/settings-file.ts';
 import { mergeSettings, pruneOptionalSections } from './merge-settings.ts';
 import { buildDefaults } from './registry/registry.ts';

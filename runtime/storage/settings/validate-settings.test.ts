@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { cliProviders } from '../../../common/models/coding-agents.ts';
+import { isChosen, noticeKinds, optionalKinds } from '../../../common/notice-kinds.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
 import { defaultAi, defaultDay, defaultPreferences } from '../../../common/settings/defaults.ts';
 import { aiSettings, securitySettings } from '../../../common/settings/section-readers.ts';
@@ -122,6 +123,13 @@ it.each(Object.entries({ preferences: defaultPreferences, day: defaultDay, ai: d
   'knows every key of %s that has a default',
   (section, defaults) => expect(unknownSettingKeys(section, { ...defaults })).toEqual([]),
 );
+
+it('begins a kind of notice that came later as its row has it, also where the list is older', () => {
+  const list = ['todo', 'blocker', 'important', 'reply'];
+  const { notifications } = inMemory().update({ notifications: { pushFor: list } });
+  const begun = optionalKinds.filter((kind) => isChosen(notifications, kind));
+  expect(begun).toEqual(optionalKinds.filter((kind) => noticeKinds[kind].push === 'on'));
+});
 
 it('reads the sections that may be missing with their defaults', () => {
   expect(aiSettings(undefined)).toEqual({ language: 'same', partsAtOnce: 8 });

@@ -1,8 +1,7 @@
 import { isGiven, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Settings, SettingsSection } from '../../../common/settings/settings.ts';
-import type { KeyDefinition, SectionDefinition } from './registry/definitions.ts';
+import { type KeyDefinition, rejectSetting, type SectionDefinition } from './registry/definitions.ts';
 import { isSettingsSection, settingsRegistry, unknownSettingKeys } from './registry/registry.ts';
-import { rejectSetting } from './reject-setting.ts';
 
 /** Decides which of several bad settings a refusal names, so it does not follow the order of the file. */
 const checkOrder: SettingsSection[] = [

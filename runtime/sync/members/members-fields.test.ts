@@ -4,6 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Sent } from '../../../common/methods/methods.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { taskChanges } from '../../../tests/support/task-changes.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 
 /**
@@ -27,23 +28,6 @@ const settings = {
   temperatures: [{ agent: 0.5 }, 'no'],
 } as const satisfies Omit<Table<NonNullable<Sent<'chats.update'>['settings']>>, 'mode'>;
 
-const task = {
-  title: ['Print all', 'company'],
-  notes: ['On both sides', 'company'],
-  at: [1_900_000_000_000, 'company'],
-  minutes: [30, 'company'],
-  priority: [1, 'company'],
-  doneWhen: ['It is printed', 'company'],
-  plan: [['Paper', 'Ink'], 'company'],
-  tick: [{ id: 'p1', text: 'Paper', done: true }, 'company'],
-  parentId: ['', 'company'],
-  sort: [7, 'own'],
-  private: [true, 'no'],
-  kind: ['quest', 'no'],
-  dependsOn: [[], 'no'],
-  status: ['open', 'company'],
-} as const satisfies Record<keyof NonNullable<Sent<'tasks.update'>['patch']>, [unknown, Outcome] | readonly unknown[]>;
-
 test('each field of a company’s chat and task is a member’s own, the company’s by their change, or refused', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   const agent = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
@@ -64,7 +48,7 @@ test('each field of a company’s chat and task is a member’s own, the company
           tick: services.tasks.require(todo).ledger.checklist?.[0],
         }[field as 'title'];
   const outcomes: Record<string, unknown> = {};
-  for (const [field, [sample]] of [...Object.entries(settings), ...Object.entries(task)]) {
+  for (const [field, [sample]] of [...Object.entries(settings), ...Object.entries(taskChanges)]) {
     const isChats = field in settings && outcomes[field] === undefined;
     if (!isChats && field === 'parentId') continue;
     const value = JSON.parse(JSON.stringify(sample === '' ? other : sample).replace('"agent"', JSON.stringify(agent)));
@@ -91,6 +75,6 @@ test('each field of a company’s chat and task is a member’s own, the company
   }
   await callMethod(anns.services, 'tasks.update', { id: todo, patch: { parentId: quest } });
   expect(home.services.tasks.require(todo).parentId).toBe(quest);
-  const expected = Object.entries({ ...task, ...settings }).map(([field, [, outcome]]) => [field, outcome]);
+  const expected = Object.entries({ ...taskChanges, ...settings }).map(([field, [, outcome]]) => [field, outcome]);
   expect(outcomes).toEqual(Object.fromEntries(expected));
 });

@@ -6,8 +6,8 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { TaskService } from '../work/task-service.ts';
+import { declineTodo } from './answer-ask.ts';
 import { answerEvidence, answerFiles } from './answer-files.ts';
-import { declineTodo } from './decline-todo.ts';
 import { type AnswerRequest, postAnswer } from './post-answer.ts';
 
 const [take, scan, missing] = ['a'.repeat(64), 'b'.repeat(64), 'c'.repeat(64)];

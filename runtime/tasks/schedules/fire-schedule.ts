@@ -23,9 +23,10 @@ export function reminderKey(scheduleId: string): string {
 
 /** Carries out one planned time. */
 export function fireSchedule(services: Services, schedule: Schedule, plannedAt: number): void {
-  if (schedule.kind === 'message') postMessage(services, schedule, plannedAt);
-  if (schedule.kind === 'reminder') queueReminder(services, schedule, plannedAt);
+  carryOut[schedule.kind](services, schedule, plannedAt);
 }
+
+const carryOut: Record<Schedule['kind'], typeof fireSchedule> = { message: postMessage, reminder: queueReminder };
 
 function postMessage(services: Services, schedule: Schedule, plannedAt: number): void {
   const { chats } = services;

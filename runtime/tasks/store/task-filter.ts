@@ -17,7 +17,7 @@ export interface TaskFilter {
   heldBy?: string;
   createdBy?: string;
   createdSince?: number;
-  /** Open work that this member gave to someone else. */
+  /** Work that this member gave to someone else: open, unless the filter asks for another. */
   givenBy?: string;
   spaceId?: string;
   readableByColleague?: string;
@@ -81,8 +81,10 @@ export function listQuery(filter: TaskFilter, match?: string): { sql: string; pa
   where(`t.assignee_kind <> 'team' AND COALESCE(t.assignee_id, 'human') = ?`, heldBy);
   where('t.created_by = ?', createdBy);
   where('t.created_at >= ?', createdSince);
+  const isOfAnyState = status?.length || completedSince !== undefined || completedBefore !== undefined;
+  if (givenBy !== undefined && !isOfAnyState) where(isOpen);
   where(
-    `${isOpen} AND ? IN (COALESCE(t.assigned_by, t.created_by), ${lastGiver}) AND COALESCE(t.assignee_id, 'human') <> ?`,
+    `? IN (COALESCE(t.assigned_by, t.created_by), ${lastGiver}) AND COALESCE(t.assignee_id, 'human') <> ?`,
     givenBy,
     givenBy,
   );

@@ -48,27 +48,35 @@ export function toldEarly(db: Database, after: number): string[] {
 export interface IdleWork {
   id: string;
   ownerId: string;
-  /** The last move of the task, of its wait or of one of its to-dos. */
+  /** Its own, as `standsStillSince` has it, or the last move of one of its to-dos. */
   since: number;
   /** How far up it has been reported since that move. */
   level: number;
+  /** A reminder will bring it up, or its quest, or a to-do of it. */
+  comesUp: boolean;
 }
+
+/** Asked once for all rows. */
+const reminded = `(SELECT task_id FROM schedules WHERE kind = 'reminder' AND active = 1)`;
 
 /** The agents' open work that nothing holds back and that has not moved since `movedBefore`, the oldest first. */
 export function idleWork(db: Database, now: number, movedBefore: number): IdleWork[] {
-  return db.all(
+  const rows = db.all<Omit<IdleWork, 'comesUp'> & { comesUp: number }>(
     `WITH idle AS MATERIALIZED (
-       SELECT t.id, t.assignee_id AS ownerId, ${field('t.ledger', 'escalated')} AS escalated,
-         MAX(${movedAt('t')}, COALESCE(${wait('since')}, 0), IIF(t.kind = 'quest',
+       SELECT t.id, t.parent_id, t.assignee_id AS ownerId, ${field('t.ledger', 'escalated')} AS escalated,
+         MAX(${movedAt('t')}, COALESCE(${wait('since')}, 0), COALESCE(t."at", 0), IIF(t.kind = 'quest',
            (SELECT COALESCE(MAX(${movedAt('step')}), 0) FROM tasks step WHERE step.parent_id = t.id), 0)) AS since
        FROM tasks t
        WHERE ${isOpen} AND t.assignee_kind = 'agent' AND t.assignee_id <> 'human' AND COALESCE(t."at", 0) <= :now
          AND (t.status = 'open' OR (${wait('on')} IS NOT 'paused' AND COALESCE(${wait('until')}, 0) <= :now
            AND NOT (${wait('on')} IS 'task' AND ${behindOpenWork}))))
-     SELECT id, ownerId, since, IIF(escalated ->> 'since' = since, escalated ->> 'level', 0) AS level
+     SELECT id, ownerId, since, IIF(escalated ->> 'since' = since, escalated ->> 'level', 0) AS level,
+       (id IN ${reminded} OR parent_id IN ${reminded}
+         OR EXISTS (SELECT 1 FROM tasks step WHERE step.parent_id = idle.id AND step.id IN ${reminded})) AS comesUp
      FROM idle WHERE since <= :movedBefore ORDER BY since, id`,
     { now, movedBefore },
   );
+  return rows.map((row) => ({ ...row, comesUp: row.comesUp === 1 }));
 }
 
 export function archivedOwners(db: Database): string[] {

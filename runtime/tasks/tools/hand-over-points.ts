@@ -2,8 +2,8 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf, maxSteps, type StepInput } from '../../../common/tasks/steps.ts';
+import { holderOf } from '../../../common/tasks/task-state.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import { holderOf } from '../work/giving/work-target.ts';
 import { readOwner } from './read-arguments.ts';
 import type { PlanPoint } from './task-arguments.ts';
 

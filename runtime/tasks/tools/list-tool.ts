@@ -1,8 +1,10 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
+import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { isOpenTask, isQuest, openStatuses, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask, isQuest, openStatuses, rootTaskId, teamWord } from '../../../common/tasks/task-state.ts';
 import { brief, capitalized } from '../../../common/text/cut-text.ts';
 import { asLines, dotted, joined, quoted, section } from '../../../common/text/wording.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -30,9 +32,8 @@ import { seenPart } from '../../visibility/seen-part.ts';
 import { type OpenWork, similarOpenWork } from '../similar/similar-open-work.ts';
 import type { TaskFilter } from '../store/task-filter.ts';
 import { looseTodos, openRoots, ownQuestIds } from '../store/work-queries.ts';
-import { holderOf, teamWord } from '../work/giving/work-target.ts';
 import { findTask } from './find-task.ts';
-import { readOwner } from './read-arguments.ts';
+import { isMe, readOwner, refuseBeside } from './read-arguments.ts';
 
 const threadLength = 30;
 const endedDays = 14;
@@ -42,19 +43,21 @@ const maxOpen = 500;
 const maxLines = 100;
 const maxOther = 30;
 
+const fields = {
+  id: is.text().maybe().about('One quest or to-do, whole.'),
+  who: is.text().maybe().about('"me" (default), a colleague or a person by name or id, "person", or "all".'),
+  search: is.text(2000).maybe().about('Words, a line or a title, whose open work I want to find.'),
+  done: is.boolean.maybe().about(`What ended in the last ${endedDays} days.`),
+  given: is.boolean.maybe().about('What I gave away that is still open; with done, what of it ended.'),
+  ...skipField,
+};
+
 export const listTasksTool = defineTool({
   name: 'tasks.list',
   description:
     'Shows the work as it stands: my quests one line each, or one quest or to-do whole. With an id I see every to-do in it, for me, my colleagues and the person, with who, when and since when, and its thread. What I gave away is no longer mine: given shows it, with who has it and how it stands.',
   direct: ['always'],
-  fields: {
-    id: is.text().maybe().about('One quest or to-do, whole.'),
-    who: is.text().maybe().about('"me" (default), a colleague or a person by name or id, "person", or "all".'),
-    search: is.text(2000).maybe().about('Words, a line or a title, whose open work I want to find.'),
-    done: is.boolean.maybe().about(`What ended in the last ${endedDays} days.`),
-    given: is.boolean.maybe().about('What I gave away that is still open.'),
-    ...skipField,
-  },
+  fields,
   category: 'read',
   does: 'reads',
   shows: 'theirs',
@@ -62,30 +65,48 @@ export const listTasksTool = defineTool({
   describe: ({ id, given }) =>
     reversibleEffect(id ? `Read ${id}` : given ? 'List what I gave away' : 'List the work', id),
   run(args, context) {
-    const { id, who, search = '', done, given, skip, ...rest } = args;
-    rest satisfies NothingElse;
-    if (id?.trim()) return taskCardView(context, findTask(context, id));
-    const { services, agent } = context;
+    const { id, skip, ...wishes } = args;
+    if (id?.trim()) {
+      refuseBeside('id', { ...wishes, who: isMe(wishes.who) ? undefined : wishes.who, skip });
+      return taskCardView(context, findTask(context, id));
+    }
+    const { services, agent, reader } = context;
     const wording = taskWords(services, agent.id, personZone(services));
     const list = { context, wording, call: { tool: 'tasks.list', args } };
-    const { isOwner } = context.reader;
-    if (given && isOwner) return givenAway(list) || 'I gave away nothing that is still open.';
-
-    const words = search.trim();
-    const whose = who?.trim() || (words ? 'all' : 'me');
-    const heldBy = whose.toLowerCase() === 'all' ? undefined : readOwner(context, whose);
-    if (heldBy === teamWord) throwBadRequest('Name me, a colleague, a person, "person" or "all".');
-    if (!isOwner) {
-      const ended = { completedSince: services.clock.now() - endedDays * dayMs };
-      const which = given ? { givenBy: agent.id } : { heldBy: whose.toLowerCase() === 'me' ? agent.id : heldBy };
-      return seenWork(list, { ...which, search: words, ...(done ? ended : { status: openStatuses }) });
-    }
-    if (done) return endedWork(list, heldBy, words) || 'Nothing ended in that time.';
-    if (words) return foundWork(list, heldBy, words) || 'No open work fits these words.';
-    if (whose.toLowerCase() !== 'me') return openWork(list, heldBy) || 'Nothing open there.';
-    return skip ? otherWork(list) : myQuestsSection(services, context.reader, wording.zone, true);
+    const wanted = readWanted(context, wishes);
+    const { heldBy, search, givenBy, completedSince, ...others } = wanted;
+    // Each way to list takes all that is wanted, or comes after those that see to what it doesn't take.
+    others satisfies NothingElse;
+    if (!reader.isOwner) return seenWork(list, wanted);
+    if (completedSince !== undefined) return endedWork(list, wanted) || 'Nothing ended in that time.';
+    if (givenBy) return givenAway(list, wanted) || 'No such work that I gave away is still open.';
+    if (search) return foundWork(list, heldBy, search) || 'No open work fits these words.';
+    if (heldBy !== agent.id) return openWork(list, heldBy) || 'Nothing open there.';
+    return skip ? otherWork(list) : myQuestsSection(services, reader, wording.zone, true);
   },
 });
+
+/** What a list is to hold. Without `completedSince` it holds open work. */
+type Wanted = Pick<TaskFilter, 'heldBy' | 'search' | 'givenBy' | 'completedSince'>;
+
+function readWanted(
+  context: ToolContext,
+  wishes: Pick<ReadOf<typeof fields>, 'who' | 'search' | 'done' | 'given'>,
+): Wanted {
+  const { who = '', search = '', done, given, ...others } = wishes;
+  others satisfies NothingElse;
+  const [words, whose] = [search.trim(), who.trim().toLowerCase()];
+  // What the agent gave away is not with it, so "me" says nothing more there.
+  const isForAll = whose === 'all' || (given ? isMe(whose) : words !== '' && whose === '');
+  const heldBy = isForAll ? undefined : readOwner(context, who);
+  if (heldBy === teamWord) throwBadRequest('Name me, a colleague, a person, "person" or "all".');
+  return dropUndefined({
+    heldBy,
+    search: words || undefined,
+    givenBy: given ? context.agent.id : undefined,
+    completedSince: done ? context.services.clock.now() - endedDays * dayMs : undefined,
+  });
+}
 
 interface List {
   context: ToolContext;
@@ -94,33 +115,35 @@ interface List {
 }
 
 /** What the reader sees of the tasks behind those that the agent has read. */
-function tasksIn({ context: { services, reader }, call }: List, max: number, filter: TaskFilter) {
+function tasksIn(
+  { context: { services, reader }, call }: List,
+  max: number,
+  wanted: Wanted,
+  hides?: (task: Task) => boolean,
+) {
+  const status = wanted.completedSince === undefined ? openStatuses : undefined;
   const found = seenPart(
-    (part) => services.tasks.repo.list({ ...filter, includeSteps: true, ...part }),
-    (task) => reader.task(task),
+    (part) => services.tasks.list({ ...wanted, status, includeSteps: true, ...part }),
+    (task) => (hides?.(task) ? undefined : reader.task(task)),
     { skip: call.args.skip, limit: max + 1 },
   );
   return shownPart(call, found, max);
 }
 
 /** One line for each task: a quest's own line would tell of all that is in it. */
-function seenWork(list: List, filter: TaskFilter): string {
+function seenWork(list: List, wanted: Wanted): string {
   const wording = { ...list.wording, whoseWords: () => '' };
-  const { items, rest } = tasksIn(list, maxOpen, filter);
+  const { items, rest } = tasksIn(list, maxOpen, wanted);
   return (
     asLines([...items.map((task) => taskLine(task, wording)), rest]) || `Nothing there. ${list.context.reader.why}.`
   );
 }
 
-function givenAway({ context, wording, call }: List): string {
-  const { services, agent, reader } = context;
-  const ownQuests = new Set(ownQuestIds(services.db, agent.id));
-  const given = seenPart(
-    (part) => services.tasks.list({ givenBy: agent.id, includeSteps: true, ...part }),
-    (task) => (ownQuests.has(rootTaskId(task)) ? undefined : reader.task(task)),
-    { skip: call.args.skip, limit: maxOpen + 1 },
-  );
-  const { items, rest } = shownPart(call, given, maxOpen);
+/** Without what is in the agent's own quests, which show it. */
+function givenAway(list: List, wanted: Wanted): string {
+  const { context, wording } = list;
+  const ownQuests = new Set(ownQuestIds(context.services.db, context.agent.id));
+  const { items, rest } = tasksIn(list, maxOpen, wanted, (task) => ownQuests.has(rootTaskId(task)));
   return asLines([workLines(context, wording, items), rest]);
 }
 
@@ -135,10 +158,9 @@ function foundWork({ context, wording, call }: List, heldBy: string | undefined,
   return asLines([workLines(context, wording, work), rest]);
 }
 
-function endedWork(list: List, heldBy: string | undefined, search: string): string {
+function endedWork(list: List, wanted: Wanted): string {
   const { wording } = list;
-  const completedSince = list.context.services.clock.now() - endedDays * dayMs;
-  const { items, rest } = tasksIn(list, maxEnded, { heldBy, search, completedSince });
+  const { items, rest } = tasksIn(list, maxEnded, wanted);
   const lines = items.map((task) => {
     const line = joined(' – ', [taskLine(task, wording, false), brief(task.result?.summary ?? '', 160)]);
     return dotted([line, taskAgeText(task, wording)]);

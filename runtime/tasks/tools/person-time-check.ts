@@ -4,7 +4,7 @@ import { isHumanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isOpenTask, openStatuses } from '../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask, openStatuses } from '../../../common/tasks/task-state.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { foldText } from '../../../common/text/fold-text.ts';
 import { quoted } from '../../../common/text/wording.ts';
@@ -30,7 +30,6 @@ import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
-import { holderOf } from '../work/giving/work-target.ts';
 
 const linesRead = 200;
 

@@ -3,7 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isOpenTask } from '../../../common/tasks/task-state.ts';
+import { isOpenTask, teamWord } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
@@ -12,7 +12,6 @@ import { requireMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
 import type { NewWait } from '../work/changes/create-task.ts';
-import { teamWord } from '../work/giving/work-target.ts';
 import { timeDescription } from './task-arguments.ts';
 
 const taskIds = /\btask_[a-z0-9]{8,40}\b|\b\d+\.\d+\.\d+\b/g;
@@ -79,10 +78,22 @@ export function refuseDayLength(): never {
   throwBadRequest('A day without a clock has no length; I give a length with a clock time.');
 }
 
+/** Refuses what a call says beside a field with which it can't be heeded: the agent would think that it was. */
+export function refuseBeside(field: string, others: Readonly<Record<string, unknown>>): void {
+  const isSaid = (value: unknown) => (typeof value === 'string' ? value.trim() !== '' : Boolean(value));
+  const said = Object.keys(others).filter((name) => isSaid(others[name]));
+  if (said.length > 0) throwBadRequest(`With ${field} I leave out ${said.join(', ')}.`);
+}
+
+/** Whoever names nobody means themselves, too. */
+export function isMe(given = ''): boolean {
+  return ['', 'me', 'self', 'myself'].includes(given.trim().toLowerCase());
+}
+
 /** A member's id, or "team". */
 export function readOwner(context: ToolContext, given = ''): string {
   const word = given.trim().toLowerCase();
-  if (['', 'me', 'self', 'myself'].includes(word)) {
+  if (isMe(given)) {
     if (context.fromPc === undefined) return context.agent.id;
     throwBadRequest('I am a guest here and hold no work: for names who does it – "person", a colleague or "team".');
   }

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import {
@@ -25,6 +26,7 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
 import { planLook, shortestGap, tooOftenToLook } from './looks-in-a-row.ts';
+import { refuseBeside } from './read-arguments.ts';
 import { timeDescription } from './task-arguments.ts';
 
 /** Or each turn of a routine might begin another one. */
@@ -62,9 +64,12 @@ export const remindTool = defineTool({
   reaches: 'nobody',
   describe: ({ list, cancel, text = '' }) =>
     reversibleEffect(list ? 'List my notes' : cancel ? `Cancel note ${cancel}` : `Note: ${brief(text, 60)}`, cancel),
-  run(args, context) {
-    if (args.list) return listReminders(context, args.all);
-    return args.cancel?.trim() ? cancelReminder(context, args.cancel.trim()) : addReminder(context, args);
+  run({ list, all, cancel, ...note }, context) {
+    if (list) refuseBeside('list', { cancel, ...note });
+    if (list) return listReminders(context, all);
+    if (!cancel?.trim()) return addReminder(context, note);
+    refuseBeside('cancel', note);
+    return cancelReminder(context, cancel.trim());
   },
 });
 
@@ -84,7 +89,10 @@ function cancelReminder(context: ToolContext, id: string) {
   return { ok: true, cancelled: id };
 }
 
-function addReminder(context: ToolContext, { text = '', at, repeat, about }: ReadOf<typeof fields>) {
+type NoteFields = Omit<ReadOf<typeof fields>, 'list' | 'all' | 'cancel'>;
+
+function addReminder(context: ToolContext, { text = '', at, repeat, about, ...others }: NoteFields) {
+  others satisfies NothingElse;
   const { services } = context;
   const note = text.trim() || throwBadRequest('A note says in text what I want to read then.');
   const once = at?.trim() || undefined;

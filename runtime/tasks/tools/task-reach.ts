@@ -1,8 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
-import { rootTaskId } from '../../../common/tasks/task-state.ts';
+import { holderOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Reach } from '../../visibility/whom-it-reaches.ts';
-import { holderOf } from '../work/giving/work-target.ts';
 import { currentTask, findTask, questTarget } from './find-task.ts';
 import { readOwner } from './read-arguments.ts';
 import type { AddArgs, UpdateArgs } from './task-arguments.ts';

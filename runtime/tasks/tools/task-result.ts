@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { holderOf, teamWord } from '../../../common/tasks/task-state.ts';
 import { displayNameOf } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import { holderOf, teamWord } from '../work/giving/work-target.ts';
 
 /** What tasks.add and tasks.update answer: the task as it stands now. */
 export function taskResult(context: ToolContext, taskId: string, extra: JsonObject): JsonObject {

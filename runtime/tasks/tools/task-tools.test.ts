@@ -217,6 +217,40 @@ test("an agent that passes the person's request on finds it as given, and hears 
   expect((await call('tasks.list', { who: 'Ida', done: true })).text).toContain('Print – 200 copies.');
 });
 
+test('every wish narrows a list, whichever others stand beside it; what cannot be heeded is refused', async () => {
+  const { services, call, add, ida, theo } = await setUp();
+  const give = (title: string, to: string) => add({ title, for: to, doneWhen: 'It is there' });
+  await give('Print the flyers', 'Ida');
+  await give('Print the menu', 'Theo');
+  const { id } = await give('Fold the flyers', 'Ida');
+  services.tasks.create({ title: 'Print for Dana', createdBy: humanId, assigneeKind: 'agent', assigneeId: ida });
+  for (const [title, holder] of [
+    ['Paint the flyers', ida],
+    ['Paint the door', theo],
+  ] as const)
+    services.tasks.finish((await give(title, holder)).id, { status: 'done', summary: 'Done' }, holder);
+  for (const [wishes, found] of [
+    [{ given: true }, 'Fold the flyers, Print the flyers, Print the menu'],
+    [{ given: true, who: 'me' }, 'Fold the flyers, Print the flyers, Print the menu'],
+    [{ given: true, who: 'Ida' }, 'Fold the flyers, Print the flyers'],
+    [{ given: true, who: 'Ida', search: 'print' }, 'Print the flyers'],
+    [{ given: true, done: true }, 'Paint the door, Paint the flyers'],
+    [{ given: true, done: true, search: 'door' }, 'Paint the door'],
+    [{ done: true, who: 'Ida' }, 'Paint the flyers'],
+    [{ search: 'print', who: 'Ida' }, 'Print for Dana, Print the flyers'],
+  ] satisfies [JsonObject, string][]) {
+    const { text } = await call('tasks.list', wishes);
+    const titles = text
+      .match(/(Print|Fold|Paint) (the|for) \w+/g)
+      ?.sort()
+      .join(', ');
+    expect(titles, JSON.stringify(wishes)).toBe(found);
+  }
+  expect((await call('tasks.list', { id, who: 'me', search: 'print', skip: 5 })).text).toContain(
+    'With id I leave out search, skip.',
+  );
+});
+
 test("the person's to-dos are listed with their times", async () => {
   const { services, call } = await setUp();
   const at = Date.parse('2027-01-13T09:00:00Z');
@@ -248,5 +282,7 @@ test('a note is listed and cancelled by its owner and their managers alone', asy
   expect((await stranger('tasks.remind', { list: true })).text).toBe('No notes or posts that still run.');
   expect((await stranger('tasks.remind', { cancel: noteId })).isError).toBe(true);
   expect((await manager('tasks.remind', { list: true })).text).toContain('of Ben · Look');
+  const moved = { cancel: noteId, text: 'Look', at: 'tomorrow 9:00' };
+  expect((await manager('tasks.remind', moved)).text).toContain('With cancel I leave out text, at.');
   expect((await manager('tasks.remind', { cancel: noteId })).structured).toEqual({ ok: true, cancelled: noteId });
 });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { setFields } from '../../../common/columns.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import type { TaskTurnEnd } from './after-turn.ts';
@@ -53,6 +54,63 @@ test('work that has a reason to rest is not stuck', async () => {
   expect(takeWakes(mara, 'Stuck')).toMatchObject([
     { taskId: waiting, note: expect.stringContaining('Next step: waiting – Which colour?') },
   ]);
+});
+
+test('with nobody above its holder, whoever gave the work hears of it after three days, a person of all at once', async () => {
+  const { services, timers, add, takeWakes, heard, theo, ida, ann } = await watchedCompany();
+  const asked = { on: 'who', who: 'human', why: 'Which colour?' } as const;
+  const party = add('Plan the party', { assigneeId: theo, kind: 'quest' });
+  for (const title of ['Book a table', 'Order cake']) add(title, { assigneeId: theo, parentId: party });
+  add('Renew the domain', { assigneeId: theo });
+  const idas = add('Count the chairs', { assigneeId: theo, createdBy: ida });
+  add('Fetch Ann', { assigneeId: theo, createdBy: ann });
+  const planned = add('Water the plants', { assigneeId: theo });
+  services.scheduler.create({
+    ownerId: theo,
+    kind: 'reminder',
+    title: 'Water',
+    taskId: planned,
+    spec: { everyMs: 9 * dayMs },
+  });
+  add('Has asked already', { assigneeId: theo, waitingOn: asked });
+  add('Has just come due', { assigneeId: theo, at: services.clock.now() + 3 * dayMs - hourMs });
+  const [owner, people] = [heard('notify'), heard('person.notice')];
+  await timers.pass(3 * dayMs - hourMs);
+  expect([owner, people].flat().filter(({ title }) => /still/.test(title))).toEqual([]);
+  await timers.pass(2 * hourMs);
+  expect(owner.filter(({ title }) => /still/.test(title))).toMatchObject([
+    { kind: 'blocker', title: '2 tasks stand still', body: 'Plan the party · Renew the domain' },
+  ]);
+  expect(people).toMatchObject([{ personId: ann, title: 'Stands still: Fetch Ann' }]);
+  expect(takeWakes(ida, 'Stuck')).toMatchObject([
+    { taskId: idas, note: expect.stringContaining('Theo has it from me') },
+  ]);
+  expect(services.log.problems()).toEqual([]);
+});
+
+test('work on a PC that has been away for a day is told of elsewhere, and no second time when that PC is back', async () => {
+  const { services, timers, add, takeWakes, mara, ben, restart } = await watchedCompany();
+  const { pcs } = services;
+  const lastSeenAt = services.clock.now();
+  const other = { ...pcs.self()!, id: 'dev_9', fingerprint: 'other', self: false, n: undefined, user: undefined };
+  pcs.store.upsert({ ...other, status: 'offline', lastSeenAt });
+  const taskId = add('Report', { assigneeId: ben });
+  services.db.run("UPDATE agents SET device_id = 'dev_9' WHERE id = ?", [ben]);
+  await timers.pass(23 * hourMs);
+  expect(takeWakes(mara, 'Stuck')).toEqual([]);
+  await timers.pass(2 * hourMs);
+  expect(takeWakes(mara, 'Stuck')).toMatchObject([{ taskId }]);
+
+  // As that PC starts, it has yet to hear what was told meanwhile.
+  const { tasks } = services;
+  const { ledger } = tasks.require(taskId);
+  const hasHeard = (told: object) => tasks.emit(tasks.mutate(taskId, (task) => setFields(task, { ledger: told })));
+  services.db.run('UPDATE agents SET device_id = NULL WHERE id = ?', [ben]);
+  hasHeard({});
+  restart();
+  hasHeard(ledger);
+  await timers.pass(hourMs);
+  expect(takeWakes(mara, 'Stuck')).toEqual([]);
 });
 
 test('a flood of stuck work is reported over several passes, all of it', async () => {

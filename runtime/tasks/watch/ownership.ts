@@ -1,49 +1,32 @@
-import { setFields } from '../../../common/columns.ts';
-import type { Agent } from '../../../common/records/agent.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { checklistOf } from '../../../common/tasks/steps.ts';
-import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused, openStatuses } from '../../../common/tasks/task-state.ts';
-import { brief, countOf } from '../../../common/text/cut-text.ts';
-import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
-import { dayAndTime } from '../../../common/time/format-time.ts';
+import { agentOwnerOf, isClosedStatus, isPaused, openStatuses } from '../../../common/tasks/task-state.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { returnWorkOf } from '../../org/people/return-work.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
-import { personZone } from '../../storage/person-zone.ts';
-import { wordsOfTasks, wordsOfTurn } from '../../turns/input/words-of.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { retryNote, runErrorKind } from '../../turns/retry-note.ts';
 import { wayBackKey } from '../../turns/ways-back.ts';
 import { isLiveAgentId } from '../../visibility/member-ids.ts';
-import { memberDisplayName } from '../../visibility/member-names.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
-import {
-  archivedOwners,
-  asksWithoutLine,
-  goneHolders,
-  type IdleWork,
-  idleWork,
-  returnedOwners,
-} from '../store/watched-work.ts';
+import { archivedOwners, asksWithoutLine, goneHolders, returnedOwners } from '../store/watched-work.ts';
 import { giveBackToRestored, handOverFromArchived } from '../work/giving/archived-owner.ts';
 import { placeTeamTask } from '../work/router/route-work.ts';
-import { titleAndId } from '../work/texts.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 import { afterTaskTurn, retryTask, type TaskTurnEnd } from './after-turn.ts';
 import { DueWatch } from './due/due-watch.ts';
 import { MorningPass } from './morning-pass.ts';
+import { tellOfStuck } from './tell-of-stuck.ts';
 import { watchesHere } from './watches-here.ts';
 
 const maxPlacedPerPass = 500;
 /** Whoever removed a person or archived an agent hands their work on, and that takes a moment to arrive. */
 const lateMs = 10 * secondMs;
-
-const firstLevelAfterMs = dayMs;
-const secondLevelAfterMs = 3 * dayMs;
-/** After a holiday all work is stuck at once. The rest follows in the next passes. */
-const maxTasksPerPass = 200;
+/** After a start, the person's other PCs have by then said what they did meanwhile. */
+const heardMs = 10 * minuteMs;
 
 /** Sees to it that all open work has an owner who moves it, and that people hear of their to-dos when due. */
 export class Ownership {
@@ -67,7 +50,9 @@ export class Ownership {
   recover({ interruptedRuns }: { interruptedRuns: readonly string[] }): number {
     const continued = resumeCutWork(this.services, interruptedRuns);
     giveAsksTheirLine(this.services);
-    this.#lookAtAll();
+    this.pass();
+    this.due.checkWaits();
+    if (this.#isAlone()) this.escalate();
     return continued;
   }
 
@@ -88,7 +73,7 @@ export class Ownership {
     this.#unsubscribe = () => {
       for (const stop of stops) stop();
     };
-    this.#armHourly();
+    this.#armHourly(this.#isAlone() ? hourMs : heardMs);
     this.due.start();
     this.#morning.start();
     return this.stop;
@@ -137,22 +122,22 @@ export class Ownership {
     return guarded(services.log, 'task watcher pass failed', handle) ?? 0;
   }
 
-  /** Gives the number of managers' wakes. */
+  /** Gives the number of those told of work that stands still. */
   escalate(): number {
-    return guarded(this.services.log, 'stuck escalation pass failed', () => escalateStuck(this.services)) ?? 0;
+    return guarded(this.services.log, 'stuck escalation pass failed', () => tellOfStuck(this.services)) ?? 0;
   }
 
-  #lookAtAll(): void {
-    this.pass();
-    this.due.checkWaits();
-    this.escalate();
+  #isAlone(): boolean {
+    return this.services.pcs.own().length === 0;
   }
 
-  #armHourly(): void {
+  #armHourly(firstMs = hourMs): void {
     this.#hourly = this.timers.set(() => {
       this.#armHourly();
-      this.#lookAtAll();
-    }, hourMs);
+      this.pass();
+      this.due.checkWaits();
+      this.escalate();
+    }, firstMs);
   }
 
   #findOwner(task: Task): void {
@@ -190,65 +175,6 @@ export class Ownership {
     };
     await guardedAsync(services.log, 'giving an ownerless task an owner failed', placeHere, { taskId });
   }
-}
-
-/** Wakes the managers of work that has not moved, each once. Gives the number of wakes. */
-function escalateStuck(services: Services): number {
-  const now = services.clock.now();
-  const managersOf = new Map(
-    services.agents.list().map(({ id }) => [id, services.pcs.agentElsewhere(id) ? [] : services.agents.managers(id)]),
-  );
-  const stuck = idleWork(services.db, now, now - firstLevelAfterMs)
-    .filter((work) => work.level < levelDue(work, now) && managersOf.get(work.ownerId)?.length)
-    .filter(({ id }) => !services.tasks.isRunning(id))
-    .slice(0, maxTasksPerPass);
-  return services.db.tx(() => {
-    let woken = 0;
-    for (const work of stuck) {
-      const report = () => services.db.tx(() => escalate(services, work, managersOf.get(work.ownerId) ?? [], now));
-      woken += guarded(services.log, 'stuck escalation failed for a task', report, { taskId: work.id }) ?? 0;
-    }
-    return woken;
-  });
-}
-
-function levelDue({ since }: IdleWork, now: number): number {
-  return now - since >= secondLevelAfterMs ? 2 : 1;
-}
-
-function escalate(services: Services, work: IdleWork, managers: Agent[], now: number): number {
-  const { id: taskId, since } = work;
-  const escalated = { since, level: levelDue(work, now) };
-  const task = services.tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { escalated }));
-  const untold = managers.slice(work.level, escalated.level);
-  for (const manager of untold) {
-    const level = managers.indexOf(manager) + 1;
-    const note = stuckNote(services, task, since, now, level === 1 ? undefined : managers[0]);
-    const wokenBy = wordsOfTasks(task);
-    wakeOrNotify(services, manager.id, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note, wokenBy });
-  }
-  services.tasks.emit(task);
-  return untold.length;
-}
-
-/** What a manager reads about stuck work; `between` is the manager who stands between the reader and the owner. */
-function stuckNote(services: Services, task: Task, since: number, now: number, between?: Agent): string {
-  const owner = memberDisplayName(services, assigneeOf(task));
-  const days = countOf(Math.floor((now - since) / dayMs), 'day');
-  const work = `${task.kind === 'quest' ? 'Quest' : 'To-do'} ${titleAndId(task, 120)}`;
-  const reportsTo = between ? `${between.name}, who reports to me` : 'me';
-  return [
-    `Stuck for ${days}: ${work}, owner ${owner}, nothing moved since ${dayAndTime(since, personZone(services), now)}.`,
-    `Next step: ${nextStep(task)}`,
-    `${owner} reports to ${reportsTo}; I help it move – ask, unblock, re-plan, give it to someone else or drop it with a reason – without asking the person for a hand.`,
-  ].join('\n');
-}
-
-function nextStep({ ledger, status, waitingOn, notes }: Task): string {
-  const short = (text = '') => brief(text, 160);
-  const why = status === 'waiting' && short(waitingOn?.why);
-  const step = checklistOf(ledger).find(({ done }) => !done);
-  return short(step?.text) || (why && `waiting – ${why}`) || short(notes) || 'none written down';
 }
 
 // What a start owes the work that the last process left half done.

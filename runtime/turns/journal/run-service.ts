@@ -41,6 +41,11 @@ export class RunService {
     return this.#runs.listByAgent(agentId, limit, { topLevel: true, skip });
   }
 
+  /** How long agents have worked on these tasks in turns that began since then. */
+  msOn(taskIds: readonly string[], since = 0): number {
+    return this.#runs.msOn(taskIds, since, this.services.clock.now());
+  }
+
   /** By part of a split: its runs, the oldest first. */
   listBySplit(splitIds: readonly string[]): Map<string, Run[]> {
     return this.#runs.listBySplit(splitIds);

@@ -100,6 +100,13 @@ export class RunStore {
     return this.db.all(sql, [to, to, from]).map(({ id }) => String(id));
   }
 
+  /** The parts of a split work within the time of their turn. */
+  msOn(taskIds: readonly string[], since: number, now: number): number {
+    const sql = `SELECT SUM(MAX(0, COALESCE(ended_at, :now) - started_at)) AS ms FROM runs
+      WHERE task_id IN (SELECT value FROM json_each(:taskIds)) AND started_at >= :since AND split_id IS NULL`;
+    return Number(this.db.get(sql, { taskIds: toJson(taskIds), since, now })?.ms ?? 0);
+  }
+
   unfinished(): Run[] {
     return this.#runs("SELECT * FROM runs WHERE status IN ('queued', 'running')");
   }

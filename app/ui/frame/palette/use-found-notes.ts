@@ -9,7 +9,7 @@ import { notePathIn } from '../../data/memory/note-files.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
-import { memoryPlace } from '../../settings/skills/memory/memory-place.ts';
+import { memoryPlace } from '../../settings/skills/memory/memory-groups.ts';
 import { type FoundEntries, foundAtOnce, withMore } from './found-entries.ts';
 import type { PaletteEntry } from './rank-entries.ts';
 

@@ -1,25 +1,53 @@
 import { useState } from 'preact/hooks';
 import { appCatalogue } from '../../../../common/connectors/app-catalogue.ts';
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
-import { Button } from '../../controls/button.tsx';
+import { Button, IconButton } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { classes } from '../../controls/classes.ts';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
+import { usePopover } from '../../controls/layers/use-popover.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { Menu } from '../../controls/menus/menu.tsx';
+import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { appList } from '../../data/lists.ts';
+import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { isOnPc, openOutside } from '../../foundation/platform.ts';
+import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 import { askManager } from '../../tasks/ask-manager.ts';
 import { ListState } from '../list-state.tsx';
+import { openDataEntry } from '../open-data-entry.ts';
 import { AddAppSection } from './add/add-app-section.tsx';
 import { saveAppSecret } from './add/add-servers.ts';
 import { changeMailPassword } from './add/mailbox.ts';
-import { AppRow } from './app-row.tsx';
-import { toolCount } from './app-texts.ts';
 import { GitHubSection } from './github/github-section.tsx';
 import { NewMailDialog } from './new-mail-dialog.tsx';
 import { TokenDialog, type TokenTarget } from './token-dialog.tsx';
+
+const statusWords: Record<ConnectedApp['status'], string> = {
+  ok: 'Connected',
+  connecting: 'Connecting…',
+  waiting: 'Waiting for the sign-in in your browser',
+  signin: 'Needs a sign-in',
+  error: 'Not connected',
+  off: 'Off',
+};
+
+const actionLabels: Record<AppAction, string> = {
+  test: 'Test',
+  connect: 'Connect again',
+  page: 'Sign-in page',
+  allow: 'Allow…',
+};
 
 export function AppsPage() {
   const { data: apps, error, loading } = useList(appList);
@@ -99,4 +127,121 @@ function ToolList({ app: { tools, toolNames } }: { app: ConnectedApp }) {
       {toolNames.length > 0 && more > 0 && <li class="muted">and {more} more</li>}
     </ul>
   );
+}
+
+interface AppRowProps {
+  app: ConnectedApp;
+  onShowTools(): void;
+  onGiveKey(): void;
+  onNewMail(): void;
+}
+
+function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
+  const [busy, run] = useBusyAction();
+  const { button, popover } = usePopover();
+  const { id, name, transport, address, status, signInUrl, waits, full } = app;
+  const target = { id, name, transport };
+  const mail = transport === 'mail';
+  const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
+  const mayChangePassword = mail && canCall('files.writePath') && canCall('secrets.save');
+  const isRefused = mayChangePassword && status === 'signin' && !waits;
+  // The sign-in returns to the PC, so it is of no use in the browser of another device.
+  const elsewhere = status === 'waiting' && !isOnPc && !canOpenOnPc();
+  const action = elsewhere ? undefined : appAction(app);
+
+  async function act(): Promise<void> {
+    if (action === 'page') return canOpenOnPc() ? openOnPc(signInUrl ?? '') : openOutside(signInUrl ?? '');
+    if (
+      waits &&
+      !(await confirmDialog({ title: `Allow ${name}?`, body: waits.asks, confirmLabel: 'Allow', careful: true }))
+    )
+      return;
+    const tried = await rpc.call('apps.reconnect', { ...target, allow: waits?.key });
+    if (action === 'test' && tried.status === 'ok') showToast({ title: `${name} works`, body: toolCount(tried) });
+    await appList.reload();
+  }
+
+  async function setEnabled(enabled: boolean): Promise<void> {
+    await run(() => rpc.call('apps.setEnabled', { ...target, enabled }).then(() => appList.reload()), 'Could not save');
+  }
+
+  async function remove(): Promise<void> {
+    const body = 'Its tools leave every agent and its sign-in ends. A key it uses stays in Settings › Secrets.';
+    if (!(await confirmDialog({ title: `Remove ${name}?`, body, confirmLabel: 'Remove', danger: true }))) return;
+    await run(() => rpc.call('apps.remove', target).then(() => appList.reload()), 'Could not remove it');
+  }
+
+  function menu(): MenuSection[] {
+    const file = mail ? 'mail.json' : 'mcp.json';
+    return [
+      sectionOf([
+        { label: 'Show tools', onSelect: onShowTools },
+        transport === 'http' &&
+          canCall('apps.setToken') &&
+          canCall('secrets.save') && { label: 'Add a token', onSelect: onGiveKey },
+        isRefused && { label: actionLabels.connect, onSelect: () => run(act) },
+        mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
+        mail &&
+          canCall('files.writePath') &&
+          canCall('system.root') && { label: 'Who looks after new mail', onSelect: onNewMail },
+        canCall('files.writePath') &&
+          canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataEntry(`connectors/${file}`) },
+      ]),
+      sectionOf([mayRemove && { label: 'Remove', danger: true, onSelect: remove }]),
+    ];
+  }
+
+  return (
+    <SettingsRow
+      icon={mail ? 'envelope-simple' : transport === 'stdio' ? 'terminal-window' : 'plugs'}
+      label={name}
+      hint={
+        <>
+          {(elsewhere || address !== name) && `${address} · `}
+          <span
+            class={classes('toned', status === 'error' && 'tone-error', (status === 'signin' || full) && 'tone-warn')}
+          >
+            {elsewhere ? 'Sign in in the PC browser' : appState(app)}
+          </span>
+        </>
+      }
+      reserve
+      menu={menu}
+    >
+      {isRefused && <Button onClick={onGiveKey}>Change password</Button>}
+      {action && !isRefused && (action === 'page' || canCall('apps.reconnect')) && (
+        <Button busy={busy || status === 'connecting'} onClick={() => run(act)}>
+          {actionLabels[action]}
+        </Button>
+      )}
+      {canCall('apps.setEnabled') && (
+        <Switch label={`${name} on`} checked={status !== 'off'} disabled={busy} onChange={setEnabled} />
+      )}
+      <IconButton icon="dots-three" size="small" label={`More for ${name}`} {...button} />
+      <Menu {...popover} placement="bottom-end" label={name} sections={menu()} />
+    </SettingsRow>
+  );
+}
+
+function toolCount({ tools }: ConnectedApp): string {
+  return countOf(tools, 'tool');
+}
+
+/** What the app gives, or why it does not. */
+function appState(app: ConnectedApp): string {
+  if (app.waits) return 'Waits until you allow it';
+  if (app.status !== 'ok') return app.error || statusWords[app.status];
+  if (app.full) return `${app.full} Delete letters there, or get more room from the provider.`;
+  const { name } = agentRecords.get(app.newMailWakes ?? '') ?? {};
+  return name ? `New mail wakes ${name} · ${toolCount(app)}` : toolCount(app);
+}
+
+type AppAction = 'test' | 'connect' | 'page' | 'allow';
+
+/** What the row's button does. */
+function appAction({ status, signInUrl, waits }: ConnectedApp): AppAction | undefined {
+  if (waits) return 'allow';
+  if (status === 'off') return undefined;
+  if (status === 'ok' || status === 'connecting') return 'test';
+  return status === 'waiting' && signInUrl ? 'page' : 'connect';
 }

@@ -1,4 +1,11 @@
-import { optionalKinds, optionalNotices, type PushKind } from '../../../../common/notice-kinds.ts';
+import {
+  isChosen,
+  listedKinds,
+  newerKinds,
+  type OptionalKind,
+  optionalKinds,
+  optionalNotices,
+} from '../../../../common/notice-kinds.ts';
 import type { Settings } from '../../../../common/settings/settings.ts';
 import { usualNight } from '../../../../common/time/time-window.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -33,7 +40,7 @@ export function NotificationsSection({ notifications }: { notifications: Notific
         <SettingsRow key={kind} label={optionalNotices[kind].label} hint={optionalNotices[kind].hint}>
           <Switch
             label={optionalNotices[kind].label}
-            checked={notifications.enabled && notifications.pushFor.includes(kind)}
+            checked={isChosen(notifications, kind)}
             disabled={!editable}
             onChange={(on) => saveSettings({ notifications: withKind(notifications, kind, on) })}
           />
@@ -51,9 +58,14 @@ export function NotificationsSection({ notifications }: { notifications: Notific
 }
 
 /** Where an earlier version has turned both off together, only the wanted one comes back. */
-function withKind({ enabled, pushFor }: Notifications, kind: PushKind, on: boolean): Partial<Notifications> {
-  const others = pushFor.filter((other) => other !== kind && (enabled || !Object.hasOwn(optionalNotices, other)));
-  return on ? { enabled: true, pushFor: [...others, kind] } : { pushFor: others };
+function withKind(notifications: Notifications, kind: OptionalKind, on: boolean): Partial<Notifications> {
+  const wanted: string[] = optionalKinds.filter((other) => (other === kind ? on : isChosen(notifications, other)));
+  const others = notifications.pushFor.filter((other) => !Object.hasOwn(optionalNotices, other));
+  return {
+    ...(on && { enabled: true }),
+    pushFor: [...others, ...listedKinds.filter((listed) => wanted.includes(listed))],
+    ...Object.fromEntries(newerKinds.map((newer) => [newer, wanted.includes(newer)])),
+  };
 }
 
 type Hours = NonNullable<Settings['notifications']['quietHours']>;

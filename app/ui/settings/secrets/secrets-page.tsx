@@ -1,8 +1,18 @@
 import './secrets-page.css';
 import { useEffect, useMemo, useState } from 'preact/hooks';
-import type { SecretFolder } from '../../../../common/records/secret.ts';
-import { countOf, firstLine } from '../../../../common/text/cut-text.ts';
+import { systemId } from '../../../../common/ids.ts';
+import { toldApart } from '../../../../common/named.ts';
+import {
+  groupFieldTemplates,
+  type Listed,
+  type SecretFolder,
+  type SecretGroupInfo,
+  type SecretInfo,
+  secretRoutes,
+} from '../../../../common/records/secret.ts';
+import { capitalized, countOf, firstLine } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { dayMonth } from '../../../../common/time/format-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { Callout } from '../../controls/callout.tsx';
 import { Check } from '../../controls/choices/checkbox.tsx';
@@ -19,14 +29,21 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { AddSecretsBand } from '../../secrets/add-secrets-band.tsx';
-import type { FormTarget } from '../../secrets/form/form-state.ts';
+import type { FormTarget, MissingSecret } from '../../secrets/form/form-state.ts';
 import { secretKindLabel } from '../../secrets/secret-labels.ts';
 import { ListState } from '../list-state.tsx';
-import { routeLabel, type SecretEntry, secretEntries } from './secret-entries.ts';
 
 const noFolder: SecretFolder = { missing: [], notices: [] };
 const maxExportIds = 200;
 const exportNoticeMs = 15_000;
+
+const routeLabels = new Map([
+  ['logins', 'Logins'],
+  ['payment', 'Payment'],
+  ['keys', 'Keys and tokens'],
+  ['servers', 'Servers'],
+  ['notes', 'Notes'],
+]);
 
 export function SecretsPage() {
   const { entries, notices, error, loading, reload } = useCatalog();
@@ -281,4 +298,76 @@ function whatGoesWith({ usedByApp, target: { missing, fields } }: SecretEntry): 
   if (missing) return 'Its file is deleted.';
   const own = fields ? `Its ${countOf(fields.length, 'field goes', 'fields go')} with it. ` : '';
   return `${own}Agents using it lose access.`;
+}
+
+/** A row of the page. */
+interface SecretEntry {
+  id: string;
+  /** Among namesakes with what tells it apart. */
+  name: string;
+  createdAt?: number;
+  route: string;
+  kind: string;
+  description?: string;
+  tags?: string[];
+  source?: string;
+  usedByApp?: boolean;
+  /** What the person has to enter before agents can use it. */
+  problem?: string;
+  hint?: string;
+  target: FormTarget;
+}
+
+function routeLabel(route: string): string {
+  return routeLabels.get(route) ?? capitalized(route.replaceAll('-', ' '));
+}
+
+function secretEntries(
+  secrets: readonly Listed<SecretInfo>[],
+  groups: readonly Listed<SecretGroupInfo>[],
+  missing: readonly MissingSecret[],
+): SecretEntry[] {
+  const singles = secrets.filter(({ group, createdBy }) => !group && createdBy !== systemId);
+  const fields = new Map(groups.map(({ id }): [string, SecretInfo[]] => [id, []]));
+  for (const secret of secrets) if (secret.group) fields.get(secret.group.id)?.push(secret);
+  const entries: SecretEntry[] = [
+    ...singles.map(singleEntry),
+    ...groups.map((group) => groupEntry(group, fields.get(group.id) ?? [])),
+    ...missing.map(missingEntry),
+  ];
+  const savedOn = ({ createdAt }: SecretEntry) => (createdAt ? dayMonth(createdAt, undefined, 0) : undefined);
+  const names = toldApart(entries, ({ name }) => name, [({ hint }) => hint, ({ source }) => source, savedOn]);
+  return entries
+    .map((entry, at) => ({ ...entry, name: names[at] ?? entry.name, route: entry.route || 'notes' }))
+    .sort(
+      (a, b) =>
+        placeIn(secretRoutes, a.route) - placeIn(secretRoutes, b.route) ||
+        a.route.localeCompare(b.route) ||
+        a.name.localeCompare(b.name),
+    );
+}
+
+function singleEntry(secret: Listed<SecretInfo>): SecretEntry {
+  return { ...secret, name: secret.label, problem: secret.unreadable && 'Re-enter value', target: { secret } };
+}
+
+function groupEntry(group: Listed<SecretGroupInfo>, own: SecretInfo[]): SecretEntry {
+  const order = groupFieldTemplates[group.kind].map(({ field }) => field);
+  const fields = own.toSorted((a, b) => placeIn(order, a.field) - placeIn(order, b.field) || a.createdAt - b.createdAt);
+  return {
+    ...group,
+    name: group.label,
+    problem: fields.some(({ unreadable }) => unreadable) ? 'Re-enter unreadable fields' : undefined,
+    hint: fields.find(({ field, hint }) => hint && (field === 'username' || field === 'number'))?.hint,
+    target: { group, fields },
+  };
+}
+
+function missingEntry(missing: MissingSecret): SecretEntry {
+  return { ...missing, description: missing.purpose, problem: 'Value missing', target: { missing } };
+}
+
+/** What the order does not name comes after all that it names. */
+function placeIn(order: readonly string[], name = ''): number {
+  return order.includes(name) ? order.indexOf(name) : order.length;
 }

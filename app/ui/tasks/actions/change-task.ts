@@ -5,7 +5,7 @@ import type { Sent } from '../../../../common/methods/methods.ts';
 import { isMailSource } from '../../../../common/origin.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
-import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask, teamWord } from '../../../../common/tasks/task-state.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { maxTaskTitle } from '../../../../common/written-limits.ts';
 import { askText, confirmDialog, confirmGiven } from '../../controls/layers/ask.ts';
@@ -18,7 +18,6 @@ import { putTask, removeTask } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { partsOf } from '../board/task-parts.ts';
-import { teamOwner } from '../task-rules.ts';
 import { wordsOfTask } from '../task-texts.ts';
 
 // What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
@@ -86,7 +85,7 @@ export async function giveTask(task: Task, to: string, toast?: string) {
 }
 
 export function sendToTeam(task: Task) {
-  return giveTask(task, teamOwner, 'Given on – Tamsel picked its owner');
+  return giveTask(task, teamWord, 'Given on – Tamsel picked its owner');
 }
 
 /** The last change of the task as it is given, and none that somebody has made since. */
@@ -167,7 +166,7 @@ function openPartsText(count: number): string {
 async function readBeforeGiving(task: Task, to: string): Promise<number | undefined | null> {
   const wisher = outsideWisher(task);
   if (!wisher || isHumanId(to)) return undefined;
-  const name = to === teamOwner ? 'the team' : authorName(to);
+  const name = to === teamWord ? 'the team' : authorName(to);
   const text = wordsOfTask(task);
   const missing = text.length - maxShown;
   const rest = missing > 0 ? `\n[${countOf(missing, 'character')} more, which are not shown here]` : '';

@@ -1,12 +1,11 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask, teamWord } from '../../../../common/tasks/task-state.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { mayCall, offer, type RecordMenu } from '../../data/may-change.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
 import { seesAsColleague } from '../../data/owned.ts';
-import { taskOwner, teamOwner } from '../task-rules.ts';
 import { giveTask } from './change-task.ts';
 import { mayChange } from './todo-rules.ts';
 
@@ -46,13 +45,13 @@ export function giveTargets(task: Task): RecordMenu {
   if (!mayChange(task, 'tasks.give')) return task.assigneeKind === 'team' ? [section(task, 'Give to…', [me])] : [];
   const { agents, people } = assignTargets(task);
   return [
-    section(task, 'Give to…', [me, { id: teamOwner, name: 'Team – Tamsel picks' }, ...agents]),
+    section(task, 'Give to…', [me, { id: teamWord, name: 'Team – Tamsel picks' }, ...agents]),
     section(task, 'People', people),
   ];
 }
 
 function section(task: Task, title: string, targets: Target[]): RecordMenu[number] {
-  const others = targets.filter(({ id }) => id !== taskOwner(task));
+  const others = targets.filter(({ id }) => id !== holderOf(task));
   const give = ({ id, name, hint }: Target) =>
     offer(task, 'tasks.give', { label: name, hint, onSelect: () => giveTask(task, id) });
   return { title, ...sectionOf(others.map(give)) };

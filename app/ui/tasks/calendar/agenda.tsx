@@ -21,9 +21,9 @@ import { jumpToDate } from './date-state.ts';
 import { longDate } from './dates.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
-import { agentRuns, byStart, dayItems, spanText } from './day-items.ts';
+import { agentRuns, byStart, dayItems, itemColor, spanText } from './day-items.ts';
 import { nextLines } from './next-lines.ts';
-import { openItem, opens } from './open-item.ts';
+import { canOpen, openItem } from './open-item.ts';
 import { shownAppointments, unreadDaysNote, untitled } from './shown-appointments.ts';
 import './agenda.css';
 
@@ -112,11 +112,11 @@ function DayLine({ item }: { item: DayItem }) {
       hint={
         words && (
           <>
-            {quest && <QuestDot questId={quest.id} />} {words}
+            {quest && <QuestDot style={itemColor(item)} />} {words}
           </>
         )
       }
-      disabled={!opens(item)}
+      disabled={!canOpen(item)}
       onClick={() => openItem(item)}
     />
   );

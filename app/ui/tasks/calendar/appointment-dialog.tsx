@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { CalendarEntry, MeetingStanding } from '../../../../common/records/calendar-entry.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
@@ -25,7 +26,17 @@ const standings: Record<MeetingStanding, string> = {
 export function AppointmentDialog() {
   const entry = openAppointment.value;
   const { title = '', notes = '', sourceId, meeting = {} } = entry ?? {};
-  const { location = '', joinUrl = '', organizer, attendees = [], response } = meeting;
+  const {
+    location = '',
+    joinUrl = '',
+    organizer,
+    attendees = [],
+    response,
+    takesTime: _,
+    ref: __,
+    ...others
+  } = meeting;
+  others satisfies NothingElse;
   const source = calendarSourceList.items.value.find(({ id }) => id === sourceId);
   const place = linkPlace(location) ? <Link url={location} /> : location;
   const facts: [string, ComponentChildren][] = [

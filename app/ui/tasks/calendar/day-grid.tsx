@@ -12,7 +12,7 @@ import { scheduleList } from '../../data/lists.ts';
 import { mayCall } from '../../data/may-change.ts';
 import { updateTask } from '../actions/change-task.ts';
 import { pageNow, today } from '../board/page-clock.ts';
-import { giveTasks } from '../page/input/give-tasks.ts';
+import { addTypedTasks } from '../page/input/add-typed-tasks.ts';
 import { taskLines } from '../page/input/task-line.ts';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho } from '../task-texts.ts';
@@ -21,7 +21,7 @@ import type { Scope } from './date-state.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import { agentRuns, byStart, type DayItem, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
 import { dayMinutes, dropStart, hourHeight, layoutLanes, minutesToPx, placeMarks } from './grid-geometry.ts';
-import { openItem, opens } from './open-item.ts';
+import { canOpen, openItem } from './open-item.ts';
 
 const leadMinutes = 90;
 const morning = 8 * 60;
@@ -52,7 +52,7 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
     const slot = closestTo(event, '[data-slot]')?.dataset.slot;
     const line = taskLines[scope];
     if (slot === undefined || readOnly) return;
-    if (line.text.value.trim()) void giveTasks(line, localInstant(date, Number(slot), pageTimeZone.value));
+    if (line.text.value.trim()) void addTypedTasks(line, localInstant(date, Number(slot), pageTimeZone.value));
     else line.field.current?.focus();
   }
 
@@ -62,7 +62,7 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
         <div class="all-day line wrap">
           <small>Without a time</small>
           {allDay.map((item) => (
-            <Chip key={item.id} style={itemColor(item)} disabled={!opens(item)} onClick={() => openItem(item)}>
+            <Chip key={item.id} style={itemColor(item)} disabled={!canOpen(item)} onClick={() => openItem(item)}>
               <DayItemMark kind={item.kind} size={12} /> {item.title}
             </Chip>
           ))}
@@ -102,7 +102,7 @@ function DayMark({ item, top }: { item: DayItem; top: number }) {
       class={classes('day-mark', task?.status === 'done' && 'done')}
       style={{ top: `${top}px` }}
       title={`${spanText(item)} ${presentTexts([who && name, title]).join(' · ')}`}
-      disabled={!opens(item)}
+      disabled={!canOpen(item)}
       onClick={() => openItem(item)}
     >
       {kind === 'done' ? <DayItemMark kind={kind} size={12} /> : <QuestDot questId={task?.parentId} />}
@@ -164,7 +164,7 @@ function CalendarBlock({ item, lane, lanes, date, readOnly }: BlockProps) {
         width: `calc(${100 / lanes}% - 4px)`,
       }}
       title={`${time} ${title}`}
-      disabled={!opens(item)}
+      disabled={!canOpen(item)}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={({ clientY }) => release(clientY)}

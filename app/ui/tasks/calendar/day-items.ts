@@ -1,6 +1,7 @@
 import { isHumanId } from '../../../../common/ids.ts';
 import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
 import { nextFire } from '../../../../common/schedules/next-fire.ts';
+import { holderOf } from '../../../../common/tasks/task-state.ts';
 import { dayMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
 import { localParts } from '../../../../common/time/local-time.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
@@ -8,7 +9,7 @@ import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
-import { isPersonTask, questColor, taskOwner } from '../task-rules.ts';
+import { isPersonTask, questColor } from '../task-rules.ts';
 import { entriesIn, rangeOf } from './calendar-entries.ts';
 import type { Span } from './grid-geometry.ts';
 import { dayMinutes } from './grid-geometry.ts';
@@ -51,7 +52,7 @@ function taskItems(date: string): DayItem[] {
   return entriesIn(range).map(({ task, startAt, endAt }): DayItem => {
     const start = minuteOf(startAt, range);
     const item = { id: task.id, title: task.title, task, start, end: start };
-    if (!isPersonTask(task)) return { ...item, kind: 'ai', who: taskOwner(task) };
+    if (!isPersonTask(task)) return { ...item, kind: 'ai', who: holderOf(task) };
     if (task.status === 'done') return { ...item, kind: 'done' };
     const allDay = startAt === range.from && task.minutes === undefined;
     return { ...item, kind: 'todo', allDay, end: minuteOf(endAt, range) };
@@ -96,6 +97,7 @@ export function byStart(a: DayItem, b: DayItem): number {
   return Number(b.allDay ?? false) - Number(a.allDay ?? false) || a.start - b.start;
 }
 
+/** As a style, wherever the item is shown. */
 export function itemColor({ task }: DayItem) {
   return questColor(task?.parentId);
 }

@@ -3,7 +3,7 @@ import { openTask } from '../open-task.ts';
 import type { DayItem } from './day-items.ts';
 
 /** A scheduled run that is about no task has nothing to show. */
-export function opens({ task, entry }: Pick<DayItem, 'task' | 'entry'>): boolean {
+export function canOpen({ task, entry }: Pick<DayItem, 'task' | 'entry'>): boolean {
   return task !== undefined || entry !== undefined;
 }
 

@@ -6,7 +6,7 @@ import { useDays } from './calendar-entries.ts';
 import { datesFrom, dayNumber } from './dates.ts';
 import type { DayItem } from './day-items.ts';
 import { byStart, dayItems, itemColor, spanText } from './day-items.ts';
-import { openItem, opens } from './open-item.ts';
+import { canOpen, openItem } from './open-item.ts';
 
 export function WeekView({ first }: { first: string }) {
   useDays(first, 7);
@@ -43,7 +43,7 @@ function WeekItem({ item }: { item: DayItem }) {
       class={`entry ${item.kind}`}
       style={itemColor(item)}
       title={presentTexts([time, item.title]).join(' ')}
-      disabled={!opens(item)}
+      disabled={!canOpen(item)}
       onClick={() => openItem(item)}
     >
       {time && <time>{time}</time>}

@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
-import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import type { VNode } from 'preact';
+import { holderOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
@@ -18,7 +19,7 @@ import type { Section } from '../board/place-task.ts';
 import { idsInSection, otherOnly } from '../board/task-board.ts';
 import { partsOf, recordsOf } from '../board/task-parts.ts';
 import { SomeRows } from '../some-rows.tsx';
-import { isPersonTask, taskOwner } from '../task-rules.ts';
+import { isPersonTask } from '../task-rules.ts';
 import { taskWho } from '../task-texts.ts';
 import { WaitingCards } from './cards/waiting-cards.tsx';
 import { ChatAskRow, ChatNewsRow } from './rows/chat-rows.tsx';
@@ -47,17 +48,27 @@ export function TaskSections({ owner }: Filter) {
           </RemovableChip>
         </p>
       )}
-      <NeedsYou />
-      <NewInChats />
-      <Yours />
-      <AskedByYou owner={owner} />
-      <Working owner={owner} />
-      <Waiting owner={owner} />
-      <Ended owner={owner} />
-      <DoneToday owner={owner} />
+      {views.map((View, index) => (
+        <View key={index} owner={owner} />
+      ))}
     </>
   );
 }
+
+/** In which part of the page each section of the board stands: tasks in one that has none would be nowhere. */
+const viewOf: Record<Section, (filter: Filter) => VNode> = {
+  needs: NeedsYou,
+  now: Yours,
+  later: Yours,
+  asked: AskedByYou,
+  working: Working,
+  waiting: Waiting,
+  ended: Ended,
+  done: DoneToday,
+};
+
+/** From top to bottom. */
+const views = [...new Set([NeedsYou, NewInChats, ...Object.values(viewOf)])];
 
 function NeedsYou() {
   const sharing = notesToShare.use().length > 0;
@@ -183,5 +194,5 @@ function DoneRow({ id }: { id: string }) {
 function workIn(section: Section, owner: string | undefined): readonly string[] {
   const ids = idsInSection(section);
   if (!owner) return ids;
-  return ids.filter((id) => [...recordsOf([id]), ...partsOf(id)].some((task) => taskOwner(task) === owner));
+  return ids.filter((id) => [...recordsOf([id]), ...partsOf(id)].some((task) => holderOf(task) === owner));
 }

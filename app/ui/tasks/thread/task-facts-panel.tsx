@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
-import { isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -36,13 +36,12 @@ import { weekStart } from '../calendar/dates.ts';
 import { TaskGlyph } from '../chip/task-chip.tsx';
 import { openTask } from '../open-task.ts';
 import { taskProgress } from '../task-progress.ts';
-import { isAskedIn, isPersonTask, taskOwner } from '../task-rules.ts';
+import { isAskedIn, isPersonTask } from '../task-rules.ts';
 import { doneText, marksOfTask, onlyMeTip, reminderText, taskTimeText, taskWho } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
 import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
 import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
-import { useTaskAgentTime } from './task-agent-time.ts';
 import { TimeChip } from './time-chip.tsx';
 import './task-facts.css';
 
@@ -66,9 +65,9 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       <FactsActions task={task} />
       <div class="line wrap">
         <TimeChip task={task} />
-        {marksOfTask(task).map(({ mark, text }) => (
-          <Tag key={text} tone="warn">
-            {mark} {text}
+        {marksOfTask(task).map(({ sign, text }) => (
+          <Tag key={text} tone={sign ? 'warn' : undefined}>
+            {presentTexts([sign, text]).join(' ')}
           </Tag>
         ))}
         {task.private && <Tag title={onlyMeTip}>Only me</Tag>}
@@ -110,10 +109,11 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
 }
 
 function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) {
-  const time = useTaskAgentTime(task, parts, rangeOf(weekStart(today.value)).from);
+  const since = rangeOf(weekStart(today.value)).from;
+  const worked = useLoad(() => rpc.call('tasks.get', { id: task.id, workedSince: since }), [task.id, since]).data
+    ?.workedMs;
   const { text, percent } = taskProgress(task, parts);
-  const aiTime = time?.runs ? `AI this week ${time.partial ? 'at least ' : ''}${elapsedLabel(0, time.ms)}` : '';
-  return <Meter label={text} reading={aiTime} value={percent} />;
+  return <Meter label={text} reading={worked ? `AI this week ${elapsedLabel(0, worked)}` : ''} value={percent} />;
 }
 
 function RunAgainButton({ task }: { task: Task }) {
@@ -140,7 +140,7 @@ function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; on
         <TaskGlyph status={part.status} running={part.running} size={16} />
         <span class="grow">
           <span class="title">{part.title}</span>
-          <small>{presentTexts([taskWho(taskOwner(part)), partSubText(part)]).join(' · ')}</small>
+          <small>{presentTexts([taskWho(holderOf(part)), partSubText(part)]).join(' · ')}</small>
           <PlanSummary task={part} />
         </span>
       </button>

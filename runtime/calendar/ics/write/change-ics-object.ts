@@ -1,3 +1,4 @@
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import { isValidZone } from '../../../../common/time/zone.ts';
 import type { MeetingChange } from '../../meetings/meeting.ts';
 import { icsUnescape, parseContentLine } from '../content-line.ts';
@@ -23,7 +24,8 @@ export function changeIcsObject(text: string, change: MeetingChange, context: Wr
 }
 
 function changedProperties(event: ObjectLine[], change: MeetingChange, context: WriteContext) {
-  const { title, notes, time } = change;
+  const { title, notes, time, location: _, online: __, invite: ___, uninvite: ____, ...others } = change;
+  others satisfies NothingElse;
   const sequence = Number.parseInt(propertyOf(event, 'SEQUENCE') ?? '', 10) || 0;
   const names = new Set(['SEQUENCE', 'DTSTAMP']);
   const added = [`SEQUENCE:${sequence + 1}`, `DTSTAMP:${utcStamp(context.now)}`];

@@ -1,3 +1,4 @@
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { MeetingInput } from '../../meetings/meeting.ts';
 import { utcStamp } from '../ics-time.ts';
 import { attendeeLine, icsEscape, icsTimeLines, joinIcsLines } from './write-lines.ts';
@@ -12,7 +13,9 @@ export interface WriteContext {
 
 /** The server sends the invitations, so there is no METHOD. */
 export function newIcsObject(meeting: MeetingInput, uid: string, { now, zone, self }: WriteContext): string {
-  const { title, notes, location, attendees = [] } = meeting;
+  // The join link stands in the place already: a server of this kind makes none.
+  const { title, notes, location, attendees = [], online: _, startAt, endAt, allDay, ...others } = meeting;
+  others satisfies NothingElse;
   const invited = self ? attendees.filter((address) => address !== self) : [];
   return joinIcsLines([
     'BEGIN:VCALENDAR',
@@ -22,7 +25,7 @@ export function newIcsObject(meeting: MeetingInput, uid: string, { now, zone, se
     'BEGIN:VEVENT',
     `UID:${uid}`,
     `DTSTAMP:${utcStamp(now)}`,
-    ...icsTimeLines(meeting, zone),
+    ...icsTimeLines({ startAt, endAt, allDay }, zone),
     'SEQUENCE:0',
     `SUMMARY:${icsEscape(title)}`,
     ...(notes ? [`DESCRIPTION:${icsEscape(notes)}`] : []),

@@ -1,10 +1,9 @@
 import type { Task } from '../../../../common/records/task.ts';
-import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { isOpenTask, isPaused, standsStillSince, stuckAfterMs } from '../../../../common/tasks/task-state.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { asLines, dotted, quoted, section } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { looseTodos, ownQuestIds } from '../../../tasks/store/work-queries.ts';
-import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
 import type { Shown, TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { nextReminder, questLine } from './quest-line.ts';
 import { giverText, planProgress, type TaskWords, taskAgeText, taskWords, todoStatus } from './task-words.ts';
@@ -60,7 +59,7 @@ function givenAway(
   if (given.length === 0) return '';
   const stuck = given
     .flatMap((task) => {
-      const since = whyStuck(task, clock.now())?.since;
+      const since = stuckSince(task, clock.now());
       return since === undefined ? [] : { task, since };
     })
     .sort((a, b) => a.since - b.since)
@@ -72,4 +71,12 @@ function givenAway(
         `- ${task.id} ${quoted(task.title, 80)} – ${wording.ownerOf(task)}, stuck since ${wording.day(since)}`,
     ),
   ]);
+}
+
+/** What has no owner yet or was paused stands still at once. */
+function stuckSince(task: Task, now: number): number | undefined {
+  if (task.assigneeKind === 'team') return task.createdAt;
+  if (isPaused(task)) return task.waitingOn?.since;
+  const since = standsStillSince(task);
+  return now - since < stuckAfterMs.shown ? undefined : since;
 }

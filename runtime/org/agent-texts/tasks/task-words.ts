@@ -1,5 +1,5 @@
 import { humanId, systemId } from '../../../../common/ids.ts';
-import type { Task } from '../../../../common/records/task.ts';
+import type { Task, WaitingOn } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf, isOpenTask, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
 import { brief, countOf } from '../../../../common/text/cut-text.ts';
@@ -113,10 +113,14 @@ export function giverText(task: Task, wording: TaskWords): string {
   return giver === wording.agentId || giver === systemId ? '' : `from ${wording.nameOf(giver)}`;
 }
 
-export function waitingOnWords({ waitingOn }: Pick<Task, 'waitingOn'>, { nameOf }: TaskWords): string {
-  if (!waitingOn) return 'nothing';
-  if (waitingOn.on === 'who' || waitingOn.on === 'paused') {
-    return waitingOn.who ? nameOf(waitingOn.who) : 'someone';
-  }
-  return waitingOn.on === 'task' ? countOf(waitingOn.ids?.length ?? 0, 'task') : 'something outside';
+export function waitingOnWords({ waitingOn }: Pick<Task, 'waitingOn'>, wording: TaskWords): string {
+  // A PC of a later version may know other waits.
+  return waitingOn ? (awaited[waitingOn.on] ?? awaited.outside)(waitingOn, wording) : 'nothing';
 }
+
+const awaited: Record<WaitingOn['on'], (wait: WaitingOn, wording: TaskWords) => string> = {
+  who: ({ who }, { nameOf }) => (who ? nameOf(who) : 'someone'),
+  paused: (wait, wording) => awaited.who(wait, wording),
+  task: ({ ids = [] }) => countOf(ids.length, 'task'),
+  outside: () => 'something outside',
+};

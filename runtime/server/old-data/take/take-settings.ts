@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
-import { stripJsonComments } from '../../../../common/settings/strip-json-comments.ts';
+import { stripJsonComments } from '../../../../common/settings/parse-settings-text.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { readTextFile } from '../../../../machine/files/read-text-file.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';

@@ -10,7 +10,7 @@ import { guarded, type Log } from '../../../../machine/log/log.ts';
 import { dataEntries } from '../../data-entries.ts';
 import { TextDocument } from '../../text-files/text-document.ts';
 import type { DefaultContext } from '../registry/definitions.ts';
-import { renderSettingsSchema, schemaFileName } from './render-settings-schema.ts';
+import { renderSettingsSchema, schemaFileName } from './render-settings.ts';
 
 interface SettingsFileOptions {
   dataDir: string;

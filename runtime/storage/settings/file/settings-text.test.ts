@@ -2,8 +2,7 @@ import { expect, it } from 'vitest';
 import { parseSettingsText } from '../../../../common/settings/parse-settings-text.ts';
 import { applySettingsData } from '../apply-settings-data.ts';
 import { buildDefaults } from '../registry/registry.ts';
-import { renderSettingsFile } from './render-settings-file.ts';
-import { renderSettingsSchema } from './render-settings-schema.ts';
+import { renderSettingsFile, renderSettingsSchema } from './render-settings.ts';
 
 const defaults = buildDefaults('Europe/Berlin');
 const context = defaults.profile;

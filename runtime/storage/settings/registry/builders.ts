@@ -1,9 +1,8 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
-import { rejectSetting } from '../reject-setting.ts';
-import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+import { type KeyDefinition, type Loosens, rejectSetting, type SectionDefinition, type Way } from './definitions.ts';
 
-type Details = Partial<Omit<KeyDefinition, 'key' | 'about' | 'type'>>;
+type Details = Partial<Omit<KeyDefinition, 'key' | 'way' | 'about' | 'type'>>;
 type Range = { min: number; max: number };
 type Test = (value: unknown) => boolean;
 
@@ -26,75 +25,128 @@ export function section<Name extends SettingsSection, Key extends string>(
   return definition;
 }
 
+/** It is about this PC: how it is reached, how it looks, a place on its disk, how far agents may go on it. */
+export const stays: Way = 'stays';
+
+/** The person's other PCs get it. */
+export const sharedFreely: Way = sharedUnless(() => false);
+
+/**
+ * They get it, too. But where it lets out more money or words, a PC in Secure mode doesn't take it from others: there, an agent
+ * may have set it without asking.
+ */
+export function sharedUnless(loosens: Loosens): Way {
+  return { sent: 'alone', loosens };
+}
+
+// The same in one piece with others of their section, as earlier versions read them. For no new setting.
+
+export const togetherFreely: Way = togetherUnless(() => false);
+
+export function togetherUnless(loosens: Loosens): Way {
+  return { sent: 'with its section', loosens };
+}
+
 /** A check that stores the value as it is. */
 export function expecting(expected: string, accepts: Test): KeyDefinition['check'] {
   return (value, path) => (accepts(value) ? value : rejectSetting(path, expected));
 }
 
-export function toggle<Key extends string>(key: Key, about: string, byDefault?: boolean): KeyDefinition<Key> {
+export function toggle<Key extends string>(key: Key, way: Way, about: string, byDefault?: boolean): KeyDefinition<Key> {
   const check = expecting('true or false', (value) => typeof value === 'boolean');
-  return { key, about, type: 'boolean', options: [true, false], default: byDefault, check };
+  return { key, way, about, type: 'boolean', options: [true, false], default: byDefault, check };
 }
 
 export function choice<Key extends string>(
   key: Key,
+  way: Way,
   about: string,
   options: readonly string[],
   byDefault?: string,
 ): KeyDefinition<Key> {
   const check = expecting(options.join(' | '), isOneOf(options));
-  return { key, about, type: 'string', options, default: byDefault, check };
+  return { key, way, about, type: 'string', options, default: byDefault, check };
 }
 
-export function wholeNumber<Key extends string>(key: Key, about: string, details: Details & Range): KeyDefinition<Key> {
+export function wholeNumber<Key extends string>(
+  key: Key,
+  way: Way,
+  about: string,
+  details: Details & Range,
+): KeyDefinition<Key> {
   const check = expecting(`an integer ${details.min}..${details.max}`, isWholeWithin(details));
-  return { key, about, type: 'integer', check, ...details };
+  return { key, way, about, type: 'integer', check, ...details };
 }
 
-export function number<Key extends string>(key: Key, about: string, details: Details & Range): KeyDefinition<Key> {
+export function number<Key extends string>(
+  key: Key,
+  way: Way,
+  about: string,
+  details: Details & Range,
+): KeyDefinition<Key> {
   const check = expecting(`a number ${details.min}..${details.max}`, isWithin(details));
-  return { key, about, type: 'number', check, ...details };
+  return { key, way, about, type: 'number', check, ...details };
 }
 
 /** One line of free text, which may be empty. */
 export function text<Key extends string>(
   key: Key,
+  way: Way,
   about: string,
   maxLength: number,
   details?: Details,
 ): KeyDefinition<Key> {
   const allowed = `text up to ${maxLength} characters`;
-  return { key, about, type: 'string', allowed, maxLength, check: expecting(allowed, isLine(maxLength)), ...details };
+  return {
+    key,
+    way,
+    about,
+    type: 'string',
+    allowed,
+    maxLength,
+    check: expecting(allowed, isLine(maxLength)),
+    ...details,
+  };
 }
 
 export function patterned<Key extends string>(
   key: Key,
+  way: Way,
   about: string,
   pattern: RegExp,
   expected: string,
   details?: Details,
 ): KeyDefinition<Key> {
   const check = expecting(expected, matches(pattern));
-  return { key, about, type: 'string', allowed: expected, pattern, check, ...details };
+  return { key, way, about, type: 'string', allowed: expected, pattern, check, ...details };
 }
 
-export function clockSetting<Key extends string>(key: Key, about: string, byDefault: string): KeyDefinition<Key> {
-  return patterned(key, about, settingPatterns.clock, 'a time as "HH:MM"', { allowed: '"HH:MM"', default: byDefault });
+export function clockSetting<Key extends string>(
+  key: Key,
+  way: Way,
+  about: string,
+  byDefault: string,
+): KeyDefinition<Key> {
+  return patterned(key, way, about, settingPatterns.clock, 'a time as "HH:MM"', {
+    allowed: '"HH:MM"',
+    default: byDefault,
+  });
 }
 
 export function list<Key extends string>(
   key: Key,
+  way: Way,
   about: string,
-  members: { maxItems: number; expected: string; accepts: Test; items?: object },
+  members: { maxItems: number; expected: string; grows: boolean; accepts: Test; items?: object },
   details?: Details,
 ): KeyDefinition<Key> {
-  const { maxItems, expected, accepts, items } = members;
+  const { maxItems, expected, grows, accepts, items } = members;
   const check = expecting(
     expected,
     (value) => Array.isArray(value) && value.length <= maxItems && value.every(accepts),
   );
   const schema = { maxItems, items: { type: 'string', ...items } };
-  return { key, about, type: 'array', allowed: expected, schema, check, ...details };
+  return { key, way, about, type: 'array', grows, allowed: expected, schema, check, ...details };
 }
 
 /** For what changes neither the PC nor what agents do. */

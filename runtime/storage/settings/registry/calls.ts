@@ -1,7 +1,18 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import { ringModes } from '../../../../common/settings/choices.ts';
-import { choice, expecting, isOneOf, isWords, list, section, toggle, wholeNumber } from './builders.ts';
-import type { KeyDefinition } from './definitions.ts';
+import {
+  choice,
+  expecting,
+  isOneOf,
+  isWords,
+  list,
+  section,
+  sharedFreely,
+  stays,
+  toggle,
+  wholeNumber,
+} from './builders.ts';
+import type { KeyDefinition, Way } from './definitions.ts';
 
 const maxDevices = 50;
 const maxDeviceIdLength = 120;
@@ -16,13 +27,15 @@ function isRingMap(value: unknown): boolean {
   );
 }
 
-function wordList<Key extends string>(key: Key, about: string): KeyDefinition<Key> {
+function wordList<Key extends string>(key: Key, way: Way, about: string): KeyDefinition<Key> {
   return list(
     key,
+    way,
     about,
     {
       maxItems: 40,
       expected: 'a list of up to 40 words, each up to 40 characters',
+      grows: false,
       accepts: isWords(40),
       items: { minLength: 1, maxLength: 40 },
     },
@@ -40,6 +53,7 @@ export const calls = section({
   keys: [
     {
       key: 'devices',
+      way: sharedFreely,
       about:
         'How each device may ring when an agent calls, by device id: sound, display (no sound, no vibration) or never; unset = phones with sound, PCs with sound by day',
       type: 'object',
@@ -49,28 +63,37 @@ export const calls = section({
     },
     choice(
       'ringNight',
+      sharedFreely,
       'At night (notifications.quietHours, else 22:00–07:00): display = every ring without sound, phone-sound = phones may ring with sound for urgent calls',
       ['display', 'phone-sound'],
       'display',
     ),
     wordList(
       'stopWords',
+      sharedFreely,
       `Words that stop the agents' work in a call: "stop" at the start of what you say; "stop" or a phrase such as "hör auf" as a clause of its own; other single words when you say nothing else`,
     ),
-    wordList('resumeWords', 'Words that let the agents go on after a stop, when they are all you say'),
+    wordList('resumeWords', sharedFreely, 'Words that let the agents go on after a stop, when they are all you say'),
     toggle(
       'audioPort',
+      stays,
       "The Audio Port: other apps on this PC (127.0.0.1 only, with a token) can send and hear a call's audio",
       false,
     ),
-    wholeNumber('audioPortNumber', 'Port of the Audio Port', { min: 1024, max: 65535, allowed: 'null = a free port' }),
+    wholeNumber('audioPortNumber', stays, 'Port of the Audio Port', {
+      min: 1024,
+      max: 65535,
+      allowed: 'null = a free port',
+    }),
     {
       key: 'floor',
+      way: sharedFreely,
       about: 'Turn-taking in calls with several agents',
       type: 'object',
       keys: [
         choice(
           'mode',
+          sharedFreely,
           'on: everyone sees who speaks and who wants to, and a waiting agent speaks when the floor is free',
           ['off', 'on'],
           'off',

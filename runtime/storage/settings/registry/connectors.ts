@@ -1,5 +1,5 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { isLine, list, patterned, section, text, toggle } from './builders.ts';
+import { isLine, list, patterned, section, sharedFreely, text, togetherFreely, toggle } from './builders.ts';
 
 export const calendar = section({
   key: 'calendar',
@@ -8,20 +8,28 @@ export const calendar = section({
   keys: [
     patterned(
       'googleClientId',
+      togetherFreely,
       'Your own app at Google, for connecting Google Calendar',
       settingPatterns.googleClientId,
       'a Google OAuth client id',
     ),
-    text('googleSecretId', "The id under which Tamsel stores that app's client secret – never the secret itself", 80),
+    text(
+      'googleSecretId',
+      togetherFreely,
+      "The id under which Tamsel stores that app's client secret – never the secret itself",
+      80,
+    ),
     patterned(
       'microsoftClientId',
+      sharedFreely,
       'Your own app at Microsoft, for connecting Outlook calendars',
       settingPatterns.microsoftClientId,
       'a Microsoft app (client) id, a GUID',
     ),
-    list('googleBlocks', 'The calendars that Tamsel made in your Google accounts for your own entries', {
+    list('googleBlocks', sharedFreely, 'The calendars that Tamsel made in your Google accounts for your own entries', {
       maxItems: 10,
       expected: 'a list of up to 10 calendar ids',
+      grows: false,
       accepts: (value) => value !== '' && isLine(200)(value),
       items: { minLength: 1, maxLength: 200 },
     }),
@@ -35,6 +43,7 @@ export const apps = section({
   keys: [
     toggle(
       'resultProjection',
+      sharedFreely,
       'Use the connectors that have resultProjection rules in connectors/mcp.json, which limit the fields that agents see of their results',
       false,
     ),

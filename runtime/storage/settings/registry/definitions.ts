@@ -1,3 +1,4 @@
+import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { SettingsSection } from '../../../../common/settings/settings.ts';
 
@@ -8,12 +9,25 @@ export interface DefaultContext {
 
 type Scalar = string | number | boolean;
 
-/** One setting: its comment in settings.json, its entry in the schema, its default and its check. */
-export interface KeyDefinition<Key extends string = string> {
+/** One setting: its comment in settings.json, its entry in the schema, its default, its check and its way to other PCs. */
+export type KeyDefinition<Key extends string = string> = KeyDetails<Key> &
+  (
+    | { type: 'string' | 'boolean' | 'integer' | 'number' | 'object' }
+    /** To a list that grows, agents and people add on every PC. Of another one, the later state replaces the earlier. */
+    | { type: 'array'; grows: boolean }
+  );
+
+/** How a setting gets to the person's other PCs; `builders.ts` has them all. */
+export type Way = 'stays' | { sent: 'alone' | 'with its section'; loosens: Loosens };
+
+/** Whether the value lets out more money or words than the one that holds on this PC. For none, each is the default. */
+export type Loosens = (value: unknown, here: unknown) => boolean;
+
+interface KeyDetails<Key extends string> {
   key: Key;
+  way: Way;
   /** One sentence for the owner, without the full stop. */
   about: string;
-  type: 'string' | 'boolean' | 'integer' | 'number' | 'array' | 'object';
   /** The allowed values; of a list, the allowed members. */
   options?: readonly Scalar[];
   /** Without one the key may be absent. */
@@ -50,4 +64,8 @@ export interface SectionDefinition {
 
 export function defaultOf(definition: KeyDefinition, context: DefaultContext): unknown {
   return typeof definition.default === 'function' ? definition.default(context) : structuredClone(definition.default);
+}
+
+export function rejectSetting(path: string, expected: string): never {
+  throw new OstrelError('bad_request', `Invalid setting ${path}: expected ${expected}.`, { details: { path } });
 }

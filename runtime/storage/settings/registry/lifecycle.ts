@@ -1,19 +1,15 @@
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
-import { rejectSetting } from '../reject-setting.ts';
-import { expecting, isWholeWithin, section, wholeNumber } from './builders.ts';
-import type { KeyDefinition } from './definitions.ts';
+import type { RetentionDays } from '../../../../common/settings/settings.ts';
+import { expecting, isWholeWithin, section, togetherFreely, wholeNumber } from './builders.ts';
+import { type KeyDefinition, rejectSetting } from './definitions.ts';
 
 const dayRange = { min: 0, max: 3650 };
 
-function days(key: string, about: string): KeyDefinition {
-  const check = expecting(`whole days ${dayRange.min}..${dayRange.max}`, isWholeWithin(dayRange));
-  return wholeNumber(key, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
-}
-
-function onlyKeys(object: JsonObject, path: string, known: string[], expected: string): JsonObject {
-  const other = Object.keys(object).find((key) => !known.includes(key));
-  return other === undefined ? object : rejectSetting(`${path}.${other}`, expected);
-}
+const deleted: Record<keyof RetentionDays, string> = {
+  traceDays: "The single steps of the agents' finished runs",
+  historyDays: 'Earlier versions of what the agents know',
+};
+const names = Object.keys(deleted);
 
 export const lifecycle = section({
   key: 'lifecycle',
@@ -22,17 +18,23 @@ export const lifecycle = section({
   keys: [
     {
       key: 'retention',
+      way: togetherFreely,
       about: 'How long records are kept',
       type: 'object',
-      keys: [
-        days('traceDays', "The single steps of the agents' finished runs"),
-        days('historyDays', 'Earlier versions of what the agents know'),
-      ],
+      keys: Object.entries(deleted).map(([key, about]) => days(key, about)),
       check: (value, path) =>
-        isPlainObject(value)
-          ? onlyKeys(value, path, ['traceDays', 'historyDays'], 'traceDays or historyDays')
-          : rejectSetting(path, 'an object'),
+        isPlainObject(value) ? onlyKeys(value, path, names, names.join(' or ')) : rejectSetting(path, 'an object'),
     },
   ],
   check: (section) => void onlyKeys(section, 'lifecycle', ['retention'], 'a known key'),
 });
+
+function days(key: string, about: string): KeyDefinition {
+  const check = expecting(`whole days ${dayRange.min}..${dayRange.max}`, isWholeWithin(dayRange));
+  return wholeNumber(key, togetherFreely, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
+}
+
+function onlyKeys(object: JsonObject, path: string, known: string[], expected: string): JsonObject {
+  const other = Object.keys(object).find((key) => !known.includes(key));
+  return other === undefined ? object : rejectSetting(`${path}.${other}`, expected);
+}

@@ -1,12 +1,26 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { type NoticeKind, noticeKinds, optionalKinds, optionalNotices } from '../../../../common/notice-kinds.ts';
+import {
+  listedKinds,
+  newerKinds,
+  noticeKinds,
+  type OptionalKind,
+  optionalNotices,
+} from '../../../../common/notice-kinds.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { alsoOverHttp, expecting, isOneOf, matches, section, toggle } from './builders.ts';
+import {
+  alsoOverHttp,
+  expecting,
+  isOneOf,
+  matches,
+  section,
+  sharedFreely,
+  togetherFreely,
+  toggle,
+} from './builders.ts';
 
-const kinds = Object.keys(noticeKinds) as NoticeKind[];
-const pushKinds = kinds.filter((kind) => noticeKinds[kind].push !== 'never');
-
-const meanings = optionalKinds.map((kind) => `${kind} = ${optionalNotices[kind].meaning}`);
+const meanings = Object.entries(optionalNotices).flatMap(([kind, { meaning }]) =>
+  isOneOf(listedKinds)(kind) ? `${kind} = ${meaning}` : [],
+);
 
 const isTime = matches(settingPatterns.clock);
 const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
@@ -16,22 +30,38 @@ export const notifications = section({
   title: 'Notifications – what reaches you outside the app',
   notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
   keys: alsoOverHttp([
-    toggle('enabled', 'Also notify you of replies and finished work, as far as pushFor lists them', true),
-    toggle('sound', 'Play a sound with a notification', true),
-    toggle('computerUse', 'Show a line in the app while an agent uses this PC', true),
+    toggle(
+      'enabled',
+      togetherFreely,
+      'Also notify you of replies and finished work, as far as pushFor lists them',
+      true,
+    ),
+    toggle('sound', togetherFreely, 'Play a sound with a notification', true),
+    toggle('computerUse', sharedFreely, 'Show a line in the app while an agent uses this PC', true),
     {
       key: 'pushFor',
+      way: togetherFreely,
       about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
-      options: pushKinds,
-      default: pushKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
+      grows: false,
+      options: listedKinds,
+      default: listedKinds.filter((kind) => noticeKinds[kind].push !== 'off'),
       check: expecting(
-        `a list of ${pushKinds.join(', ')}`,
-        (value) => Array.isArray(value) && value.every(isOneOf(pushKinds)) && new Set(value).size === value.length,
+        `a list of ${listedKinds.join(', ')}`,
+        (value) => Array.isArray(value) && value.every(isOneOf(listedKinds)) && new Set(value).size === value.length,
       ),
     },
+    ...newerKinds.map((kind: OptionalKind) =>
+      toggle(
+        kind,
+        sharedFreely,
+        `Also notify you of ${optionalNotices[kind].meaning}`,
+        noticeKinds[kind].push === 'on',
+      ),
+    ),
     {
       key: 'quietHours',
+      way: togetherFreely,
       about: 'Hours in which replies and finished work do not notify you; they may run over midnight',
       type: 'object',
       allowed: '{ "from": "HH:MM", "to": "HH:MM" }, or null (no quiet hours)',

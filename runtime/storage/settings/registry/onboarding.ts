@@ -1,14 +1,20 @@
 import { onboardingSteps } from '../../../../common/settings/choices.ts';
-import { choice, section, toggle } from './builders.ts';
+import { choice, section, togetherFreely, toggle } from './builders.ts';
 
-const step = choice('step', 'The card that the first-run guide shows; done = none', onboardingSteps, 'tour');
+const step = choice(
+  'step',
+  togetherFreely,
+  'The card that the first-run guide shows; done = none',
+  onboardingSteps,
+  'tour',
+);
 const formerSteps: unknown[] = ['team', 'voice'];
 
 export const onboarding = section({
   key: 'onboarding',
   title: 'First run – how far you have come',
   keys: [
-    toggle('completed', 'The first run has been finished', false),
+    toggle('completed', togetherFreely, 'The first run has been finished', false),
     { ...step, check: (value, path) => (formerSteps.includes(value) ? 'about' : step.check(value, path)) },
   ],
 });

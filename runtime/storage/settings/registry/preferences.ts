@@ -5,45 +5,90 @@ import {
   workspaceWidthRange,
 } from '../../../../common/settings/defaults.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { alsoOverHttp, choice, isLine, list, matches, section, toggle, wholeNumber } from './builders.ts';
+import {
+  alsoOverHttp,
+  choice,
+  isLine,
+  list,
+  matches,
+  section,
+  sharedFreely,
+  stays,
+  togetherFreely,
+  toggle,
+  wholeNumber,
+} from './builders.ts';
 
 export const preferences = section({
   key: 'preferences',
   title: 'Preferences – how the app looks and behaves',
   keys: [
     ...alsoOverHttp([
-      choice('theme', 'The colours of the app; system = light or dark as your device is', themes, defaults.theme),
-      toggle('sidebarOpen', 'Show the sidebar with your chats', defaults.sidebarOpen),
-      wholeNumber('sidebarWidth', 'Width of the sidebar', {
+      choice(
+        'theme',
+        togetherFreely,
+        'The colours of the app; system = light or dark as your device is',
+        themes,
+        defaults.theme,
+      ),
+      toggle('sidebarOpen', stays, 'Show the sidebar with your chats', defaults.sidebarOpen),
+      wholeNumber('sidebarWidth', stays, 'Width of the sidebar', {
         ...sidebarWidthRange,
         allowed: 'pixels',
         default: defaults.sidebarWidth,
       }),
-      toggle('workspaceOpen', 'Show the side pane with the browser, files and notes', defaults.workspaceOpen),
-      wholeNumber('workspaceWidth', 'Width of the side pane', {
+      toggle('workspaceOpen', stays, 'Show the side pane with the browser, files and notes', defaults.workspaceOpen),
+      wholeNumber('workspaceWidth', stays, 'Width of the side pane', {
         ...workspaceWidthRange,
         allowed: 'pixels',
         default: defaults.workspaceWidth,
       }),
-      toggle('enterSends', 'Enter sends your message; false = Enter starts a new line', defaults.enterSends),
+      toggle(
+        'enterSends',
+        togetherFreely,
+        'Enter sends your message; false = Enter starts a new line',
+        defaults.enterSends,
+      ),
     ]),
-    toggle('openAtLogin', 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
-    toggle('autoDownloadUpdates', 'Download new versions of Tamsel without asking', defaults.autoDownloadUpdates),
-    toggle('keepPcAwake', 'Keep this PC from going to sleep while the agents have work', defaults.keepPcAwake),
-    toggle('memoryAwareTurns', 'Let new agent turns wait while this PC is short of memory', defaults.memoryAwareTurns),
+    toggle('openAtLogin', togetherFreely, 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
+    toggle(
+      'autoDownloadUpdates',
+      togetherFreely,
+      'Download new versions of Tamsel without asking',
+      defaults.autoDownloadUpdates,
+    ),
+    toggle(
+      'keepPcAwake',
+      sharedFreely,
+      'Keep this PC from going to sleep while the agents have work',
+      defaults.keepPcAwake,
+    ),
+    toggle(
+      'memoryAwareTurns',
+      stays,
+      'Let new agent turns wait while this PC is short of memory',
+      defaults.memoryAwareTurns,
+    ),
     ...alsoOverHttp([
-      list('navOrder', "The order of the places in the navigation; null = the app's own order", {
+      list('navOrder', sharedFreely, "The order of the places in the navigation; null = the app's own order", {
         maxItems: 20,
         expected: 'a list of up to 20 destination keys such as "tasks"',
+        grows: false,
         accepts: matches(settingPatterns.navKey),
         items: { pattern: settingPatterns.navKey.source },
       }),
-      list('declinedLogins', 'AI logins found on your PCs that you declined; delete one here to be offered it again', {
-        maxItems: 100,
-        expected: 'a list of up to 100 login keys such as "codex:default"',
-        accepts: (value) => value !== '' && isLine(200)(value),
-        items: { minLength: 1, maxLength: 200 },
-      }),
+      list(
+        'declinedLogins',
+        sharedFreely,
+        'AI logins found on your PCs that you declined; delete one here to be offered it again',
+        {
+          maxItems: 100,
+          expected: 'a list of up to 100 login keys such as "codex:default"',
+          grows: true,
+          accepts: (value) => value !== '' && isLine(200)(value),
+          items: { minLength: 1, maxLength: 200 },
+        },
+      ),
     ]),
   ],
 });

@@ -1,7 +1,7 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { isValidZone } from '../../../../common/time/zone.ts';
 import { maxCompanyName, maxOwnName } from '../../../../common/written-limits.ts';
-import { expecting, matches, patterned, section, text } from './builders.ts';
+import { expecting, matches, patterned, section, sharedFreely, text, togetherFreely } from './builders.ts';
 
 const maxZoneLength = 64;
 
@@ -9,19 +9,31 @@ export const profile = section({
   key: 'profile',
   title: 'Profile – you and your company',
   keys: [
-    text('name', 'Your name, as the agents and your colleagues call you', maxOwnName, { default: '' }),
-    text('company', "Your company's name, shown in the window title and to devices that ask to join", maxCompanyName, {
-      default: '',
-    }),
-    text('avatarFileId', 'Your picture: the id of a stored file, set when you choose a picture in Settings', 80),
+    text('name', togetherFreely, 'Your name, as the agents and your colleagues call you', maxOwnName, { default: '' }),
+    text(
+      'company',
+      togetherFreely,
+      "Your company's name, shown in the window title and to devices that ask to join",
+      maxCompanyName,
+      {
+        default: '',
+      },
+    ),
+    text(
+      'avatarFileId',
+      togetherFreely,
+      'Your picture: the id of a stored file, set when you choose a picture in Settings',
+      80,
+    ),
     patterned(
       'language',
+      togetherFreely,
       'The language the agents write and speak with you',
       settingPatterns.language,
       'a language code like "en" or "de"',
       { default: 'en' },
     ),
-    text('timezone', 'The time zone of your schedules, working hours and quiet hours', maxZoneLength, {
+    text('timezone', togetherFreely, 'The time zone of your schedules, working hours and quiet hours', maxZoneLength, {
       allowed: 'an IANA time zone such as "Europe/Berlin"',
       default: (context) => context.timezone,
       check: expecting(
@@ -29,8 +41,14 @@ export const profile = section({
         (value) => typeof value === 'string' && value.length <= maxZoneLength && isValidZone(value),
       ),
     }),
-    text('notes', 'How you want to be spoken to; every agent reads this, and the agents keep it current', 600, {
-      check: expecting('text up to 600 characters', matches(/^[^\x00-\x08\x0b-\x1f]{0,600}$/)),
-    }),
+    text(
+      'notes',
+      sharedFreely,
+      'How you want to be spoken to; every agent reads this, and the agents keep it current',
+      600,
+      {
+        check: expecting('text up to 600 characters', matches(/^[^\x00-\x08\x0b-\x1f]{0,600}$/)),
+      },
+    ),
   ],
 });

@@ -10,8 +10,7 @@ import {
 import { modelUses } from '../../../../common/models/model-uses.ts';
 import { resolveConnection } from '../../../../common/models/resolve-connection.ts';
 import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
-import { rejectSetting } from '../reject-setting.ts';
-import type { SectionDefinition } from './definitions.ts';
+import { rejectSetting, type SectionDefinition } from './definitions.ts';
 
 const string = { type: 'string' };
 

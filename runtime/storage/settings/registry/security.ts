@@ -1,8 +1,7 @@
 import { appKey, permissionLabels, securityModes } from '../../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../../common/web-hosts.ts';
-import { rejectSetting } from '../reject-setting.ts';
-import { choice, isLine, section } from './builders.ts';
-import type { KeyDefinition } from './definitions.ts';
+import { choice, isLine, section, stays } from './builders.ts';
+import { type KeyDefinition, rejectSetting } from './definitions.ts';
 
 type Capability = keyof typeof permissionLabels;
 
@@ -29,8 +28,10 @@ function chosen<Key extends string>(key: Key, about: string, kind: keyof typeof 
   const stored = (item: unknown) => (isLine(maxItemLength)(item) ? listKinds[kind](String(item)) : '');
   return {
     key,
+    way: stays,
     about,
     type: 'array',
+    grows: false,
     allowed,
     schema: { maxItems, items: { type: 'string', maxLength: maxItemLength } },
     check(value, path) {
@@ -41,7 +42,7 @@ function chosen<Key extends string>(key: Key, about: string, kind: keyof typeof 
 }
 
 function permission<Key extends Capability>(key: Key, meaning: string, options: string[]): KeyDefinition<Key> {
-  return choice(key, `${permissionLabels[key]}: ${meaning}`, options);
+  return choice(key, stays, `${permissionLabels[key]}: ${meaning}`, options);
 }
 
 function yesOrAsk<Key extends Capability>(key: Key, modes = 'Secure mode'): KeyDefinition<Key> {
@@ -63,6 +64,7 @@ export const security = section({
   keys: [
     choice(
       'mode',
+      stays,
       'trust = Trust AI mode, the agents work wherever their tasks need; secure = Secure mode, the switches below decide and spending money is closed',
       securityModes,
     ),

@@ -1,16 +1,30 @@
-import { section, toggle } from './builders.ts';
+import { section, stays, togetherUnless, toggle } from './builders.ts';
 
 export const library = section({
   key: 'library',
   title: 'Public library – skills shared among all who use Tamsel',
   optional: true,
-  keys: [toggle('publish', 'Your agents may publish skills in the public library', true)],
+  keys: [
+    toggle(
+      'publish',
+      togetherUnless((value) => value === true),
+      'Your agents may publish skills in the public library',
+      true,
+    ),
+  ],
 });
 
 export const feedback = section({
   key: 'feedback',
   title: "Feedback – reports to Tamsel's maker",
-  keys: [toggle('includeDiagnostics', 'Add technical details about the app to the feedback you send', false)],
+  keys: [
+    toggle(
+      'includeDiagnostics',
+      togetherUnless((value) => value === true),
+      'Add technical details about the app to the feedback you send',
+      false,
+    ),
+  ],
 });
 
 export const usage = section({
@@ -20,6 +34,7 @@ export const usage = section({
   keys: [
     toggle(
       'count',
+      stays,
       'Count, anonymously and at most once an hour, that Tamsel is in use on this PC; nothing that tells who or what is sent',
       true,
     ),

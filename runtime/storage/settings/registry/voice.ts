@@ -2,18 +2,28 @@ import { isPlainObject } from '../../../../common/json.ts';
 import { localSpeechIds, type SpeechPurpose } from '../../../../common/models/local-speech-models.ts';
 import { voiceEngineChoices } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { rejectSetting } from '../reject-setting.ts';
-import { choice, expecting, isOneOf, isWords, patterned, section, toggle } from './builders.ts';
-import type { KeyDefinition } from './definitions.ts';
+import {
+  choice,
+  expecting,
+  isOneOf,
+  isWords,
+  patterned,
+  section,
+  sharedFreely,
+  togetherFreely,
+  togetherUnless,
+  toggle,
+} from './builders.ts';
+import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
 
 const maxTerms = 1000;
 const maxTermLength = 120;
 
-function localModel<Key extends string>(key: Key, about: string, purpose: SpeechPurpose): KeyDefinition<Key> {
+function localModel<Key extends string>(key: Key, way: Way, about: string, purpose: SpeechPurpose): KeyDefinition<Key> {
   const ids = localSpeechIds(purpose);
   const accepts = (value: unknown) => value === '' || (typeof value === 'string' && ids.includes(value.trim()));
   const check = expecting(`'' or one of ${ids.join(', ')}`, accepts);
-  return { key, about, type: 'string', options: ['', ...ids], check };
+  return { key, way, about, type: 'string', options: ['', ...ids], check };
 }
 
 function checkVocabulary(value: unknown, path: string): unknown[] {
@@ -29,6 +39,7 @@ export const voice = section({
   keys: [
     patterned(
       'ttsVoice',
+      togetherFreely,
       'The speaker with which this PC reads aloud',
       settingPatterns.speaker,
       `a speaker number of this PC's voice such as "3", or null. Choose a system voice in Settings › Models on that device`,
@@ -36,25 +47,38 @@ export const voice = section({
     ),
     choice(
       'realtime',
+      togetherUnless((value) => value === 'auto'),
       'Real-time voices over an API key, which are paid by use: auto = calls may take them, off = never',
       ['auto', 'off'],
       'off',
     ),
-    toggle('talker', "The free voice: calls over your device's own speech recognition and speech; null = on"),
+    toggle(
+      'talker',
+      togetherFreely,
+      "The free voice: calls over your device's own speech recognition and speech; null = on",
+    ),
     choice(
       'engine',
+      sharedFreely,
       'The voice of calls: auto = the first that can run (a ChatGPT plan you switched on for calls – unofficial –, then an API key engine when realtime is auto and paid use is allowed, then the free voice); or one engine',
       voiceEngineChoices,
       'auto',
     ),
     localModel(
       'localStt',
+      togetherFreely,
       'The model with which this PC turns speech into text; download it in Settings › Models',
       'stt',
     ),
-    localModel('localTts', 'The model with which this PC speaks; download it in Settings › Models', 'tts'),
+    localModel(
+      'localTts',
+      togetherFreely,
+      'The model with which this PC speaks; download it in Settings › Models',
+      'tts',
+    ),
     {
       key: 'localTtsSteps',
+      way: sharedFreely,
       about: "How carefully this PC's voice is made",
       type: 'integer',
       options: [3, 6],
@@ -65,8 +89,10 @@ export const voice = section({
     },
     {
       key: 'vocabulary',
+      way: togetherFreely,
       about: 'Names and terms that dictation and calls should spell right; the agents add those they learn',
       type: 'array',
+      grows: true,
       allowed: `a list of up to ${maxTerms} terms, each up to ${maxTermLength} characters`,
       default: [],
       schema: { maxItems: maxTerms, items: { type: 'string', minLength: 1, maxLength: maxTermLength } },

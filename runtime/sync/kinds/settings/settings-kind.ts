@@ -15,9 +15,18 @@ import {
   withoutOldRemovals,
 } from '../dated-values.ts';
 import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
-import { gathered, settingOf, spread } from './growing-lists.ts';
 import { ownConnectionsBeside } from './own-connections.ts';
-import { isLoosening, isOfNewerApp, patchFor, type SettingsUnit, settingsUnits, valuesOf } from './settings-units.ts';
+import {
+  gathered,
+  isLoosening,
+  isOfNewerApp,
+  patchFor,
+  type SettingsUnit,
+  settingOf,
+  settingsUnits,
+  spread,
+  valuesOf,
+} from './settings-units.ts';
 
 const maxHeldUnits = 100;
 const maxHeldLength = 65_536;
@@ -46,7 +55,7 @@ export class SettingsKind implements RecordKind {
 
   read(key: string): JsonObject | undefined {
     const unit = settingsUnits.get(key);
-    if (unit) return stateOf(this.#times.all(unit), unit.single);
+    if (unit) return stateOf(unit, this.#times.all(unit));
     return this.#times.held(key)[whole]?.value as JsonObject | undefined;
   }
 
@@ -67,7 +76,7 @@ export class SettingsKind implements RecordKind {
     }
     const known = this.#times.all(unit);
     const names = Object.keys(valuesOf(this.services.settings.get(), unit));
-    const theirs = datedValues(state, names, arrival.at, unit.single);
+    const theirs = datedValues(unit, state, names, arrival.at);
     const ours = key === 'providers' ? { ...known, ...ownConnectionsBeside(this.services, known, theirs) } : known;
     this.#take(unit, laterOf(ours, theirs));
     return addsTo(ours, theirs) ? 'merged' : undefined;
@@ -115,7 +124,7 @@ export class SettingsKind implements RecordKind {
     const isStrict = this.#isStrict();
     const changes = Object.entries(wanted).filter(([name, { value }]) => !isSame(values[name] ?? null, value));
     const open = changes.filter(
-      ([name, { value }]) => unit.holds(settingOf(name)) && !(isStrict && isLoosening(unit.section, name, value)),
+      ([name, { value }]) => unit.holds(settingOf(name)) && !(isStrict && isLoosening(unit, name, value, values[name])),
     );
     this.#taking = true;
     try {
@@ -146,7 +155,7 @@ export class SettingsKind implements RecordKind {
       const held = this.#times.held(key);
       if (!unit) continue;
       const state = held[whole];
-      const known = state ? datedValues(state.value as JsonObject, [], state.at, unit.single) : held;
+      const known = state ? datedValues(unit, state.value as JsonObject, [], state.at) : held;
       this.#take(unit, laterOf(this.#times.own(unit), known));
     }
   }
@@ -214,8 +223,7 @@ class SettingTimes {
   }
 }
 
-/** `single` names the setting whose bare value the state has. */
-function stateOf(values: DatedValues, single?: string): JsonObject {
+function stateOf({ single }: SettingsUnit, values: DatedValues): JsonObject {
   const given = Object.entries(values).filter(([, { value }]) => value !== null);
   const settings = gathered(Object.fromEntries(given.map(([name, { value }]) => [name, value])));
   return {
@@ -225,8 +233,8 @@ function stateOf(values: DatedValues, single?: string): JsonObject {
 }
 
 /** Without times of its own, each setting is as old as the whole; one that is left out was taken back. */
-function datedValues(state: JsonObject, names: string[], changedAt: number, single?: string): DatedValues {
-  const values = spread(single ? { [single]: state.value } : asObject(state.value));
+function datedValues(unit: SettingsUnit, state: JsonObject, names: string[], changedAt: number): DatedValues {
+  const values = spread(unit, unit.single ? { [unit.single]: state.value } : asObject(state.value));
   const times = state.at === undefined ? undefined : asObject(state.at);
   const all = new Set([
     ...Object.keys(values),

@@ -1,120 +1,7 @@
 import { asObject, type JsonObject, ownValue } from '../../../../common/json.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
+import type { KeyDefinition, SectionDefinition } from '../../../storage/settings/registry/definitions.ts';
 import { sectionDefinition, settingsRegistry } from '../../../storage/settings/registry/registry.ts';
-import { gathered, spread } from './growing-lists.ts';
-
-/**
- * How a setting gets to the person's other PCs. "stays": not at all, since it is about this one: how it is reached, how it
- * looks, a place on its disk, how far agents may go on it. The other two differ only in what is sent: "together" with those
- * of its section that say so too, or "alone". Earlier versions read that, so each setting keeps its way, and a new one that
- * is shared goes "alone". One that keeps money or words in also stands in `loose`.
- */
-type Way = 'stays' | 'together' | 'alone';
-type WaysOf<Values> = string extends keyof Values ? 'together' : 'stays' | { readonly [Key in keyof Values]-?: Way };
-
-const ways: { readonly [Section in SettingsSection]: WaysOf<NonNullable<Settings[Section]>> } = {
-  profile: {
-    name: 'together',
-    company: 'together',
-    avatarFileId: 'together',
-    language: 'together',
-    timezone: 'together',
-    notes: 'alone',
-  },
-  preferences: {
-    theme: 'together',
-    sidebarOpen: 'stays',
-    sidebarWidth: 'stays',
-    workspaceOpen: 'stays',
-    workspaceWidth: 'stays',
-    enterSends: 'together',
-    openAtLogin: 'together',
-    autoDownloadUpdates: 'together',
-    keepPcAwake: 'alone',
-    memoryAwareTurns: 'stays',
-    navOrder: 'alone',
-    declinedLogins: 'alone',
-  },
-  notifications: {
-    enabled: 'together',
-    sound: 'together',
-    computerUse: 'alone',
-    pushFor: 'together',
-    quietHours: 'together',
-  },
-  day: { workStart: 'together', workEnd: 'together', bufferMin: 'together', planAt: 'together', aiHelps: 'together' },
-  ai: { language: 'alone', partsAtOnce: 'alone' },
-  routing: {
-    work: 'together',
-    decision: 'together',
-    voice: 'together',
-    stt: 'together',
-    tts: 'together',
-    speech: 'together',
-    image: 'together',
-    video: 'together',
-    music: 'together',
-    sound: 'together',
-    embeddings: 'together',
-    costMode: 'together',
-    allowPaidFallback: 'together',
-  },
-  providers: 'together',
-  voice: {
-    ttsVoice: 'together',
-    realtime: 'together',
-    talker: 'together',
-    engine: 'alone',
-    localStt: 'together',
-    localTts: 'together',
-    localTtsSteps: 'alone',
-    vocabulary: 'together',
-  },
-  calls: {
-    devices: 'alone',
-    ringNight: 'alone',
-    stopWords: 'alone',
-    resumeWords: 'alone',
-    audioPort: 'stays',
-    audioPortNumber: 'stays',
-    floor: 'alone',
-  },
-  security: 'stays',
-  pwa: 'stays',
-  devices: 'stays',
-  pointer: { pace: 'alone' },
-  calendar: {
-    googleClientId: 'together',
-    googleSecretId: 'together',
-    microsoftClientId: 'alone',
-    googleBlocks: 'alone',
-  },
-  apps: { resultProjection: 'alone' },
-  library: { publish: 'together' },
-  lifecycle: { retention: 'together' },
-  feedback: { includeDiagnostics: 'together' },
-  usage: 'stays',
-  onboarding: { completed: 'together', step: 'together' },
-};
-
-type SettingName = {
-  [Section in SettingsSection]: `${Section}.${keyof NonNullable<Settings[Section]> & string}`;
-}[SettingsSection];
-
-/** Shared settings that keep money and words in, with what each is once it no longer does. */
-const loose: Readonly<Record<string, unknown>> = {
-  'routing.allowPaidFallback': true,
-  'voice.realtime': 'auto',
-  'library.publish': true,
-  'feedback.includeDiagnostics': true,
-} satisfies Partial<Record<SettingName, unknown>>;
-
-/** No agent of a PC in a milder mode may set that for one in Secure mode. */
-export function isLoosening(section: SettingsSection, name: string, value: unknown): boolean {
-  const setting = `${section}.${name}`;
-  // The library is open unless it was closed.
-  return setting in loose && (value === loose[setting] || (setting === 'library.publish' && value === null));
-}
 
 /** Settings that travel as one. */
 export interface SettingsUnit {
@@ -130,11 +17,11 @@ export const settingsUnits: ReadonlyMap<string, SettingsUnit> = new Map(
   settingsRegistry.flatMap(unitsOf).map((unit) => [unit.key, unit]),
 );
 
-function unitsOf({ key: section, free, keys }: (typeof settingsRegistry)[number]): SettingsUnit[] {
-  if (ways[section] === 'stays') return [];
+function unitsOf({ key: section, free, keys }: SectionDefinition): SettingsUnit[] {
   if (free) return [{ key: section, section, holds: () => true }];
-  const going = (way: Way) => keys.flatMap(({ key }) => (wayOf(section, key) === way ? key : []));
-  const [group, alone] = [going('together'), going('alone')];
+  const going = (sent: 'alone' | 'with its section') =>
+    keys.flatMap(({ key, way }) => (way !== 'stays' && way.sent === sent ? key : []));
+  const [group, alone] = [going('with its section'), going('alone')];
   return [
     ...(group.length > 0 ? [{ key: section, section, holds: (name: string) => group.includes(name) }] : []),
     ...alone.map((single) => ({
@@ -146,23 +33,24 @@ function unitsOf({ key: section, free, keys }: (typeof settingsRegistry)[number]
   ];
 }
 
-/** Of a newer version's setting, too. */
-function wayOf(section: string, name: string): Way {
-  const way = ownValue(ways, section);
-  return ((typeof way === 'string' ? way : ownValue(asObject(way), name)) ?? 'alone') as Way;
-}
-
 /** A unit of a newer version of the app: kept until this one knows it. */
 export function isOfNewerApp(key: string): boolean {
   const [section = '', name = ''] = key.split('.');
   if (!/^[a-z][a-zA-Z\d]{0,40}(\.[a-zA-Z]\w{0,60})?$/.test(key) || settingsUnits.has(key)) return false;
-  if (wayOf(section, name) === 'stays') return false;
-  return !sectionDefinition(section)?.keys.some((known) => known.key === name);
+  const known = sectionDefinition(section);
+  return !known || (!staysWhole(known) && !known.keys.some(({ key }) => key === name));
 }
 
-/** Each entry of a growing list by itself. */
-export function valuesOf(settings: Settings, { section, holds }: SettingsUnit): JsonObject {
-  return spread(Object.fromEntries(Object.entries(asObject(settings[section])).filter(([name]) => holds(name))));
+/** Whatever a newer version adds to such a section is about one PC, too. */
+function staysWhole({ free, keys }: SectionDefinition): boolean {
+  return !free && keys.every(({ way }) => way === 'stays');
+}
+
+/** No agent of a PC in a milder mode may set that for one in Secure mode. */
+export function isLoosening({ section }: SettingsUnit, name: string, value: unknown, here: unknown): boolean {
+  const setting = settingIn(section, settingOf(name));
+  if (!setting || setting.way === 'stays') return false;
+  return setting.way.loosens(value ?? setting.default, here ?? setting.default);
 }
 
 /** What `settings.update` takes to change the section's values from the ones into the others. */
@@ -178,4 +66,42 @@ function replacing(current: unknown, next: unknown): unknown {
   return Object.fromEntries(
     names.map((name) => [name, replacing(ownValue(before, name), ownValue(after, name) ?? null)]),
   );
+}
+
+export function valuesOf(settings: Settings, unit: SettingsUnit): JsonObject {
+  const values = Object.entries(asObject(settings[unit.section]));
+  return spread(unit, Object.fromEntries(values.filter(([name]) => unit.holds(name))));
+}
+
+const mark = '\n';
+
+/** Each entry of a growing list by itself. */
+export function spread({ section }: SettingsUnit, values: JsonObject): JsonObject {
+  const settings = Object.entries(values).flatMap(([name, value]): [string, unknown][] => {
+    const setting = settingIn(section, name);
+    return setting?.type === 'array' && setting.grows && Array.isArray(value)
+      ? value.map((entry) => [`${name}${mark}${entry}`, true])
+      : [[name, value]];
+  });
+  return Object.fromEntries(settings);
+}
+
+/** The entries as a list again, in their order. */
+export function gathered(settings: JsonObject): JsonObject {
+  const values: JsonObject = {};
+  for (const [name, value] of Object.entries(settings)) {
+    const [list = '', entry] = name.split(mark);
+    if (entry === undefined) values[name] = value;
+    else values[list] = [...((values[list] as string[] | undefined) ?? []), entry];
+  }
+  return values;
+}
+
+/** The setting that an entry belongs to. */
+export function settingOf(name: string): string {
+  return name.split(mark)[0] ?? name;
+}
+
+function settingIn(section: SettingsSection, name: string): KeyDefinition | undefined {
+  return sectionDefinition(section)?.keys.find(({ key }) => key === name);
 }

@@ -7,6 +7,7 @@ import { trackedFields } from '../../../../common/records/task-ledger.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
 import { giversOf } from '../../../../common/tasks/task-state.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import { taskChanges } from '../../../../tests/support/task-changes.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { blockFilesOf, saveBlockFiles } from '../../../org/chats/files/block-files.ts';
 import { followUpWaits } from '../../watch/due/follow-up-waits.ts';
@@ -44,22 +45,12 @@ test('whatever a page changes goes back as a whole, and nothing before it', asyn
   const { services, tasks, add, ben } = await testWork();
   const [first, quest] = [add('First'), add('Quest', ben, { kind: 'quest' })];
   const at = services.clock.now() + dayMs;
-  const changes: Required<Omit<Patch, 'sort' | 'status'>> = {
-    title: 'Offer for Meyer',
-    notes: 'Two pages',
-    at: at + 1,
-    minutes: 20,
-    priority: 2,
-    doneWhen: 'sent',
-    dependsOn: [first],
-    plan: ['✓ Write', 'Send'],
-    tick: { id: 'p1', text: 'Write', done: true },
-    private: true,
-    parentId: quest,
-    kind: 'quest',
-  };
+  const ids: Partial<Patch> = { dependsOn: [first], parentId: quest };
+  // The place in a list and the state have ways back of their own.
+  const { sort: _, status: __, ...changes } = taskChanges;
   const stateOf = ({ rev, updatedAt, ledger, ...task }: Task) => ({ ...task, plan: ledger.plan ?? [] });
-  for (const [name, value] of Object.entries(changes)) {
+  for (const [name, [sample]] of Object.entries(changes)) {
+    const value = ids[name as keyof Patch] ?? sample;
     const id = add('Offer', undefined, { at: at - 1, plan: ['Write'] });
     tasks.update(id, { at }, humanId);
     const before = stateOf(tasks.require(id));

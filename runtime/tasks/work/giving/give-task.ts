@@ -10,6 +10,7 @@ import {
   assigneeOf,
   assignerOf,
   giversOf,
+  holderOf,
   isClosedStatus,
   isPaused,
   waitsOnTasks,
@@ -29,7 +30,7 @@ import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
 import { releaseFormerOwner, tellGivenOn, tellNewOwner, tellReturned } from './owner-change.ts';
 import { endRound, passesWith } from './passed-round.ts';
 import { repeatedWords } from './repeated-words.ts';
-import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
+import { parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
 
 interface GiveOptions {
   /** The giver's words, added to the notes. Of work that goes back, the reason: it is told, and stays in the task's thread. */

@@ -1,6 +1,6 @@
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { AssigneeKind, Task } from '../../../../common/records/task.ts';
-import { assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { teamWord } from '../../../../common/tasks/task-state.ts';
 import { type NextRoute, setNextTaskRoute } from '../../../models/next-model.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
@@ -19,18 +19,11 @@ export interface WorkTarget {
 /** A giver's wish for the turns that an agent takes on the task. */
 export type TaskRoute = Pick<NextRoute, 'effort' | 'temperature'>;
 
-export const teamWord = 'team';
-
 export function parseWorkTarget(words: string, callerId: string): WorkTarget {
   const id = /^(me|self|myself)$/i.test(words.trim()) ? callerId : words.trim();
   if (id === teamWord) return { kind: 'team' };
   if (id === humanId) return { kind: 'human' };
   return { kind: isPersonId(id) ? 'human' : 'agent', id };
-}
-
-/** The target word for whoever holds a task. */
-export function holderOf(task: Pick<Task, 'assigneeKind' | 'assigneeId'>): string {
-  return task.assigneeKind === 'team' ? teamWord : assigneeOf(task);
 }
 
 export function storeTaskRoute(services: Services, task: Task, route: TaskRoute | undefined, giverId: string): void {

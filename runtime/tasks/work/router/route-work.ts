@@ -2,28 +2,32 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
+import { agentRole } from '../../../../common/org/agent-role.ts';
 import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import type { Person } from '../../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { assignerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
 import { boundAsWork, boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { homeWork, type WorkTest } from '../../../models/home/home-chats.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
+import { workingAgents } from '../../../turns/agent-activity.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { knownMemberName, memberDisplayName } from '../../../visibility/member-names.ts';
 import { type OpenWork, similarOpenWork } from '../../similar/similar-open-work.ts';
+import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-queries.ts';
 import { readCompanyPicture } from '../../watch/company-picture-file.ts';
 import { mayGive } from '../giving/give-rights.ts';
 import { giveTask } from '../giving/give-task.ts';
 import { parseWorkTarget, type WorkTarget } from '../giving/work-target.ts';
 import type { RouterReasons } from './routed-why.ts';
-import { nameWithRole, type RouterTarget, routerTargets, targetDescriber } from './router-targets.ts';
 
 const decisionTimeoutMs = 30 * secondMs;
 const silenceCauses: Record<string, string> = { timeout: 'timeout', none: 'no model answered' };
@@ -33,6 +37,8 @@ const maxPictureChars = 4000;
 const minPictureChars = 200;
 const pictureHeadingChars = 40;
 const pictureFreshMs = 48 * hourMs;
+const maxLabel = 78;
+const roleWords = { manager: 'lead of an area', assistant: 'assistant', worker: 'specialist' };
 
 /** Gives an ownerless task an owner. Whoever places or closes it while the router thinks wins. */
 export async function placeTeamTask(services: Services, taskId: string): Promise<TaskView | undefined> {
@@ -209,4 +215,99 @@ function pictureSection({ paths, clock }: Services, room: number): string {
 function ownerless({ tasks }: Services, taskId: string): Task | undefined {
   const task = tasks.repo.get(taskId);
   return task?.assigneeKind === 'team' && !isClosedStatus(task.status) ? task : undefined;
+}
+
+// Whom the work router may choose, and how each is described to the model.
+
+interface RouterTarget {
+  id: string;
+  kind: 'agent' | 'human';
+  /** What the model picks; no two are alike. */
+  label: string;
+}
+
+/** The agents, then the colleagues, that the giver may give to. A team name leaves only that team's agents. */
+function routerTargets(services: Services, giverId: string, team?: string): RouterTarget[] {
+  const plain = (name = '') => name.trim().toLowerCase();
+  const agents = services.agents
+    .list()
+    .filter((agent) => agent.status !== 'paused' && (!team || plain(agent.team) === plain(team)));
+  const people = team ? [] : services.people.list().filter(({ owner }) => !owner);
+  const targets = [...agents.map(agentTarget), ...people.map(personTarget)];
+  return withDistinctLabels(targets.filter((target) => target.id !== giverId && mayGive(services, giverId, target)));
+}
+
+/** Gives the function that describes a target in a few lines. What cannot be read is left out. */
+function targetDescriber(
+  services: Services,
+  personalManagerId: string | undefined,
+  isLeftOut: WorkTest,
+): (target: RouterTarget) => string[] {
+  const counts = openWorkCounts(services.db);
+  const agents = services.agents.list();
+  const optional = (label: string, read: () => string) => {
+    const text = guarded(services.log, 'router: part of a description unreadable', read);
+    return text ? [`${label}: ${text}`] : [];
+  };
+  const listed = (titles: string[]) => titles.map((title) => cutText(title, 70)).join('; ');
+
+  return ({ id }) => {
+    const open = `${counts.get(id) ?? 0} open`;
+    // The titles of what agents at home work on, and talk about, are for no model elsewhere.
+    const isClosed = isLeftOut({ assigneeKind: 'agent', assigneeId: id });
+    const work = isClosed ? [] : optional('Open work', () => listed(openWorkTitles(services.db, id)));
+    const agent = agents.find((candidate) => candidate.id === id);
+    if (!agent) return [`person · ${services.people.repo.get(id)?.title || 'colleague'} · ${open}`, ...work];
+    const kind =
+      id === personalManagerId
+        ? 'personal manager – gets what spans areas or is unclear'
+        : roleWords[agentRole(agent, agents)];
+    return [
+      agentHeadline(services, agent, kind, open),
+      ...optional('Role', () => roleSection(services.agents.instructions(id, 'owner'))),
+      ...work,
+      ...(isClosed ? [] : optional('Chats', () => listed(namedChatTitles(services.db, id)))),
+    ];
+  };
+}
+
+function nameWithRole({ name, role }: Agent): string {
+  return role ? `${name} – ${role}` : name;
+}
+
+function agentTarget(agent: Agent): RouterTarget {
+  return { id: agent.id, kind: 'agent', label: cutText(nameWithRole(agent), maxLabel) };
+}
+
+function personTarget({ id, name, title }: Person): RouterTarget {
+  return { id, kind: 'human', label: cutText(title ? `${name} – ${title} (person)` : `${name} – person`, maxLabel) };
+}
+
+function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
+  const labels = targets.map(({ label }) => label.toLowerCase());
+  return targets.map((target) => {
+    const label = target.label.toLowerCase();
+    const shared = labels.indexOf(label) !== labels.lastIndexOf(label);
+    return shared ? { ...target, label: `${firstChars(target.label, 70)} [${target.id.slice(-5)}]` } : target;
+  });
+}
+
+function agentHeadline(services: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
+  const manager = (managerId && services.agents.get(managerId)?.name) || 'the person';
+  const busy = workingAgents(services).has(id);
+  const offline = offlineHomePc(services, id);
+  const parts = [
+    `agent · ${kind} · reports to ${manager}`,
+    team && `team ${team}`,
+    open,
+    busy ? 'busy right now' : 'free',
+    offline && `on ${cutText(offline.name, 60)} (offline – its work waits)`,
+  ];
+  return parts.filter(Boolean).join(' · ');
+}
+
+function roleSection(instructions: string): string {
+  const [, after = ''] = instructions.split(/^## My role[ \t\r]*$/m);
+  const [section = ''] = after.split(/^##? /m);
+  return brief(section, 450);
 }

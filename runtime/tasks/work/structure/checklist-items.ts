@@ -1,3 +1,4 @@
+import { holderOf } from '../../../../common/tasks/task-state.ts';
 // A checklist item can be handed over as a task of its own; the item then follows that task.
 
 import { OstrelError } from '../../../../common/errors.ts';
@@ -11,7 +12,7 @@ import type { Services } from '../../../services.ts';
 import { createTaskFor } from '../changes/create-task.ts';
 import { giveByWords } from '../giving/give-task.ts';
 import { repeatedWords } from '../giving/repeated-words.ts';
-import { holderOf, parseWorkTarget } from '../giving/work-target.ts';
+import { parseWorkTarget } from '../giving/work-target.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 
 export async function handOverItem(

@@ -1,12 +1,21 @@
+import './add-app-section.css';
 import type { FunctionComponent } from 'preact';
 import { useState } from 'preact/hooks';
 import { type CatalogueApp, findCatalogApps } from '../../../../../common/connectors/app-catalogue.ts';
+import { mailServiceNames } from '../../../../../common/connectors/mail-services.ts';
+import { errorText } from '../../../../../common/errors.ts';
 import { githubSecretId } from '../../../../../common/methods/github.ts';
+import { listText } from '../../../../../common/text/present-texts.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
+import { maxAppName } from '../../../../../common/written-limits.ts';
 import { Button } from '../../../controls/button.tsx';
+import { Segmented } from '../../../controls/choices/segmented.tsx';
+import { Field } from '../../../controls/fields/field.tsx';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
+import { TextField } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
+import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -16,13 +25,37 @@ import { appList } from '../../../data/lists.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { isOnPc } from '../../../foundation/platform.ts';
+import { secretRow } from '../../../secrets/rows/row-rules.ts';
+import { SecretRows } from '../../../secrets/rows/secret-rows.tsx';
+import { SecretField } from '../../../secrets/secret-input.tsx';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { readGitHub, startGitHubSignIn } from '../github/github-sign-in.ts';
+import { NewMailField } from '../new-mail-dialog.tsx';
 import type { TokenTarget } from '../token-dialog.tsx';
-import { AddByAddressForm } from './add-by-address-form.tsx';
-import { AddMailForm } from './add-mail-form.tsx';
-import { addServers } from './add-servers.ts';
+import { addServers, type NewServer } from './add-servers.ts';
+import { addMailbox, type MailboxFields, mailEntry } from './mailbox.ts';
 import { PasteJsonForm } from './paste-json-form.tsx';
+import { isSecretValue } from './server-secrets.ts';
+import { homeNetworkNote, isHomeNetwork, namedValues, nameForServer, splitCommand } from './typed-server.ts';
+
+const blank: MailboxFields = {
+  address: '',
+  password: '',
+  imapHost: '',
+  imapPort: '',
+  smtpHost: '',
+  smtpPort: '',
+  agent: '',
+};
+
+const wantAppPassword = mailServiceNames(({ wantsAppPassword }) => wantsAppPassword);
+
+const kinds = [
+  { value: 'url', label: 'Web address' },
+  { value: 'command', label: pcText('Command on this PC') },
+] as const;
+
+const sampleCommand = 'npx -y @modelcontextprotocol/server-filesystem "C:/Docs"';
 
 interface Way {
   title: string;
@@ -131,4 +164,116 @@ async function connectGitHub({ name, url }: CatalogueApp): Promise<void> {
       body: 'The code is copied and GitHub is open. Then press Connect again.',
     });
   }, 'GitHub sign-in did not start');
+}
+
+function AddByAddressForm({ onClose }: { onClose(): void }) {
+  const [kind, setKind] = useState<'url' | 'command'>('url');
+  const [target, setTarget] = useState('');
+  const [name, setName] = useState('');
+  const [token, setToken] = useState('');
+  const [rows, setRows] = useState(() => [secretRow()]);
+  const web = kind === 'url';
+  const runsPrograms = canCall('files.writePath');
+  const { values, problem } = namedValues(web ? 'headers' : 'env', rows);
+  const hasSecrets =
+    (web && token.trim() !== '') ||
+    Object.entries(values).some(([key, value]) => isSecretValue(key, value) || value.includes('secret://'));
+
+  function block(): string | undefined {
+    if (!web && !runsPrograms) return 'Local command servers can only be added on the PC; they execute host processes.';
+    if (!target.trim())
+      return web ? 'Enter the MCP address the server names for AI tools' : 'Enter the command that starts the server';
+    if (web && !/^https?:\/\/\S+$/i.test(target.trim()))
+      return 'Enter an address that starts with https:// (or http:// on your network)';
+    if (problem) return problem;
+    return hasSecrets && !canCall('secrets.save')
+      ? 'Saving secret values requires Settings › Secrets access'
+      : undefined;
+  }
+
+  function server(): NewServer {
+    if (web) {
+      const headers = token.trim() ? { ...values, Authorization: `Bearer ${token.trim()}` } : values;
+      const url = target.trim();
+      return { name: name.trim() || nameForServer(url), entry: { url, ...given('headers', headers) } };
+    }
+    const { command, args } = splitCommand(target);
+    return { name: name.trim() || nameForServer(command, args), entry: { command, args, ...given('env', values) } };
+  }
+
+  const blocked = block();
+  const usual = isHomeNetwork(target)
+    ? homeNetworkNote
+    : 'Keys and tokens go into Secrets; other values stay in the file';
+  return (
+    <DialogForm
+      note={blocked ?? usual}
+      confirmLabel="Connect"
+      disabled={blocked !== undefined}
+      onConfirm={() => addServers([server()])}
+      onClose={onClose}
+    >
+      {runsPrograms && (
+        <Field label="How it runs">
+          {() => <Segmented label="How it runs" options={kinds} value={kind} onChange={(chosen) => setKind(chosen)} />}
+        </Field>
+      )}
+      <TextField
+        label={web ? 'Address' : 'Command'}
+        placeholder={web ? 'https://…' : sampleCommand}
+        autofocus
+        spellcheck={false}
+        value={target}
+        onChange={setTarget}
+      />
+      <TextField label="Name (optional)" maxChars={maxAppName} value={name} onChange={setName} />
+      {web && <SecretField label="Token (optional)" value={token} onChange={setToken} />}
+      <Field label={web ? 'Headers (optional)' : 'Environment variables (optional)'}>
+        {() => <SecretRows rows={rows} onChange={setRows} masked={(row) => isSecretValue(row.name, row.value)} />}
+      </Field>
+    </DialogForm>
+  );
+}
+
+function given(field: string, values: Record<string, string>) {
+  return Object.keys(values).length > 0 ? { [field]: values } : {};
+}
+
+function AddMailForm({ onClose }: { onClose(): void }) {
+  const [fields, setFields] = useState(blank);
+  const problem = problemOf(fields);
+  const field = (key: keyof MailboxFields) => ({
+    value: fields[key],
+    onChange: (text: string) => setFields({ ...fields, [key]: text }),
+  });
+  return (
+    <DialogForm
+      note={problem}
+      confirmLabel="Connect"
+      disabled={problem !== ''}
+      onConfirm={() => addMailbox(mailEntry(fields), fields.password)}
+      onClose={onClose}
+    >
+      <TextField label="Email address" type="email" autofocus placeholder="anna@example.com" {...field('address')} />
+      <SecretField label={`Password (${listText(wantAppPassword)} need an app password)`} {...field('password')} />
+      <NewMailField value={fields.agent} onChange={(agent) => setFields({ ...fields, agent })} />
+      <div class="mail-server">
+        <TextField label="IMAP server (optional)" placeholder="found from the address" {...field('imapHost')} />
+        <TextField label="Port" aria-label="IMAP port" inputMode="numeric" placeholder="993" {...field('imapPort')} />
+      </div>
+      <div class="mail-server">
+        <TextField label="SMTP server (optional)" placeholder="found from the address" {...field('smtpHost')} />
+        <TextField label="Port" aria-label="SMTP port" inputMode="numeric" placeholder="465" {...field('smtpPort')} />
+      </div>
+    </DialogForm>
+  );
+}
+
+function problemOf(fields: MailboxFields): string {
+  try {
+    mailEntry(fields);
+    return '';
+  } catch (error) {
+    return errorText(error);
+  }
 }

@@ -5,7 +5,6 @@ import { guessSecretKind } from '../../../../../common/secrets/guess-secret-kind
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { withHandles } from './server-secrets.ts';
-import { showConnected } from './show-connected.ts';
 
 export interface NewServer {
   name: string;
@@ -36,4 +35,9 @@ async function eachWith(servers: readonly NewServer[], idFor: (name: string) => 
 export async function saveAppSecret(app: string, what: string, value: string, kind: SecretKind): Promise<string> {
   const description = `Connects the app ${app} (Settings › Apps).`;
   return (await rpc.call('secrets.save', { label: cutText(`${app} ${what}`, 120), kind, value, description })).id;
+}
+
+/** Leads from the forms at the page's end to its start, where the new row says whether it works. */
+export function showConnected(): void {
+  document.getElementById('settings-apps')?.scrollIntoView({ block: 'center' });
 }

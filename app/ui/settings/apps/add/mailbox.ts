@@ -6,7 +6,7 @@ import { freeName } from '../../../../../common/text/free-name.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
-import { showConnected } from './show-connected.ts';
+import { showConnected } from './add-servers.ts';
 
 /** As typed. */
 export interface MailboxFields {

@@ -1,4 +1,5 @@
 import { phoneOverHttp } from '../../../../../common/devices/phone-over-http.ts';
+import { isChosen } from '../../../../../common/notice-kinds.ts';
 import type { Settings } from '../../../../../common/settings/settings.ts';
 import { installOffered, isStandalone, promptInstall } from '../../../boot/install-prompt.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -144,7 +145,7 @@ function hintOf(status: PushStatus): string | undefined {
 }
 
 function repliesReach(settings: Settings | null): boolean {
-  return settings?.notifications.enabled === true && settings.notifications.pushFor.includes('reply');
+  return settings !== null && isChosen(settings.notifications, 'reply');
 }
 
 type PushStatus = 'on' | 'off' | 'blocked' | 'unsupported' | 'insecure';

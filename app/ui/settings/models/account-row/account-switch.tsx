@@ -1,6 +1,14 @@
+import type { Account } from '../../../../../common/records/account.ts';
 import { Switch } from '../../../controls/choices/switch.tsx';
+import type { RunAction } from '../../../controls/hooks/use-busy-action.ts';
 import { changeAccount } from '../accounts/account-actions.ts';
-import type { AccountControls } from './account-controls.ts';
+
+/** The parts of an account's row share one busy flag. */
+export interface AccountControls {
+  account: Account;
+  disabled: boolean;
+  run: RunAction;
+}
 
 interface SwitchLineProps {
   text: string;

@@ -14,8 +14,7 @@ import { askToRemove, changeAccount, shareWithAllPcs, signOutAccount } from '../
 import { percentLeft, quotaLines } from '../accounts/limit-readings.ts';
 import { canLinkConsole, hasMonthlyCredits, isChatGptPlanLogin, isWatchedPlan } from '../accounts/plans.ts';
 import { WindowMeter } from '../accounts/window-meter.tsx';
-import type { AccountControls } from './account-controls.ts';
-import { AccountSwitch, SwitchLine } from './account-switch.tsx';
+import { type AccountControls, AccountSwitch, SwitchLine } from './account-switch.tsx';
 
 const liveVoiceText = 'Live voice with my ChatGPT plan';
 

@@ -1,4 +1,8 @@
 import type { KnowledgeItem } from '../../../../../common/records/knowledge.ts';
+import type { Space } from '../../../../../common/records/space.ts';
+import { chatsById } from '../../../data/chats/chat-store.ts';
+import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { authorName } from '../../../data/organisation.ts';
 
 /** In the order of the page. What has another scope is the company's. */
 const groupKinds = ['company', 'space', 'agent', 'conversation', 'reference'] as const;
@@ -29,10 +33,25 @@ export function memoryFolderLine(entry: KnowledgeItem): string {
   return folders.filter((folder) => folder !== 'pinned').join(' / ');
 }
 
-export function groupOf({
-  scope,
-  scopeId,
-}: Pick<KnowledgeItem, 'scope' | 'scopeId'>): Pick<MemoryGroup, 'kind' | 'id'> {
+function groupOf({ scope, scopeId }: Pick<KnowledgeItem, 'scope' | 'scopeId'>): Pick<MemoryGroup, 'kind' | 'id'> {
   const kind = groupKinds.find((one) => one === scope);
   return kind && scopeId ? { kind, id: scopeId } : { kind: 'company', id: '' };
+}
+
+/** Whose memory it is. */
+export function memoryPlace(note: Pick<KnowledgeItem, 'scope' | 'scopeId'>, spaces: readonly Space[]): string {
+  return memoryGroupName(groupOf(note), spaces);
+}
+
+export function memoryGroupName({ kind, id }: Pick<MemoryGroup, 'kind' | 'id'>, spaces: readonly Space[]): string {
+  if (kind === 'company') return 'Company';
+  if (kind === 'space') return spaces.find((space) => space.id === id)?.name ?? id;
+  if (kind !== 'conversation') return kind === 'agent' ? nameOrId(id) : `References of ${nameOrId(id)}`;
+  const chat = chatsById.get(id);
+  return chat ? chatTitle(chat) : `Chat ${id}`;
+}
+
+export function nameOrId(id: string): string {
+  const name = authorName(id);
+  return name === 'Former member' ? id : name;
 }

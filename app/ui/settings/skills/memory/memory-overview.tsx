@@ -27,8 +27,7 @@ import { openFileTab } from '../../../pane/contents/open-tabs.ts';
 import { pathMenu } from '../../../pane/contents/path-menu.ts';
 import { ListState } from '../../list-state.tsx';
 import { FileRow } from '../file-row.tsx';
-import { groupMemories, type MemoryGroup, memoryFolderLine } from './memory-groups.ts';
-import { memoryGroupName, nameOrId } from './memory-place.ts';
+import { groupMemories, type MemoryGroup, memoryFolderLine, memoryGroupName, nameOrId } from './memory-groups.ts';
 import { useMemories } from './use-memories.ts';
 
 const openCompanyUpTo = 12;

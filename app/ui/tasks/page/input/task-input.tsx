@@ -25,7 +25,7 @@ import { speechInto } from '../../../voice/voice-state.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, standingChoice, timesToChoose, withDropped } from '../../time-choice.ts';
-import { giveTasks } from './give-tasks.ts';
+import { addTypedTasks } from './add-typed-tasks.ts';
 import {
   chooseFiles,
   clearLine,
@@ -57,7 +57,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
 
   async function give(): Promise<void> {
     field.current?.focus();
-    await giveTasks(line);
+    await addTypedTasks(line);
   }
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -1,4 +1,5 @@
 import { humanId } from '../../../../../common/ids.ts';
+import type { JsonObject } from '../../../../../common/json.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
 import { askContext, askQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
 import { isOpenTask } from '../../../../../common/tasks/task-state.ts';
@@ -6,6 +7,7 @@ import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
+import type { IconName } from '../../../controls/icon-names.ts';
 import { memo } from '../../../controls/memo.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
@@ -26,7 +28,6 @@ import { QuestDot } from '../../quest-dot.tsx';
 import { isAskTodo } from '../../task-rules.ts';
 import { doneText, marksOfTask, onlyMeTip, taskTimeText } from '../../task-texts.ts';
 import { TodoWidget } from '../../todo/todo-widget.tsx';
-import { widgetIcon } from '../../widget-icon.ts';
 import { AskCard } from '../cards/ask-card.tsx';
 import { isSelected, NewsDot } from './row-marks.tsx';
 import './task-row.css';
@@ -85,18 +86,21 @@ function TodoRow({ task, answered }: RowProps) {
   const [now, zone, open, quest] = [pageNow(), pageTimeZone.value, isOpenTask(task), questOf(task)];
   // It keeps its size while it rests, or the rows below would move away from the next tick.
   const time = open || answered ? taskTimeText(answered ? { ...task, status: 'open' } : task, now, zone) : undefined;
+  const marks = open ? marksOfTask(task) : [];
   return (
     <div class={classes('task-row', !open && 'closed')} data-answers {...useContextMenu(() => taskMenu(task))}>
       <CheckButton task={task} answered={answered} />
       <button type="button" class="grow" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
         <span class="title">
           <NewsDot task={task} />
-          {open &&
-            marksOfTask(task).map(({ mark, text }) => (
-              <b key={text} class="toned tone-error" role="img" aria-label={text} title={text}>
-                {mark}{' '}
-              </b>
-            ))}
+          {marks.map(
+            ({ sign, text }) =>
+              sign && (
+                <b key={text} class="toned tone-error" role="img" aria-label={text} title={text}>
+                  {sign}{' '}
+                </b>
+              ),
+          )}
           {title}
         </span>
         <small class="meta">
@@ -108,6 +112,7 @@ function TodoRow({ task, answered }: RowProps) {
           {createdBy !== humanId && <span>from {authorName(createdBy)}</span>}
           {time && <span class={classes(time.late && 'toned tone-error')}>{time.text}</span>}
           {task.private && <span title={onlyMeTip}>Only me</span>}
+          {marks.map(({ sign, text }) => !sign && <span key={text}>{text}</span>)}
           {!open && !answered && <span>{task.status === 'dropped' ? 'dropped' : doneText(task, now, zone)}</span>}
         </small>
       </button>
@@ -133,4 +138,20 @@ function CheckButton({ task, answered }: RowProps) {
       {closed && <Icon name={task.status === 'dropped' ? 'x' : 'check'} size={10} />}
     </button>
   );
+}
+
+const widgetIcons = new Map<unknown, IconName>([
+  ['app', 'app-window'],
+  ['approve', 'shield-check'],
+  ['timer', 'clock'],
+  ['upload', 'paperclip'],
+  ['checklist', 'list-checks'],
+  ['form', 'pencil-simple'],
+  ['choice', 'chat-circle-dots'],
+  ['review', 'magnifying-glass'],
+]);
+
+function widgetIcon({ type, mode }: JsonObject): IconName {
+  if (type === 'record') return mode === 'video' ? 'camera' : mode === 'screen' ? 'monitor' : 'microphone';
+  return widgetIcons.get(type) ?? 'check-circle';
 }

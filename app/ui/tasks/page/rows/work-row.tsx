@@ -1,5 +1,5 @@
 import type { Task } from '../../../../../common/records/task.ts';
-import { isOpenTask } from '../../../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask, teamWord } from '../../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
@@ -24,7 +24,7 @@ import { partsOf, recordsOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
 import { checklistProgress, taskProgress } from '../../task-progress.ts';
-import { isAskTodo, isPersonTask, taskOwner, teamOwner } from '../../task-rules.ts';
+import { isAskTodo, isPersonTask } from '../../task-rules.ts';
 import { ageText, doneText, needsYouText, reminderText, stuckText, taskWho } from '../../task-texts.ts';
 import { holdUpText } from '../../work-state.ts';
 import { isSelected, NewsDot } from './row-marks.tsx';
@@ -37,7 +37,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
   const task = taskRecords.get(id);
   const menu = useContextMenu(() => (task ? taskMenu(task) : []));
   if (!task) return null;
-  const [now, zone, who, parts] = [pageNow(), pageTimeZone.value, taskOwner(task), partsOf(id)];
+  const [now, zone, who, parts] = [pageNow(), pageTimeZone.value, holderOf(task), partsOf(id)];
   const focus = focusPart(task, parts);
   const status = workStatusText(task, focus, now, zone);
   const ask = isOpenTask(task) ? pendingAsk(focus) : undefined;
@@ -51,11 +51,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
   ]);
   return (
     <div class={classes('task-row work', !isOpenTask(task) && 'closed')} {...menu}>
-      {who === teamOwner ? (
-        <Icon name="users-three" size={20} class="muted" />
-      ) : (
-        <AgentAvatar agentId={who} size={20} />
-      )}
+      {who === teamWord ? <Icon name="users-three" size={20} class="muted" /> : <AgentAvatar agentId={who} size={20} />}
       <div class="grow">
         <button type="button" class="line" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
           <span class="title grow">
@@ -112,7 +108,7 @@ function pendingAsk(task: TaskRecord): TaskRecord | undefined {
 }
 
 function workStatusText(task: TaskRecord, focus: TaskRecord, now: number, zone: string): string {
-  const [owner, title] = [taskWho(taskOwner(focus)), cutText(focus.title, 60)];
+  const [owner, title] = [taskWho(holderOf(focus)), cutText(focus.title, 60)];
   const suffix = focus === task ? '' : ` · ${title}`;
   const holdUp = holdUpText(focus, now, zone);
   const before = recordsOf(focus.dependsOn ?? []).find(isOpenTask);

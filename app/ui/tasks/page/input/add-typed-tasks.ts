@@ -1,16 +1,17 @@
 import { newId } from '../../../../../common/ids.ts';
+import { holderOf } from '../../../../../common/tasks/task-state.ts';
 import { firstLine } from '../../../../../common/text/cut-text.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { press } from '../../../conversation/outbox/press.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
 import { finishInField } from '../../../voice/dictation/spoken-field.ts';
-import { isPersonTask, taskOwner } from '../../task-rules.ts';
+import { isPersonTask } from '../../task-rules.ts';
 import { taskWho } from '../../task-texts.ts';
 import { standingChoice, timesToChoose } from '../../time-choice.ts';
 import { clearLine, comesOnce, comesOnceText, mayGive, type TaskLine } from './task-line.ts';
 
 /** The lines that did not become tasks stay in the field. */
-export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> {
+export async function addTypedTasks(line: TaskLine, slotAt?: number): Promise<void> {
   if (!mayGive(line) || !(await finishInField(line.speech)) || !mayGive(line)) return;
   const text = line.text.value;
   const { picked, dropped } = standingChoice(line.choice.value, timesToChoose(text, {}).phrases);
@@ -42,7 +43,7 @@ export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> 
     clearLine(line, [...failed, typedSince()].filter(Boolean).join('\n'));
     const given = tasks.find((task) => !isPersonTask(task));
     const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
-    if (given) showToast({ title: `${what} → ${taskWho(taskOwner(given))}` }, 3000);
+    if (given) showToast({ title: `${what} → ${taskWho(holderOf(given))}` }, 3000);
     else if (isOnce) showToast({ title: comesOnceText });
     if (failed.length > 0) showToast({ title: 'Could not add it', body: failed.join(' · '), tone: 'error' });
   }, 'Could not add it');
