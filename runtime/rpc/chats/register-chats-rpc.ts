@@ -1,28 +1,21 @@
 import { isAbsolute, resolve } from 'node:path';
 import type { SearchHit } from '../../../common/chats/method-answers.ts';
-import { sentOf } from '../../../common/fields/fields.ts';
-import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
 import type { Part } from '../../../common/list-part.ts';
 import { chatNotesMethods } from '../../../common/methods/chat-notes.ts';
 import { chatMethods } from '../../../common/methods/chats.ts';
-import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId, isScript } from '../../../common/rpc.ts';
-import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { exportChats } from '../../org/chats/export/export-chats.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
-import type { Services } from '../../services.ts';
 import { type ChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
-import { classifyMembers, requireAgentInSpaces, requireStartChats } from '../../visibility/colleague-chat-rights.ts';
 import { seenPart } from '../../visibility/seen-part.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { rememberLastChat } from '../callers/last-chat.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { archiveChat, changeMembers, deleteChat, unarchiveChat, updateChat } from './change-chats.ts';
 import { getNotes, getNotesMeta, saveNotes } from './chat-notes.ts';
-import { postAgentLine } from './messages/agent-line.ts';
 import { getChat, getReceipts, listChats, listThreadNews, markChatRead, openThread } from './read-chats.ts';
+import { createChat, directChat } from './start-chat.ts';
 
 const writesToDir: AgentNeed = ({ dir }) => (typeof dir === 'string' ? { capability: 'write', path: dir } : 'open');
 
@@ -58,50 +51,6 @@ const searchChats: Handler<'chats.search'> = (params, context) => {
   return search({ skip, limit }).flatMap((hit) => see(hit) ?? []);
 };
 
-const createChat: Handler<'chats.create'> = (params, context) => {
-  const { services } = context;
-  const { chats } = services;
-  const { id: createdBy, colleague } = chatCallerOf(context);
-  if (colleague) requireStartChats(colleague);
-  const { agentIds, people = [] } = params;
-  const who = colleague
-    ? colleaguesChatMembers(services, colleague, [...agentIds, ...people])
-    : { agentIds, ...peopleWith(createdBy, people), spaceId: params.spaceId };
-  const { title, room, firstMessage: body = '' } = params;
-  const settings = room ? { room } : {};
-
-  // An agent's first line is its own, so it joins the chat.
-  const speaker = body.trim() ? callingAgentId(context.scope) : undefined;
-  if (speaker) who.agentIds.push(speaker);
-  const id = services.db.tx(() => {
-    const { id } = chats.create({ ...who, title, settings, createdBy });
-    if (speaker) postAgentLine(services, id, speaker, { body });
-    else if (body.trim()) chats.send({ conversationId: id, authorId: createdBy, body });
-    return id;
-  });
-  rememberLastChat(context, id);
-  return colleague ? { ...chats.require(id), createdBy: humanId, settings } : chats.require(id);
-};
-
-const directChat: Handler<'chats.direct'> = (params, context) => {
-  const { services } = context;
-  const caller = chatCallerOf(context);
-  // A colleague's call has passed no schema.
-  rejectUnknownParams(sentOf(params), ['memberId']);
-  const memberId = caller.real(params.memberId);
-
-  if (memberId === caller.id) rejectParam('memberId', 'someone other than you');
-  if (caller.colleague && !directChatIdOf(services, caller.id, memberId)) {
-    requireStartChats(caller.colleague);
-    if (!isHumanId(memberId)) requireAgentInSpaces(services, caller.colleague, memberId, { agentId: memberId });
-  }
-
-  const chatId = openDirectChat(services, caller.id, memberId);
-  services.chats.unarchive(chatId);
-  rememberLastChat(context, chatId);
-  return caller.summary(services.chats.summary(chatId));
-};
-
 export const registerChatsRpc = registrar(
   { ...chatMethods, ...chatNotesMethods },
   {
@@ -125,15 +74,3 @@ export const registerChatsRpc = registrar(
     'sync.receipts': { agent: 'open', run: getReceipts },
   },
 );
-
-/** Whoever begins a chat is in it, and the owner in a partner's only when named. */
-function peopleWith(by: string, people: string[]) {
-  return isPersonId(by) ? { people: [by, ...people], humans: people.includes(humanId) } : { people };
-}
-
-/** The owner is in a colleague's chat only when named. */
-function colleaguesChatMembers(services: Services, colleague: Person, ids: string[]) {
-  const { agentIds, people, owner } = classifyMembers(services, colleague, ids);
-  if (agentIds.length === 0 && people.length === 0 && !owner) rejectParam('agentIds', 'at least one agent or person');
-  return { agentIds, people: [colleague.id, ...people], humans: owner };
-}
