@@ -3,6 +3,7 @@ import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
+import { type WebStepAction, webSteps } from '../../common/browser/web-steps.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
@@ -20,7 +21,7 @@ import { classifyStep, commitCapability } from './classify-step.ts';
 import { normalizeLabel } from './label-words.ts';
 import { notePayingLink } from './paying-links.ts';
 import { type CommitCapability, type OutOfSight, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
-import { addressActions, clickActions, entersText, pressKind } from './step-kinds.ts';
+import { entersText, pressKind } from './step-kinds.ts';
 import { showsAmount } from './way-to-pay.ts';
 
 const shownFacts = [
@@ -58,7 +59,7 @@ const longestList = 2000;
 /** A step on a page, in a window or on a phone. */
 export interface CommitStep {
   /** Named as the steps of a browser are. */
-  action: string;
+  action: WebStepAction;
   /** Written as a browser's driver takes it. */
   key?: string;
   value?: string;
@@ -99,8 +100,8 @@ const capabilities: CommitCapability[] = ['message', 'publish', 'money'];
 function mayCommit({ action, key = '', value }: CommitStep): boolean {
   // Some pages take a code as soon as it is whole.
   if (action === 'fill') return !value || /^(?=.*\d)[\w -]{1,12}$/.test(value);
-  if (clickActions.includes(action) || ['type', 'select', 'upload', 'drag'].includes(action)) return true;
-  return action === 'press' && pressKind(key) !== undefined;
+  if (action === 'press') return pressKind(key) !== undefined;
+  return webSteps[action].commits === 'yes';
 }
 
 /** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
@@ -128,7 +129,7 @@ export async function approveStep(
   const enters = step.action === 'fill' || (step.action === 'type' ? /\S/.test(step.value ?? '') : entersText(step));
   if (!mayCommit(step) && !asks) {
     if (enters) noteTyping(services.security, runId);
-    else if (addressActions.includes(step.action)) endCheckout(context);
+    else if (webSteps[step.action].by === 'address') endCheckout(context);
     return free;
   }
   if (!before && !commitChecksOn(context)) return free;
