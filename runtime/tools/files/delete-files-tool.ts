@@ -54,6 +54,7 @@ export const deleteFilesTool = defineTool({
         ...(args.dryRun ? [] : paths.flatMap((path) => services.apps.stopNeeds(path))),
       ];
     },
+    byOt: [],
   },
   refusedNow(_, args) {
     const paths = givenPaths(args);
