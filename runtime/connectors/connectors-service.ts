@@ -8,7 +8,7 @@ import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
 import { SerialQueue } from '../../common/serial-queue.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { pathWithin } from '../../machine/files/real-path.ts';
-import { guardedAsync } from '../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { type ConnectorChange, changeConnectors } from '../storage/connectors/change-connectors.ts';
 import type { Connector, MailConnector } from '../storage/connectors/connector.ts';
 import { readConnectors } from '../storage/connectors/read-connectors.ts';
@@ -50,7 +50,7 @@ export class ConnectorsService {
     const { files } = this.#parts;
     const { bus, log, rootWatcher, secrets } = this.options.services;
     this.#parts.isStopped = false;
-    this.consent.start();
+    guarded(log, 'what holds agents back in apps was not kept', () => this.consent.start());
     // Before the files are made: that one is missing must not be taken for the removal of all its apps.
     this.#followed.apply({ isStart: true });
     try {
