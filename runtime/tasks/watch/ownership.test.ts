@@ -134,7 +134,18 @@ test('a flood of stuck work is reported over several passes, all of it, and to a
     }
   });
   expect([1, 2, 3, 4].map(() => services.ownership.escalate())).toEqual([200, 50, 0, 0]);
-  expect(notices.map(({ title }) => title)).toEqual(['250 tasks stand still']);
+  const next = ['250 tasks stand still'];
+  expect(notices.map(({ title }) => title)).toEqual(next);
+  // What comes due hour after hour is told of once a day.
+  for (let n = 0; n < 6; n++) {
+    services.clock.advance(hourMs);
+    services.tasks.repo.insert(sampleTask(`late_${n}`, { assigneeId: theo, createdBy: 'human' }));
+    services.ownership.escalate();
+  }
+  expect(notices.map(({ title }) => title)).toEqual(next);
+  services.clock.advance(18 * hourMs);
+  services.ownership.escalate();
+  expect(notices.map(({ title }) => title)).toEqual([...next, '6 tasks stand still']);
 });
 
 test('nobody hears twice of the same standstill, also when a to-do goes or others come to stand above its holder', async () => {

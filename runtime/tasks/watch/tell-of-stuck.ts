@@ -6,7 +6,7 @@ import { checklistOf } from '../../../common/tasks/steps.ts';
 import { assigneeOf, giversOf, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
 import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { inTimeWindow, usualNight } from '../../../common/time/time-window.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -24,11 +24,14 @@ import { wakeOrNotify } from '../work/wake-or-notify.ts';
 /** After a holiday all work is stuck at once. The rest follows in the next passes. */
 const maxTasksPerPass = 200;
 const maxNamed = 5;
-const namedKey = ['tasks', 'named-as-stuck'] as const;
+/** An agent that has stopped leaves work behind that comes due hour after hour. */
+const noticeEveryMs = 23 * hourMs;
+const noticeKey = ['tasks', 'stuck-notice'] as const;
 
 /**
  * Tells of agents' work that stands still, each time once: the holder's manager, and later the next one. Where nobody is above
  * the holder, whoever gave it the work hears, as late as the second manager would, unless the holder has planned to go on.
+ * People hear once a day, of all at once.
  * Gives the number of those told.
  */
 export function tellOfStuck(services: Services): number {
@@ -39,18 +42,19 @@ export function tellOfStuck(services: Services): number {
       .filter(({ id }) => looksAfter(services, id, now))
       .map(({ id }) => [id, services.agents.managers(id)]),
   );
+  const idle = idleWork(services.db, now, now - stuckAfterMs.managerTold);
+  const { at: toldAt, named } = lastNotice(services, idle);
   const { quietHours = usualNight } = services.settings.get().notifications;
   // A person hears of it as of something that waits for them, which rings at any hour.
-  const isNight = inTimeWindow(now, personZone(services), quietHours);
+  const isTime = !inTimeWindow(now, personZone(services), quietHours) && Math.abs(now - toldAt) >= noticeEveryMs;
   const isToTell = (work: IdleWork) => {
     const managers = managersOf.get(work.ownerId);
     const due = levelDue(work, now);
-    return managers && work.level < due && (managers.length > 0 || (due === 2 && !work.comesUp && !isNight));
+    if (!managers || work.level >= due) return false;
+    return managers.length > 0 || (due === 2 && !work.comesUp && (isTime || named.has(work.id)));
   };
-  const idle = idleWork(services.db, now, now - stuckAfterMs.managerTold);
   const stuck = idle.filter((work) => isToTell(work) && !services.tasks.isRunning(work.id));
   return services.db.tx(() => {
-    const named = namedEarlier(services, idle);
     const forPeople: TasksByPerson = new Map();
     const tellLater = (personId: string, task: Task) => {
       // They have been asked already.
@@ -64,23 +68,30 @@ export function tellOfStuck(services: Services): number {
       const tell = () => services.db.tx(() => tellOfTask(services, work, managers, now, tellLater));
       told += guarded(services.log, 'stuck escalation failed for a task', tell, { taskId: work.id }) ?? 0;
     }
-    // People hear of all at once, also of the work whose turn comes in the next passes.
+    // Also of the work whose turn to be marked comes in the next passes.
     const left = stuck.slice(maxTasksPerPass).filter(({ ownerId }) => managersOf.get(ownerId)?.length === 0);
     for (const { id } of left) {
       const task = services.tasks.require(id);
       const giver = giverOf(services, task);
       if (isHumanId(giver) && tellLater(giver, task)) named.add(id);
     }
-    services.kv.set(...namedKey, [...named], now);
+    const notice: LastNotice = { at: forPeople.size > 0 ? now : toldAt, ids: [...named] };
+    services.kv.set(...noticeKey, notice, now);
     for (const [personId, tasks] of forPeople) tellPerson(services, personId, tasks);
     return told;
   });
 }
 
-/** The work that people's notices have named, and that has yet to be marked so. */
-function namedEarlier({ kv }: Services, idle: IdleWork[]): Set<string> {
-  const named = new Set(kv.get<string[]>(...namedKey));
-  return new Set(idle.flatMap(({ id, level }) => (level < 2 && named.has(id) ? id : [])));
+interface LastNotice {
+  at: number;
+  /** The work that it named, and that has yet to be marked so. */
+  ids: string[];
+}
+
+function lastNotice({ kv }: Services, idle: IdleWork[]): { at: number; named: Set<string> } {
+  const { at, ids } = kv.get<LastNotice>(...noticeKey) ?? { at: 0, ids: [] };
+  const all = new Set(ids);
+  return { at, named: new Set(idle.flatMap(({ id, level }) => (level < 2 && all.has(id) ? id : []))) };
 }
 
 /** Each PC looks after its own agents. Those of one that has been away for a day and that no other took over, the leading one. */
