@@ -228,10 +228,14 @@ test('two accounts of one service may be held back differently, also those from 
   const before = played.opened.length;
   await restart();
   expect(played.opened.length).toBe(before);
+  const lift = async () => {
+    await call('files.read', { path });
+    const content = JSON.stringify({ mcpServers: { Work: shop, Own: own } });
+    return (await call('files.write', { path, content })).text;
+  };
+  expect(await lift()).toContain('BLOCKED');
   for (const id of ['own', 'work', 'own']) expect(await services.apps.reconnect(id)).toMatchObject({ status: 'ok' });
-  await call('files.read', { path });
-  const content = JSON.stringify({ mcpServers: { Work: shop, Own: own } });
-  expect((await call('files.write', { path, content })).text).toContain('BLOCKED');
+  expect(await lift()).toContain('BLOCKED');
 });
 
 test('an app stays allowed as the agents that its entry names get other ids, and only then', async () => {
