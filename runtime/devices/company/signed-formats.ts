@@ -1,7 +1,7 @@
 // What devices of a company sign for each other. A reader gives the record with the fields it keeps, which are those that
 // the signature covers, or nothing.
 import { canonicalJson } from '../../../common/canonical-json.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { DeviceEntry, UserEntry, UserKind } from '../../../common/records/numbers.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
@@ -100,7 +100,7 @@ export function readSignedRow(value: unknown): SignedDeviceRow | undefined {
   const user = value.user === undefined || value.user === null ? undefined : readUserRow(value.user);
   const hasBadUser = Boolean(value.user) && user?.n !== device?.user;
   if (!isPublicKey(by) || !device || hasBadUser) return undefined;
-  const row: Omit<SignedDeviceRow, 'sig'> = dropUndefined({ device, user, by });
+  const row: Omit<SignedDeviceRow, 'sig'> = eachField({ device, user, by });
   return isSigned(by, rowText(row), sig) ? { ...row, sig } : undefined;
 }
 

@@ -1,6 +1,6 @@
 import {
   boolToInt,
-  dropUndefined,
+  eachField,
   intToBool,
   jsonObject,
   numberOrUndefined,
@@ -52,7 +52,7 @@ export class AccountStore {
 }
 
 function accountFromRow(row: Row): Account {
-  return dropUndefined<Account>({
+  return eachField<Account>({
     id: String(row.id),
     provider: row.provider as Account['provider'],
     label: String(row.label),

@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { dropUndefined, numberOrUndefined, orNull, type Row, textOrUndefined } from '../../../common/columns.ts';
+import { eachField, numberOrUndefined, orNull, type Row, textOrUndefined } from '../../../common/columns.ts';
 import type { Database } from '../database.ts';
 import { KvStore } from '../kv-store.ts';
 
@@ -168,7 +168,7 @@ export class EngineSessionStore {
 
 function sessionFromRow(row: Row): EngineSession {
   const [usd, ref] = [numberOrUndefined(row.cost_total), textOrUndefined(row.cost_ref)];
-  return dropUndefined({
+  return eachField({
     agentId: String(row.agent_id),
     conversationId: String(row.conversation_id),
     engine: String(row.engine),

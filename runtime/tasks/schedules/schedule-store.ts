@@ -1,11 +1,4 @@
-import {
-  boolToInt,
-  dropUndefined,
-  numberOrUndefined,
-  orNull,
-  textOrUndefined,
-  toJson,
-} from '../../../common/columns.ts';
+import { boolToInt, eachField, numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber } from '../../../common/json.ts';
 import { type Schedule, type ScheduleRun, scheduleFromRow } from '../../../common/records/schedule.ts';
@@ -126,7 +119,7 @@ export class ScheduleStore {
     return this.db
       .all(`SELECT * FROM schedule_runs WHERE schedule_id = ? ORDER BY id DESC LIMIT ${keptRuns}`, [id])
       .map((row) =>
-        dropUndefined({
+        eachField({
           plannedAt: Number(row.planned_at),
           handledAt: Number(row.handled_at),
           status: row.status as ScheduleRun['status'],

@@ -1,5 +1,5 @@
 import {
-  dropUndefined,
+  eachField,
   jsonList,
   jsonObject,
   jsonOrNull,
@@ -190,7 +190,7 @@ export class WakeStore {
 }
 
 function wakeFromRow(row: Row): Wake {
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     agentId: String(row.agent_id),
     reason: row.reason as WakeReason,
