@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../common/columns.ts';
+import { eachField } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
 import type { LiveActivity } from '../../common/records/activity.ts';
 import { assigneeOf } from '../../common/tasks/task-state.ts';
@@ -26,23 +26,37 @@ export function activityForColleague(
   const seesChat = (chatId: string) => ownChats.has(chatId) || (colleague.role === 'ceo' && ceoSeesChat(db, chatId));
 
   return entries.flatMap((entry) => {
-    const { agentId, runId, startedAt, conversationId, split, waitsOn, ...more } = entry;
+    const { agentId, runId, startedAt, conversationId, split, waitsOn } = entry;
+    const { engine, model, modelName, effort, temperature, temperatureSent, background, deviceId, ofCompany } = entry;
     const agent = agents.get(agentId);
     if (!agent || !seesAgent(agent)) return [];
     const chats = [...new Set([entry.chats ?? [], conversationId ?? []].flat())].filter(seesChat);
     if (chats.length === 0) return split ? [] : { agentId, runId, startedAt, note: '' };
     const todo = waitsOn ? tasks.repo.get(waitsOn) : undefined;
     const isTheirs = colleaguesBehind(services, runId).includes(personId);
-    return dropUndefined({
-      ...more,
-      ...(!isTheirs && { note: '', step: undefined, taskId: undefined, origin: undefined }),
+    const { note, step, taskId, origin } = isTheirs ? entry : { note: '' };
+    return eachField({
       agentId,
       runId,
       startedAt,
+      note,
+      step,
+      taskId,
+      origin,
       split: split && (isTheirs ? split : { ...split, title: '' }),
       chats,
       conversationId: chats.find((chatId) => chatId === conversationId),
+      waitsOn: undefined,
       waitsFor: waitsOn && idForColleague(personId, todo ? assigneeOf(todo) : humanId),
+      engine,
+      model,
+      modelName,
+      effort,
+      temperature,
+      temperatureSent,
+      background,
+      deviceId,
+      ofCompany,
     });
   });
 }

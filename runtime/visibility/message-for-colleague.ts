@@ -46,10 +46,44 @@ function statusForColleague(status: StatusLine, view: (id: string) => string, te
 }
 
 /** What a call cost, which accounts could not carry it and what its agents worked on besides is the owner's matter. */
+const toldOfCall = {
+  id: true,
+  participant: true,
+  name: true,
+  pc: true,
+  person: true,
+  personId: true,
+  memberId: true,
+  relay: true,
+  to: true,
+  voice: true,
+  spoken: true,
+  unheard: true,
+  startedAt: true,
+  lines: true,
+  joined: true,
+  called: true,
+  heldSince: true,
+  holderOut: true,
+  met: true,
+  endedAt: true,
+  ring: true,
+  agents: true,
+  present: true,
+  liveVoice: true,
+  attendance: true,
+  paidSince: true,
+  stop: false,
+  byPc: false,
+  summary: true,
+  voiceFailures: false,
+} as const satisfies Record<keyof LineCall | keyof CallRecord, boolean>;
+
 function callForColleague(call: LineCall & Partial<CallRecord>): LineCall {
-  const { voiceFailures: _, byPc: __, stop: ___, summary, ...shown } = call;
+  const told = Object.entries(call).filter(([name]) => toldOfCall[name as keyof typeof toldOfCall]);
+  const { summary, ...shown } = Object.fromEntries(told) as unknown as typeof call;
   if (!summary) return shown;
-  const { costUsd: ____, ...rest } = summary;
+  const { costUsd: _, ...rest } = summary;
   return Object.assign(shown, { summary: rest });
 }
 

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
 import { chatOrigin, type Origin, originChatId } from '../../common/origin.ts';
+import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Task, TaskView } from '../../common/records/task.ts';
 import type { TaskLedger } from '../../common/records/task-ledger.ts';
 import { lastStandingChange } from '../../common/tasks/changes.ts';
@@ -9,6 +10,8 @@ import { colleagueChatAccess } from './chat-access.ts';
 import { chatTitleOf } from './chat-title-of.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
+
+const shownEntries = shownToMembers(sharedColumns.tasks.ledger.fields);
 
 type Needs = Pick<Services, 'db' | 'settings' | 'agents' | 'chats' | 'tasks' | 'people'>;
 
@@ -41,13 +44,11 @@ function assigneeFor(personId: string, { assigneeKind, assigneeId }: Task): stri
   return assigneeId === personId ? undefined : idForColleague(personId, assigneeId ?? humanId);
 }
 
+/** What a member's PC gets of it, and what was changed. */
 function ledgerFor(personId: string, ledger: TaskLedger): TaskLedger {
   const view = (id: string) => idForColleague(personId, id);
-  return dropUndefined({
-    ...ledger,
-    behind: undefined,
-    had: undefined,
-    left: undefined,
+  return dropUndefined<TaskLedger>({
+    ...Object.fromEntries(Object.entries(ledger).filter(([name]) => shownEntries.includes(name))),
     givers: ledger.givers?.map(view),
     checklist: ledger.checklist?.map((item) => (item.owner ? { ...item, owner: view(item.owner) } : item)),
     changes: sinceGivenTo(personId, ledger.changes)?.map(({ by, undoneBy, ...change }) =>

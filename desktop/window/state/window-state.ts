@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { EachField } from '../../../common/columns.ts';
 import { asObject } from '../../../common/json.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -29,7 +30,7 @@ export function readWindowState(dataDir: string): WindowState {
     maximized: maximized === true,
     theme: isWindowTheme(theme) ? theme : undefined,
     knowsClosingQuits: knowsClosingQuits === true || undefined,
-  };
+  } satisfies EachField<WindowState>;
 }
 
 export function writeWindowState(dataDir: string, state: WindowState): void {

@@ -172,7 +172,7 @@ export function readUserRow(value: unknown): UserRow | undefined {
 }
 
 export function deviceRowOf({ n, user, kind, name, key, ref, addedAt, addedBy, commOnly }: DeviceEntry): DeviceRow {
-  return dropUndefined({
+  return eachField({
     n,
     user,
     kind,
@@ -182,11 +182,14 @@ export function deviceRowOf({ n, user, kind, name, key, ref, addedAt, addedBy, c
     addedBy,
     name: name.slice(0, maxDeviceName) || 'Device',
     commOnly: commOnly || undefined,
+    token: undefined,
   });
 }
 
+/** The title comes with the first list. */
 export function userRowOf({ n, kind, name, role, ref, manager, addedAt }: UserEntry): UserRow {
-  return dropUndefined({ n, kind, role, ref, manager, addedAt, name: name.slice(0, maxUserName) || `User ${n}` });
+  const shownName = name.slice(0, maxUserName) || `User ${n}`;
+  return eachField({ n, kind, role, ref, manager, addedAt, name: shownName, title: undefined });
 }
 
 function isSigned(key: string, text: string, sig: unknown): sig is string {

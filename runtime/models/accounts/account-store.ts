@@ -82,7 +82,12 @@ function accountFromRow(row: Row): Account {
   });
 }
 
-function rowOf(account: Account): Record<string, SqlValue> {
+/** The column that keeps a field: "baseUrl" is in `base_url`. */
+type ColumnOf<Field> = Field extends `${infer First}${infer Rest}`
+  ? `${First extends Lowercase<First> ? First : `_${Lowercase<First>}`}${ColumnOf<Rest>}`
+  : '';
+
+function rowOf(account: Account): Record<ColumnOf<keyof Account>, SqlValue> {
   return {
     id: account.id,
     provider: account.provider,
