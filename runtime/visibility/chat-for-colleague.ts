@@ -1,5 +1,5 @@
 import { orderedPair } from '../../common/chats/direct-pair.ts';
-import { dropUndefined } from '../../common/columns.ts';
+import { dropUndefined, eachField } from '../../common/columns.ts';
 import type { ChatSettings, ChatSummary, Member } from '../../common/records/conversation.ts';
 import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Services } from '../services.ts';
@@ -11,8 +11,10 @@ import { summaryFor } from './summary-for.ts';
 
 /** How far another human has read is theirs to know. */
 export function memberForColleague(personId: string, member: Member): Member {
-  const isOtherHuman = member.kind === 'human' && member.memberId !== personId;
-  return { ...member, memberId: idForColleague(personId, member.memberId), readSeq: isOtherHuman ? 0 : member.readSeq };
+  const { conversationId, memberId, kind, role, readSeq, joinedAt, leftAt } = member;
+  const isOtherHuman = kind === 'human' && memberId !== personId;
+  const shown = { memberId: idForColleague(personId, memberId), readSeq: isOtherHuman ? 0 : readSeq };
+  return eachField({ conversationId, kind, role, joinedAt, leftAt, ...shown });
 }
 
 /** A summary is made for the owner: its pin, draft, counts and last line are replaced by the colleague's. */

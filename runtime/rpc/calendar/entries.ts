@@ -14,12 +14,13 @@ export const listCalendar: Handler<'calendar.list'> = ({ from, to, agentId }, { 
   return services.calendar.list(humanId, from, to, agentId);
 };
 
-export const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, context) => {
+export const addEntry: Handler<'calendar.add'> = (params, context) => {
+  const { startAt, endAt, kind } = params;
   if (endAt !== undefined) checkEndAt(startAt, endAt);
   // Each PC keeps the appointments of its own person. A to-do is the company's.
   const person = kind === 'todo' ? personOfCall(context) : humanId;
   const by = callingAgentId(context.scope) ?? person;
-  return context.services.calendar.add({ text, startAt, endAt, kind, clientId }, by);
+  return context.services.calendar.add({ ...params }, by);
 };
 
 export const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {

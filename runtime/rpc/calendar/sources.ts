@@ -44,5 +44,5 @@ export const removeSource: Handler<'calendar.removeSource'> = async ({ id }, con
 
 export const syncSources: Handler<'calendar.sync'> = ({ id }, { services }) => services.calendarSources.sync(id);
 
-export const addCaldav: Handler<'calendar.addCaldav'> = ({ address, password, server, user, label }, { services }) =>
-  services.calendarSources.addCaldav({ address, password, server, user, label }, humanId);
+export const addCaldav: Handler<'calendar.addCaldav'> = (params, { services }) =>
+  services.calendarSources.addCaldav({ ...params }, humanId);

@@ -27,7 +27,5 @@ export const getReportImage: Handler<'feedback.inboxImage'> = ({ id, index }, { 
 export const getReportFile: Handler<'feedback.inboxFile'> = ({ id, index }, { services }) =>
   services.feedback.inbox.file(id, index);
 
-export const setUpFeedback: Handler<'feedback.setup'> = (params, { services }) => {
-  const { project, apiKey, serviceAccountPath, rotate } = params;
-  return services.feedback.setup({ project, apiKey, serviceAccountPath, rotate });
-};
+export const setUpFeedback: Handler<'feedback.setup'> = (params, { services }) =>
+  services.feedback.setup({ ...params });

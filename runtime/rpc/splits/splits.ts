@@ -4,9 +4,8 @@ import { humanId } from '../../../common/ids.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listSplits: Handler<'splits.list'> = (params, { services: { agents, splits } }) => {
-  const { agentId, parentRunId, groupId, conversationId, active, limit, skip } = params;
-  if (agentId) agents.require(agentId);
-  return splits.list({ agentId, parentRunId, groupId, conversationId, active, limit, skip });
+  if (params.agentId) agents.require(params.agentId);
+  return splits.list({ ...params });
 };
 
 export const getSplit: Handler<'splits.get'> = ({ id }, { services }) =>

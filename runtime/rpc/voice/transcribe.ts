@@ -9,10 +9,7 @@ import { requireColleague } from '../callers/colleague-caller.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import type { Handler } from '../registrar.ts';
 
-export const transcribe: Handler<'voice.transcribe'> = (params, { services }) => {
-  const { fileId, language, chatId, before, live, unasked } = params;
-  return services.stt.transcribe({ fileId, language, chatId, before, live, unasked });
-};
+export const transcribe: Handler<'voice.transcribe'> = (params, { services }) => services.stt.transcribe({ ...params });
 
 /** Only a colleague's own recording from just now, once. The chat they name is not read to the transcriber. */
 export const transcribeForColleague: Handler<'voice.transcribe'> = async (params, context) => {
