@@ -1,4 +1,5 @@
 // A call belongs to one chat. It is kept as a quiet status line there, whose `meta.call` is its record.
+import type { CallState } from '../calls/call-state.ts';
 import type { VoiceEngineId, VoiceOffer } from './voice-offer.ts';
 
 /** A device in a call. */
@@ -282,7 +283,7 @@ export interface LiveCallState {
   conversationId: string;
   /** The agents of the chat, the whole company, or chosen ones. */
   scope: 'chat' | 'system' | 'pick';
-  state: 'running' | 'ringing' | 'ended' | 'declined' | 'missed';
+  state: CallState;
   startedAt: number;
   /** Empty when there is none. */
   lead: string;

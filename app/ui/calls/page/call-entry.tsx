@@ -1,4 +1,5 @@
 import '../call-marks.css';
+import { isCallOpen } from '../../../../common/calls/call-state.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
@@ -18,7 +19,7 @@ export function CallEntry({ entry }: { entry: CalledChat }) {
   const { conversationId, variant, last, count, state, line, incoming, unseen } = entry;
   const chat = chatsById.get(conversationId);
   const title = nameOfCall(chat, last.agents, last.title || undefined);
-  const isLive = state === 'running' || state === 'ringing';
+  const isLive = isCallOpen(state);
   const { members, device = last.devices?.join(', ') } = liveCallIn(conversationId) ?? {};
   const isPlaced = state === 'running' && !compactLayout.value && !hasSeveralPeople(members);
   const place = isPlaced && device ? ` · on ${device}` : '';
