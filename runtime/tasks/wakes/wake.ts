@@ -1,4 +1,5 @@
 import type { Origin } from '../../../common/origin.ts';
+import { rulesByWord } from '../../../common/rules-by-word.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 
 interface ReasonRules {
@@ -28,13 +29,11 @@ const reasons = {
 
 export type WakeReason = keyof typeof reasons;
 
-const rulesByReason = new Map<string, ReasonRules>(Object.entries(reasons));
-const ofOtherVersion: ReasonRules = { priority: 5, person: 'neither', onlyWork: false };
-
-/** A stored or sent reason may come from another version of the app. */
-export function rulesOfReason(reason: WakeReason): ReasonRules {
-  return rulesByReason.get(reason) ?? ofOtherVersion;
-}
+export const rulesOfReason = rulesByWord<WakeReason, ReasonRules>(reasons, {
+  priority: 5,
+  person: 'neither',
+  onlyWork: false,
+});
 
 export const workReasons = (Object.keys(reasons) as WakeReason[]).filter((reason) => reasons[reason].onlyWork);
 

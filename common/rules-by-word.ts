@@ -1,0 +1,8 @@
+/** Looks up what a table says of a word. Another version of the app may have stored or sent one that isn't in it. */
+export function rulesByWord<Word extends string, Rules>(
+  table: Readonly<Record<Word, Rules>>,
+  ofOtherVersion: Rules,
+): (word: Word) => Rules {
+  const known = new Map<string, Rules>(Object.entries(table));
+  return (word) => known.get(word) ?? ofOtherVersion;
+}
