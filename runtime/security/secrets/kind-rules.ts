@@ -1,6 +1,6 @@
 import type { SecretCare } from '../../../common/browser/side-request.ts';
 import type { SecretKind } from '../../../common/records/secret.ts';
-import { rulesByWord } from '../../../common/rules-by-word.ts';
+import { rulesByWord } from '../../../common/word-rules.ts';
 
 interface KindRules {
   /** What a page may do with the value. */

@@ -1,5 +1,5 @@
 import type { Origin } from '../../../common/origin.ts';
-import { rulesByWord } from '../../../common/rules-by-word.ts';
+import { rulesByWord, wordsWhere } from '../../../common/word-rules.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 
 interface ReasonRules {
@@ -35,7 +35,7 @@ export const rulesOfReason = rulesByWord<WakeReason, ReasonRules>(reasons, {
   onlyWork: false,
 });
 
-export const workReasons = (Object.keys(reasons) as WakeReason[]).filter((reason) => reasons[reason].onlyWork);
+export const workReasons = wordsWhere<WakeReason, ReasonRules>(reasons, ({ onlyWork }) => onlyWork);
 
 /**
  * By the id that a wake got on the first PC which sent it on: how many PCs it has passed. What joined it here, and never

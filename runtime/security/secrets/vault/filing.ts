@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { GroupKind, SecretKind, secretRoutes } from '../../../../common/records/secret.ts';
-import { rulesByWord } from '../../../../common/rules-by-word.ts';
+import { rulesByWord } from '../../../../common/word-rules.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import type { GroupRow, ListedSecret } from './secret-store.ts';
 

@@ -6,3 +6,11 @@ export function rulesByWord<Word extends string, Rules>(
   const known = new Map<string, Rules>(Object.entries(table));
   return (word) => known.get(word) ?? ofOtherVersion;
 }
+
+/** The words of a table that it says this of. */
+export function wordsWhere<Word extends string, Rules>(
+  table: Readonly<Record<Word, Rules>>,
+  says: (rules: Rules) => boolean,
+): Word[] {
+  return (Object.keys(table) as Word[]).filter((word) => says(table[word]));
+}
