@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import {
   isArrayLiteralExpression,
   isArrayTypeNode,
+  isAsExpression,
   isNewExpression,
   isSatisfiesExpression,
   isStringLiteral,
@@ -21,7 +22,7 @@ import { API, type Checker, isStringLiteralType, isUnionType } from 'typescript/
 import { projectDir } from './folders.ts';
 
 const leastWords = 3;
-const typedList = /(?:\[\]|Set<[^=\n]+>) = (?:new Set\()?\[|\] satisfies /;
+const typedList = /(?:\[\]|Set<[^=\n]+>) = (?:new Set\()?\[|\](?: as const)? satisfies /;
 const listed = execFileSync('git', ['ls-files', '*.ts', '*.tsx'], { cwd: projectDir, encoding: 'utf8' }).split('\n');
 const files = listed
   .filter((file) => /(?<!\.test|\.test-support|\.d)\.tsx?$/.test(file))
@@ -48,20 +49,21 @@ function listsIn(config: string, isMeant: (file: string) => boolean): { file: st
 }
 
 function wholeLists(node: Node, checker: Checker): string[] {
-  const isTyped = (isVariableDeclaration(node) && node.initializer) || isSatisfiesExpression(node);
   const given = isVariableDeclaration(node)
     ? node.initializer
     : isSatisfiesExpression(node)
       ? node.expression
       : undefined;
-  const own = isTyped && node.type && namesAll(node.type, given, checker) ? [node.getText().split('\n')[0] ?? ''] : [];
+  const type = isVariableDeclaration(node) || isSatisfiesExpression(node) ? node.type : undefined;
+  const own = type && given && namesAll(type, given, checker) ? [node.getText().split('\n')[0] ?? ''] : [];
   const inner: string[] = [];
   node.forEachChild((child) => void inner.push(...wholeLists(child, checker)));
   return [...own, ...inner];
 }
 
-function namesAll(type: TypeNode, given: Node | undefined, checker: Checker): boolean {
-  const list = given && isNewExpression(given) ? given.arguments?.[0] : given;
+function namesAll(type: TypeNode, given: Node, checker: Checker): boolean {
+  const made = isAsExpression(given) ? given.expression : given;
+  const list = isNewExpression(made) ? made.arguments?.[0] : made;
   const words = list && isArrayLiteralExpression(list) ? list.elements.filter(isStringLiteral) : [];
   const element = words.length >= leastWords ? elementOf(type) : undefined;
   const union = element && checker.getTypeFromTypeNode(element);
