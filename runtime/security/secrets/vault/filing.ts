@@ -1,7 +1,7 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { GroupKind, SecretKind, secretRoutes } from '../../../../common/records/secret.ts';
-import { rulesByWord } from '../../../../common/word-rules.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { rulesByWord } from '../../../../common/word-rules.ts';
 import type { GroupRow, ListedSecret } from './secret-store.ts';
 
 export const maxLabelChars = 120;
