@@ -1,5 +1,4 @@
 // What the watchdog's passes have to look at, so that they need not read every open task.
-
 import { numberOrUndefined } from '../../../common/columns.ts';
 import type { Database } from '../../storage/database.ts';
 import { anyOpen } from '../../storage/task-statuses.ts';
