@@ -66,7 +66,7 @@ export interface DesktopStart {
   operations: Pick<OperationParts, 'companies' | 'repair'>;
   housekeeping?: Housekeeping;
   /** Writes down why the app ends, for the next start. Gives what ended it first. */
-  recordQuit(by: 'person' | 'update' | 'system'): QuitCause;
+  recordQuit(by: Exclude<QuitCause, 'launcher'>): QuitCause;
   exit(code: number): void;
 }
 

@@ -2,6 +2,7 @@ import type { MotionStyle } from '../pointer/timed-point.ts';
 import type { AgreedFacts, PageFacts } from './element-facts.ts';
 import type { NamedBy } from './element-target.ts';
 import type { OpenWeb } from './open-web.ts';
+import type { WebStepAction } from './web-steps.ts';
 
 // What the runtime asks of the websites in the app's window.
 
@@ -23,7 +24,7 @@ export const sideStepActions = [
   'forward',
   'reload',
   'drag',
-] as const;
+] as const satisfies WebStepAction[];
 export type SideStepAction = (typeof sideStepActions)[number];
 
 /**

@@ -67,6 +67,44 @@ export type ToRuntime =
   | SideMessage
   | { type: 'shutdown'; reason: ShutdownReason };
 
+/** What the runtime asks of the desktop process; the last ones `RuntimeHost` answers itself. */
+export type HostOperation =
+  | 'storage.ready'
+  | 'encrypt'
+  | 'decrypt'
+  | 'keepAwake'
+  | 'releaseAwake'
+  | 'notify'
+  | 'openExternal'
+  | 'openPath'
+  | 'idleSeconds'
+  | 'setBadge'
+  | 'displays'
+  | 'screenshot'
+  | 'agentWindow.want'
+  | 'memory.info'
+  | 'memory.relieve'
+  | 'sideBrowser'
+  | 'sideCast'
+  | 'sideInput'
+  | 'sideNav'
+  | 'media.analyze'
+  | 'media.audio'
+  | 'media.image'
+  | 'media.preview'
+  | 'pdf.print'
+  | 'company.open'
+  | 'company.remove'
+  | 'app.update'
+  | 'app.install'
+  | 'repair.fresh'
+  | 'repair.bringBack'
+  | 'repair.relaunch'
+  | 'repair.downloads'
+  | RuntimeOperation;
+
+export type RuntimeOperation = 'runtime.restart' | 'runtime.booting' | 'runtime.waiting';
+
 export interface HostRequest {
   type: 'host';
   id: number;

@@ -62,7 +62,7 @@ export type WebTabCommand =
   | { action: 'fill'; id: string; login: string }
   /** Without a login, the site shows what it has for strangers. */
   | { action: 'sign-in'; id: string; login?: { username: string; password: string } }
-  | { action: SimpleWebTabAction; id: string };
+  | { [Action in SimpleWebTabAction]: { action: Action; id: string } }[SimpleWebTabAction];
 
 export type SimpleWebTabAction =
   | 'hide'

@@ -1,9 +1,9 @@
+import type { Theme } from '../../common/settings/choices.ts';
 import { preferenceChanges, type SettingsMirror } from '../start/settings-mirror.ts';
-import type { WindowTheme } from '../window/state/window-state.ts';
 
 interface Followers {
   refreshTitle(): void;
-  applyTheme(theme: WindowTheme): void;
+  applyTheme(theme: Theme): void;
 }
 
 export function followSettings(mirror: SettingsMirror, { refreshTitle, applyTheme }: Followers): void {

@@ -1,3 +1,4 @@
+import { errorText } from '../../common/errors.ts';
 import type { RuntimeEvents } from '../../common/events.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import { leanPath } from '../../common/pointer/lean-path.ts';
@@ -9,15 +10,15 @@ import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { nearestScreen } from '../platform/nearest-screen.ts';
 import type { Screen, Screens } from '../platform/services.ts';
-import type { Shell } from '../platform/shell.ts';
+import type { OverlayWindow, Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
-import { CursorOverlay } from './cursor-overlay.ts';
-import type { CursorStep } from './cursor-page.ts';
+import { type CursorPage, type CursorStep, cursorPageAddress } from './cursor-page.ts';
 
 const surface = surfaceName('screen', 'local');
 const shownMs = 5 * secondMs;
 const keptMs = 5 * minuteMs;
 const mostAgents = 100;
+const mostWaiting = 8;
 
 interface Options {
   rpc: Pick<RuntimeClient, 'on' | 'subscribe'>;
@@ -119,4 +120,55 @@ function stepsOn({ area, scale }: Screen, path: readonly { x: number; y: number;
     t: Math.max(0, Math.round(t)),
   }));
   return leanPath(steps);
+}
+
+type OpenOverlay = NonNullable<Shell['openOverlay']>;
+
+/** Agents' pointers over one screen. */
+class CursorOverlay {
+  #window?: OverlayWindow;
+  /** What its page is to do once it is there. */
+  #waiting: string[] = [];
+  #isShown = true;
+  #isClosed = false;
+
+  constructor(
+    open: OpenOverlay,
+    place: Pick<Parameters<OpenOverlay>[0], 'area' | 'scale'>,
+    log: (line: string) => void,
+  ) {
+    open({ ...place, address: cursorPageAddress() }).then(
+      (window) => this.#begin(window),
+      (error) => log(`screen cursor page not loaded: ${errorText(error) || 'error'}`),
+    );
+  }
+
+  run<Name extends keyof CursorPage>(name: Name, ...given: Parameters<CursorPage[Name]>): void {
+    const script = `${name}(${given.map((one) => JSON.stringify(one)).join()})`;
+    if (!this.#isShown) this.#window?.show();
+    this.#isShown = true;
+    if (this.#window) this.#window.run(script).catch(() => {});
+    else this.#waiting = [...this.#waiting, script].slice(-mostWaiting);
+  }
+
+  hide(): void {
+    this.#isShown = false;
+    this.#window?.hide();
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.#window?.destroy();
+  }
+
+  #begin(window: OverlayWindow): void {
+    if (this.#isClosed) {
+      window.destroy();
+      return;
+    }
+    this.#window = window;
+    if (this.#isShown) window.show();
+    for (const script of this.#waiting) window.run(script).catch(() => {});
+    this.#waiting = [];
+  }
 }

@@ -22,7 +22,6 @@ import { type Clock, systemClock } from '../../common/time/clock.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { RuntimeChild, Shell } from '../platform/shell.ts';
-import { BootLimit } from './boot-limit.ts';
 import type { DesktopLog } from './log/desktop-log.ts';
 
 interface RuntimeHostOptions {
@@ -298,4 +297,45 @@ function say(child: RuntimeChild, message: ToRuntime, port?: Port): void {
 function lastingKey(message: LastingMessage): string | undefined {
   if (message.type === 'event') return message.event;
   return message.event === 'ac' || message.event === 'battery' ? 'power-source' : undefined;
+}
+
+/** Ends a start that takes too long. While the start waits for a person, its time stands still, and then begins anew. */
+class BootLimit {
+  #timer?: unknown;
+  #holds = 0;
+  #ended = false;
+
+  constructor(
+    private readonly timers: Timers,
+    private ms: number,
+    private missed: () => void,
+  ) {
+    this.#run();
+  }
+
+  replace(ms: number, missed: () => void): void {
+    this.ms = ms;
+    this.missed = missed;
+    this.#run();
+  }
+
+  /** Gives the release, which is called once. */
+  hold(): () => void {
+    this.#holds++;
+    this.#run();
+    return () => {
+      this.#holds--;
+      this.#run();
+    };
+  }
+
+  end(): void {
+    this.#ended = true;
+    this.#run();
+  }
+
+  #run(): void {
+    this.timers.clear(this.#timer);
+    if (!this.#ended && this.#holds === 0) this.#timer = this.timers.set(this.missed, this.ms);
+  }
 }

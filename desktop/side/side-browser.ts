@@ -3,6 +3,7 @@ import { HiddenBySite } from '../../common/browser/hidden-by-site.ts';
 import type { SideAnswer, SideTabLine } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { retold, told, toldLines } from '../../common/browser/told-text.ts';
+import { webSteps } from '../../common/browser/web-steps.ts';
 import type { PickedElement } from '../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../common/errors.ts';
 import { surfaceName } from '../../common/pointer/surface.ts';
@@ -42,7 +43,6 @@ interface Parts {
 const moving = ['act', 'eval'];
 /** As the browser says it. */
 const wentOn = /Cannot find context|Execution context was destroyed|navigated or closed/;
-const leaving: unknown[] = ['reload', 'back', 'forward'];
 
 /**
  * The person's websites, for the agents of the company: they read and use the same tabs as the person, who always comes
@@ -158,7 +158,8 @@ export class SideBrowser {
       for (const tab of tabs.reached(request)) cancelWork(tab, request.agent.id);
       return { ok: true };
     }
-    const leaves = leaving.includes(request.steps?.[0]?.action);
+    const [first] = request.steps ?? [];
+    const leaves = first && webSteps[first.action].by === 'address';
     let tab = tabs.choose(request);
     OpenTab.requireSite(tab, request, memory);
     if (leaves) tab = await tabs.chooseToLeave(request);

@@ -3,8 +3,8 @@ import type { RuntimeClient } from '../runtime/runtime-client.ts';
 
 type Listener = (settings: Settings, before: Settings | undefined) => void;
 
-export type WatchedPreference = keyof Pick<Preferences, 'theme' | 'openAtLogin' | 'autoDownloadUpdates'>;
-const watched: WatchedPreference[] = ['theme', 'openAtLogin', 'autoDownloadUpdates'];
+export type WatchedPreference = (typeof watched)[number];
+const watched = ['theme', 'openAtLogin', 'autoDownloadUpdates'] as const satisfies (keyof Preferences)[];
 
 /** The company's settings as the desktop process knows them. The runtime owns them. */
 export class SettingsMirror {

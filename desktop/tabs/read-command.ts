@@ -1,37 +1,32 @@
-import type { SimpleWebTabAction, WebTabCommand } from '../../common/desktop/web-tab-record.ts';
+import type { WebTabCommand } from '../../common/desktop/web-tab-record.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import { isSpaceKey, isWebTabId } from '../../common/records/side-tabs.ts';
 
 type Reader = (sent: JsonObject) => boolean;
 
-const simple: SimpleWebTabAction[] = [
-  'hide',
-  'keep',
-  'reveal',
-  'close',
-  'leave',
-  'back',
-  'forward',
-  'reload',
-  'hard-reload',
-  'stop',
-  'allow-downloads',
-  'focus',
-  'find-stop',
-  'mute',
-  'copy',
-  'paste',
-  'devtools',
-];
+const always = () => true;
 const isMaybe = (value: unknown) => value === undefined || typeof value === 'boolean';
 
 const readers: Record<WebTabCommand['action'], Reader> = {
-  ...(Object.fromEntries(simple.map((action) => [action, () => true])) as unknown as Record<
-    SimpleWebTabAction,
-    Reader
-  >),
-  list: () => true,
+  list: always,
+  hide: always,
+  keep: always,
+  reveal: always,
+  close: always,
+  leave: always,
+  back: always,
+  forward: always,
+  reload: always,
+  'hard-reload': always,
+  stop: always,
+  'allow-downloads': always,
+  focus: always,
+  'find-stop': always,
+  mute: always,
+  copy: always,
+  paste: always,
+  devtools: always,
   reopen: ({ space }) => isSpace(space),
   open: ({ url, space }) =>
     (typeof url === 'string' || throwBadRequest('Enter a website address.')) && (space === undefined || isSpace(space)),

@@ -1,4 +1,5 @@
 import { errorText } from '../../common/errors.ts';
+import type { Theme } from '../../common/settings/choices.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
@@ -8,7 +9,7 @@ import type { WindowChannel } from './channels/window-channel.ts';
 import { CrashCounter } from './state/crash-counter.ts';
 import { isLost, minimumSize, placeWindow } from './state/place-window.ts';
 import { VoiceKeeper } from './state/voice-keeper.ts';
-import type { WindowState, WindowTheme } from './state/window-state.ts';
+import type { WindowState } from './state/window-state.ts';
 import { buttonsLook, type HeaderLayout, type Shade, windowGround } from './title-bar.ts';
 import { mayOpen, outsideAddress, pageAddress } from './where-to.ts';
 
@@ -136,7 +137,7 @@ export class MainWindow {
     this.#voice.letGo();
   }
 
-  applyTheme(theme: WindowTheme): void {
+  applyTheme(theme: Theme): void {
     if (theme !== this.#state.theme) this.#save({ theme });
     this.#recolor();
   }

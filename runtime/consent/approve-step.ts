@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
+import { type WebStepAction, webSteps } from '../../common/browser/web-steps.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { resolveRealPath } from '../../machine/files/real-path.ts';
 import { type NamedFacts, Yes } from '../security/gate/yes.ts';
@@ -22,7 +23,7 @@ import {
   type StepVerdict,
   shownFields,
 } from './step-facts.ts';
-import { addressActions, clickActions, entersText, pressKind } from './step-kinds.ts';
+import { entersText, pressKind } from './step-kinds.ts';
 import { placeOfStep, questionSummary, questionText, stepWish } from './step-question.ts';
 
 const shownFacts = [
@@ -42,7 +43,7 @@ const billFacts = ['cart', 'unseenCart'] as const;
 /** A step on a page, in a window or on a phone. */
 export interface CommitStep {
   /** Named as the steps of a browser are. */
-  action: string;
+  action: WebStepAction;
   /** Written as a browser's driver takes it. */
   key?: string;
   value?: string;
@@ -82,8 +83,8 @@ const lookMs = 200;
 function mayCommit({ action, key = '', value }: CommitStep): boolean {
   // Some pages take a code as soon as it is whole.
   if (action === 'fill') return !value || /^(?=.*\d)[\w -]{1,12}$/.test(value);
-  if (clickActions.includes(action) || ['type', 'select', 'upload', 'drag'].includes(action)) return true;
-  return action === 'press' && pressKind(key) !== undefined;
+  if (action === 'press') return pressKind(key) !== undefined;
+  return webSteps[action].commits === 'yes';
 }
 
 /** False when the agent may send, publish and pay without asking: then nothing needs to be read. */
@@ -113,7 +114,7 @@ export async function approveStep(
   const enters = step.action === 'fill' || (step.action === 'type' ? /\S/.test(step.value ?? '') : entersText(step));
   if (!mayCommit(step) && !asks) {
     if (enters) noteTyping(services.security, runId);
-    else if (addressActions.includes(step.action)) endCheckout(context);
+    else if (webSteps[step.action].by === 'address') endCheckout(context);
     return free;
   }
   if (!before && !commitChecksOn(context)) return free;

@@ -5,8 +5,13 @@ import type { StepFacts } from './step-facts.ts';
 const written = { label: 'Text', value: 'Hello', long: true } as const;
 const text = { inForm: true, fields: [written] };
 const social = { url: 'https://www.reddit.com/r/a' };
-const button = (name: string, facts: Partial<StepFacts> = {}) => ({ action: 'click', role: 'button', name, ...facts });
-const enter = (facts: Partial<StepFacts>) => ({ action: 'press', key: 'Enter', role: 'textbox', ...facts });
+const button = (name: string, facts: Partial<StepFacts> = {}) => ({
+  action: 'click' as const,
+  role: 'button',
+  name,
+  ...facts,
+});
+const enter = (facts: Partial<StepFacts>) => ({ action: 'press' as const, key: 'Enter', role: 'textbox', ...facts });
 
 /** Of the page's own site. */
 const frame = (text: string | null, address = '') => ({ address, text });
@@ -24,7 +29,7 @@ const transfer = {
 };
 const invoiceMail = { ...text, ...shown('Please pay 20 € to DE02 1203 0000 0000 2020 51') };
 const dropDown = (chosen: string, facts: Partial<StepFacts> = {}) => ({
-  action: 'select',
+  action: 'select' as const,
   role: 'combobox',
   chosen: [chosen],
   ...facts,

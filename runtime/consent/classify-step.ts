@@ -1,5 +1,7 @@
 // What a step may cause, whichever way it is taken and whatever the page calls what is pressed.
+
 import { messageFieldWords } from '../../common/browser/message-field-words.ts';
+import { webSteps } from '../../common/browser/web-steps.ts';
 import {
   classifyPress,
   frameRole,
@@ -24,7 +26,7 @@ import {
   shownFields,
   unclear,
 } from './step-facts.ts';
-import { clickActions, pressKind } from './step-kinds.ts';
+import { pressKind } from './step-kinds.ts';
 import { paymentSight, showsAmount } from './way-to-pay.ts';
 
 /** `pays`: beside a payment, the step may be what pays. */
@@ -105,7 +107,8 @@ function isSignIn(facts: StepFacts): boolean {
 function actOf(facts: StepFacts): Act {
   const { action, key = '', role = '', code, focusEditable, breaksLines, singleLine, typedElsewhere = '' } = facts;
   // What is dragged goes to where it is dropped.
-  if (clickActions.includes(action) || action === 'drag') return pressed(facts);
+  const { by } = webSteps[action];
+  if (by === 'click' || by === 'drag') return pressed(facts);
   if (action === 'select') return withPay(classifyChoice(facts), !isSent(facts));
   if (action === 'fill')
     return withPay(none('it fills a field'), code === 'own' || (role === 'slider' && !isSent(facts)));

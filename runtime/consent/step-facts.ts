@@ -1,4 +1,5 @@
 import type { FilledField, WebFacts } from '../../common/browser/element-facts.ts';
+import type { WebStepAction } from '../../common/browser/web-steps.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
 import { siteOf } from '../net/sites.ts';
@@ -27,7 +28,7 @@ export interface OutOfSight {
 
 /** A step, with what it acts on where there is something. It may be one on a web page, in a window or on a phone. */
 export interface StepFacts extends Partial<WebFacts>, OutOfSight {
-  action: string;
+  action: WebStepAction;
   /** Where it is taken, in words, when that is no web page: "Phone Pixel 7, com.shop". */
   where?: string;
   /** The number of that window. */

@@ -1,12 +1,7 @@
+import type { WebStepAction } from '../../common/browser/web-steps.ts';
 import { secretIdOf } from '../../common/secrets/secret-handles.ts';
 
 // How a step reaches a page: by a click, by keys, or by what it puts into a field.
-
-/** The driver ticks a box with a click, and some pages act as soon as any button of the mouse goes down. */
-export const clickActions = ['click', 'double_click', 'right_click', 'check', 'uncheck'];
-export const keyActions = ['press', 'type'];
-/** They load a page as its address does. */
-export const addressActions = ['back', 'forward', 'reload'];
 
 type PressKind = 'enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter' | 'arrow';
 
@@ -33,7 +28,15 @@ export function pressKind(key: string): PressKind | undefined {
 }
 
 /** Whether it puts in a text that the agent wrote, or may have copied before. A stored secret is none. */
-export function entersText({ action, key = '', value }: { action: string; key?: string; value?: string }): boolean {
+export function entersText({
+  action,
+  key = '',
+  value,
+}: {
+  action: WebStepAction;
+  key?: string;
+  value?: string;
+}): boolean {
   if (action === 'press') return pressKind(key) === 'letter' || isPaste(key);
   return (action === 'fill' || action === 'type') && Boolean(value) && !secretIdOf(value);
 }

@@ -3,11 +3,12 @@
 
 import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
+import { webSteps } from '../../common/browser/web-steps.ts';
 import { isPaymentNumber } from '../../common/secrets/payment-numbers.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { isPlainLabel, money, normalizeLabel, terms } from './label-words.ts';
 import { isOwnFrame, pageWords, type StepFacts, shownFields } from './step-facts.ts';
-import { clickActions, pressKind } from './step-kinds.ts';
+import { pressKind } from './step-kinds.ts';
 
 const brands =
   'visa|master ?card|maestro|amex|american express|discover|diners|girocard|bancontact|dankort|unionpay|мир';
@@ -138,9 +139,9 @@ function isAccountPaid(page: string): boolean {
 }
 
 /** The step sends the form in which it is taken. */
-function handsIn({ action = '', key = '', inForm, inputType, defaultSubmitName }: Partial<StepFacts>): boolean {
+function handsIn({ action, key = '', inForm, inputType, defaultSubmitName }: Partial<StepFacts>): boolean {
   if (!inForm) return false;
-  if (clickActions.includes(action)) return inputType === 'submit';
+  if (action && webSteps[action].by === 'click') return inputType === 'submit';
   return defaultSubmitName !== undefined && (action === 'type' || pressKind(key) === 'enter');
 }
 

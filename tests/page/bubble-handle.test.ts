@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { newProfile } from './browser.ts';
+import { newProfile, pressKeys } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 
@@ -38,4 +38,8 @@ test('the bubble has its home beside the title: a press shows it, and a pull tak
   await page.getByRole('button', { name: 'Hide sidebar' }).click();
   await page.getByRole('button', { name: 'Show sidebar' }).waitFor();
   expect(await handle.count()).toBe(0);
+
+  await pressKeys(page, 'Control+k', 'k', 'e', 'y', 'Enter');
+  const help = page.getByRole('dialog', { name: 'Keyboard shortcuts' });
+  await help.getByText('Open or close the bubble').waitFor();
 });

@@ -1,15 +1,22 @@
+import './opening-screen.css';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { Centered } from '../controls/empty-state.tsx';
 import { together } from '../controls/listen.ts';
+import { StatusHost } from '../controls/notices/status-host.tsx';
+import { Spinner } from '../controls/spinner.tsx';
 import { liveDataShown, loadError, storeLoaded } from '../data/load/store-state.ts';
+import { feedbackCells } from '../feedback/key/feedback-cells.tsx';
 import { desktopApi } from '../foundation/hosts.ts';
 import { compactLayout } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { route } from '../foundation/routes/router.ts';
+import { linkIsAway } from './connection/connection-facts.ts';
 import { DesktopFrame } from './desktop/desktop-frame.tsx';
+import { FrameHeader } from './header/frame-header.tsx';
 import { MobileShell } from './mobile/mobile-shell.tsx';
 import { startStatusNotices } from './notices/start-status-notices.ts';
-import { OpeningScreen } from './opening-screen.tsx';
 import { GlobalOverlays } from './overlays/global-overlays.tsx';
+import { ProfileButton } from './profile/profile-button.tsx';
 import { startAppShortcuts } from './shortcuts/app-shortcuts.ts';
 import { isFetched } from './views/areas.ts';
 import { followAreas } from './views/follow-areas.ts';
@@ -37,5 +44,22 @@ export function AppFrame() {
       {opened.current ? compact ? <MobileShell /> : <DesktopFrame /> : <OpeningScreen />}
       <GlobalOverlays />
     </>
+  );
+}
+
+/**
+ * Stands until the first data is there. Whatever the frame drew before would move: places, rights and widths are all
+ * part of that data. Where the data doesn't come, the person still gets at their companies and at a report.
+ */
+function OpeningScreen() {
+  const profile = { id: 'profile', slot: <ProfileButton size={26} placement="bottom-end" /> };
+  return (
+    <main id="main" class="opening-screen">
+      <FrameHeader cells={[...feedbackCells(), ...(linkIsAway.value ? [profile] : [])]} />
+      <StatusHost />
+      <Centered>
+        <Spinner />
+      </Centered>
+    </main>
   );
 }

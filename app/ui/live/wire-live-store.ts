@@ -1,5 +1,7 @@
 import { effect } from '@preact/signals';
+import { clamp } from '../../../common/clamp.ts';
 import type { Method } from '../../../common/methods/methods.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { chatsById, currentChatId, removeChat, upsertChat } from '../data/chats/chat-store.ts';
 import { recentChatIds } from '../data/chats/recent-chats.ts';
 import { hasAgentsElsewhere } from '../data/company-pcs.ts';
@@ -12,12 +14,12 @@ import { accountList, clearSignInFailure, modelList, signInFailures, usageList }
 import { agentList, agentOpenWork, liveActivity, peopleList } from '../data/organisation.ts';
 import { removeFromList, upsertInList } from '../data/record-lists.ts';
 import { takeSettings } from '../data/settings.ts';
-import { putTask, removeTask } from '../data/tasks/task-store.ts';
+import { nextDueAt } from '../data/tasks/attention.ts';
+import { attentionClock, humanTodos, putTask, removeTask } from '../data/tasks/task-store.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import type { PageEvents } from '../foundation/link/page-events.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall, isAllowed } from '../foundation/link/session.ts';
-import { armAttentionClock } from './attention-clock.ts';
 
 /** The one place where the runtime's events reach the store. */
 export function wireLiveStore(): void {
@@ -128,4 +130,22 @@ function followChatTopics(): void {
     heard = wanted;
     for (const id of dropped) mayMissLines(id);
   });
+}
+
+/** Runs `tick` just after a moment, and at the latest in a day; gives the function that cancels it. */
+function tickAfter(moment: number, tick: () => void): () => void {
+  const timer = setTimeout(tick, clamp(moment - Date.now() + 25, 0, dayMs));
+  return () => clearTimeout(timer);
+}
+
+function armAttentionClock(): void {
+  let cancel: (() => void) | undefined;
+  const tick = () => {
+    cancel?.();
+    const now = Date.now();
+    const due = nextDueAt(humanTodos.value, now);
+    attentionClock.value = now;
+    cancel = due === undefined ? undefined : tickAfter(due, tick);
+  };
+  effect(tick);
 }

@@ -1,4 +1,14 @@
+import './team-overview.css';
+import type { Agent } from '../../../common/records/agent.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import { AppMark } from '../controls/app-mark.tsx';
+import { Centered, EmptyState } from '../controls/empty-state.tsx';
+import { Page } from '../controls/layout/page.tsx';
 import { lazyView } from '../controls/lazy.tsx';
+import { agentStatusSummary } from '../data/agent-status.ts';
+import { storeLoaded } from '../data/load/store-state.ts';
+import { activeAgentList, agentOpenWork, allAgentsById, liveRuns } from '../data/organisation.ts';
 import { canCall, isAllowed } from '../foundation/link/session.ts';
 import type { Route } from '../foundation/routes/route.ts';
 import { sidebarOpen } from '../frame/desktop/frame-layout.ts';
@@ -8,7 +18,6 @@ import { AgentView } from './agent/agent-view.tsx';
 import { AddPersonView } from './people/add-person-view.tsx';
 import { PersonView } from './people/person-view.tsx';
 import { teamHeader } from './team-header.ts';
-import { TeamOverview } from './team-overview.tsx';
 import { TeamNav } from './tree/team-nav.tsx';
 
 const LazyWork = lazyView(async () => (await import('./agent/work/work-view.tsx')).WorkView);
@@ -43,4 +52,38 @@ function teamView(route: Route): View | undefined {
 
 function overviewHeader(): HeaderProps {
   return sidebarOpen.value ? { title: 'Team' } : teamHeader();
+}
+
+/** The team itself stands in the sidebar, or here while that is closed. */
+function TeamOverview() {
+  return sidebarOpen.value ? (
+    <Centered>
+      <AppMark size={40} />
+      <EmptyState>Choose somebody to see their work.</EmptyState>
+      <Headline />
+    </Centered>
+  ) : (
+    <Page class="team-overview">
+      <Headline />
+      <TeamNav />
+    </Page>
+  );
+}
+
+function Headline() {
+  return storeLoaded.value ? <p class="muted">{teamHeadline(activeAgentList.value)}</p> : null;
+}
+
+/** "5 agents · 2 working · 1 paused · 1 stuck" */
+function teamHeadline(agents: readonly Agent[]): string {
+  const working = new Set(liveRuns.value.map(({ agentId }) => agentId));
+  const resting = agents.filter(({ id }) => !working.has(id));
+  const paused = resting.filter(({ status }) => status === 'paused').length;
+  const waiting = agentOpenWork.value.flatMap(({ agentId }) => allAgentsById.value.get(agentId) ?? []);
+  return presentTexts([
+    countOf(agents.length, 'agent'),
+    `${agents.length - resting.length} working`,
+    paused > 0 && `${paused} paused`,
+    agentStatusSummary(waiting),
+  ]).join(' · ');
 }

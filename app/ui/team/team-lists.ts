@@ -6,6 +6,7 @@ import { chatList } from '../data/chats/chat-store.ts';
 import { ownAgentList } from '../data/company-pcs.ts';
 import { spaceList } from '../data/lists.ts';
 import { activeAgentList, peopleList, withProfile } from '../data/organisation.ts';
+import { pageNow } from '../data/page-clock.ts';
 import { byId } from '../data/record-lists.ts';
 import { steadyList } from '../data/steady-list.ts';
 import { isAllowed, session } from '../foundation/link/session.ts';
@@ -45,7 +46,7 @@ const namedAgents = computed(() => placedAgents.value.toSorted(byName));
 const activityScores = computed(() =>
   agentActivity(
     chatList.value.filter(({ task }) => !task),
-    Date.now(),
+    pageNow(),
   ),
 );
 const rankedAgents = steadyList(() => {

@@ -6,7 +6,7 @@ import type { PageAnswer } from '../../platform/shell.ts';
 import { type Posted, readReport } from '../workers/serve-jobs.ts';
 import { WorkerJob } from '../workers/worker-job.ts';
 import { jobFailure } from './job-texts.ts';
-import { type MediaTask, mediaLimits } from './media-limits.ts';
+import { analyzerLimits, type MediaTask } from './media-limits.ts';
 
 export interface Picture extends ImageSize {
   data: Uint8Array;
@@ -25,7 +25,7 @@ export abstract class AnalyzerJob<Result = unknown> extends WorkerJob<Result> {
   get posts(): JobPosts {
     return {
       ...this.taskPosts,
-      fail: (posted) => this.refuse(asObject(readReport(posted, mediaLimits.reportBytes)).reason),
+      fail: (posted) => this.refuse(asObject(readReport(posted, analyzerLimits.reportBytes)).reason),
     };
   }
 

@@ -2,7 +2,7 @@ import { asObject } from '../../../common/json.ts';
 import { type Posted, readReport } from '../workers/serve-jobs.ts';
 import type { WorkerJob } from '../workers/worker-job.ts';
 import { AnalyzerJob } from './analyzer-job.ts';
-import { mediaLimits } from './media-limits.ts';
+import { analyzerLimits } from './media-limits.ts';
 import type { AudioRequest } from './media-requests.ts';
 
 export interface DecodedSound {
@@ -14,7 +14,7 @@ export interface DecodedSound {
   partial: boolean;
 }
 
-const limits = mediaLimits.audio;
+const limits = analyzerLimits.audio;
 const bytesPerMs = (limits.rate * 2) / 1000;
 /** Their beginning can be decoded without the rest. */
 const streamed = ['audio/mpeg', 'audio/ogg', 'audio/webm', 'video/webm', 'audio/wav', 'audio/flac', 'audio/aac'];

@@ -1,10 +1,10 @@
 import type { Posted } from '../workers/serve-jobs.ts';
 import type { WorkerJob } from '../workers/worker-job.ts';
 import { AnalyzerJob, type Picture, readPicture } from './analyzer-job.ts';
-import { mediaLimits } from './media-limits.ts';
+import { analyzerLimits } from './media-limits.ts';
 import type { ImageRequest } from './media-requests.ts';
 
-const limits = mediaLimits.image;
+const limits = analyzerLimits.image;
 
 export class ImageJob extends AnalyzerJob<Picture> {
   readonly task = 'image';

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { type MediaTask, mediaLimits } from './media-limits.ts';
+import { analyzerLimits, type MediaTask } from './media-limits.ts';
 
 interface JobTexts {
   busy: string;
@@ -34,7 +34,7 @@ export const jobTexts: Record<MediaTask, JobTexts> = {
   },
 };
 
-const minutes = Math.round(mediaLimits.audio.wholeMs / minuteMs);
+const minutes = Math.round(analyzerLimits.audio.wholeMs / minuteMs);
 
 const reasons: Record<MediaTask, Record<string, string> & { decode: string }> = {
   keyframes: {

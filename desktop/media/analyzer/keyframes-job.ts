@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { content, type Posted, readReport } from '../workers/serve-jobs.ts';
 import type { WorkerJob } from '../workers/worker-job.ts';
 import { AnalyzerJob, type Picture, readPicture } from './analyzer-job.ts';
-import { mediaLimits } from './media-limits.ts';
+import { analyzerLimits } from './media-limits.ts';
 import type { KeyframesRequest } from './media-requests.ts';
 import { type KeyframePick, pickKeyframes, readSamplesReport } from './pick-keyframes.ts';
 
@@ -16,7 +16,7 @@ export interface Keyframes extends VideoFacts {
   frames: (KeyframePick & Picture)[];
 }
 
-const limits = mediaLimits.keyframes;
+const limits = analyzerLimits.keyframes;
 
 export class KeyframesJob extends AnalyzerJob<Keyframes> {
   readonly task = 'keyframes';
@@ -51,7 +51,7 @@ export class KeyframesJob extends AnalyzerJob<Keyframes> {
   }
 
   protected readonly taskPosts = {
-    samples: (posted: Posted) => this.#takeSamples(readReport(posted, mediaLimits.reportBytes)),
+    samples: (posted: Posted) => this.#takeSamples(readReport(posted, analyzerLimits.reportBytes)),
     frame: (posted: Posted) => this.#takeFrame(posted),
     done: () => {
       if (this.#facts && this.#frames.length > 0) {

@@ -16,7 +16,7 @@ import { AudioJob, type DecodedSound } from './audio-job.ts';
 import { ImageJob } from './image-job.ts';
 import { jobTexts } from './job-texts.ts';
 import { type Keyframes, KeyframesJob } from './keyframes-job.ts';
-import { type MediaTask, mediaLimits } from './media-limits.ts';
+import { analyzerLimits, type MediaTask } from './media-limits.ts';
 import { readAudioRequest, readImageRequest, readKeyframesRequest } from './media-requests.ts';
 
 const unknownType = 'application/octet-stream';
@@ -112,7 +112,7 @@ export class MediaAnalyzer {
   async #enqueue<Result>(order: Order<Result>): Promise<Result> {
     const { task } = order;
     if (this.#window.disposed) throw appCloses();
-    if (this.#accepted[task] > mediaLimits[task].waiting) throw new OstrelError('conflict', jobTexts[task].busy);
+    if (this.#accepted[task] > analyzerLimits[task].waiting) throw new OstrelError('conflict', jobTexts[task].busy);
     this.#accepted[task]++;
     return this.#window.enqueue(() => this.#run(order)).finally(() => this.#accepted[task]--);
   }
@@ -125,7 +125,7 @@ export class MediaAnalyzer {
     const job = make(++this.#lastNumber, { path, size, mime: await type(path, size) });
     // A slow start of the browser takes nothing from the job's time.
     await this.#window.window();
-    const jobMs = this.options.timeoutMs ?? mediaLimits[task].jobMs;
+    const jobMs = this.options.timeoutMs ?? analyzerLimits[task].jobMs;
     const { timers } = this.#window;
     const slow = `${texts.slow} ${Math.round(jobMs / secondMs)} s.`;
     const timer = timers.set(() => job.fail(new OstrelError('timeout', slow)), jobMs);
@@ -150,7 +150,7 @@ async function recordingType(path: string, given: string | undefined): Promise<s
 
 /** Refuses a picture that would only break the page. */
 async function pictureType(path: string, size: number, given: string | undefined): Promise<string> {
-  const { fileBytes, pixels, headBytes } = mediaLimits.image;
+  const { fileBytes, pixels, headBytes } = analyzerLimits.image;
   if (size > fileBytes) {
     throwBadRequest(`This image file is over ${fileBytes / mebibyte} MB, too large to prepare here.`);
   }

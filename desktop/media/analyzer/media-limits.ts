@@ -1,7 +1,7 @@
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 
-export const mediaLimits = {
+export const analyzerLimits = {
   keyframes: {
     waiting: 3,
     jobMs: 30 * secondMs,

@@ -2,7 +2,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { asObject, isGiven, type JsonObject } from '../../../common/json.ts';
 import { baseType } from '../../../common/media/mime-type.ts';
-import { mediaLimits } from './media-limits.ts';
+import { analyzerLimits } from './media-limits.ts';
 
 export interface Rectangle {
   x: number;
@@ -41,7 +41,7 @@ const regionText =
   'The region must be fractions 0..1 of the image: x and y its top left corner, w and h its size, inside the image.';
 
 export function readKeyframesRequest({ fileId, frames, mime, edge }: JsonObject): KeyframesRequest {
-  const { maxFrames, defaultFrames, minEdge, maxEdge } = mediaLimits.keyframes;
+  const { maxFrames, defaultFrames, minEdge, maxEdge } = analyzerLimits.keyframes;
   return {
     fileId: readFileId(fileId),
     frames: wholeNumber(frames, [1, maxFrames], `Ask for 1 to ${maxFrames} frames.`) ?? defaultFrames,
@@ -51,7 +51,7 @@ export function readKeyframesRequest({ fileId, frames, mime, edge }: JsonObject)
 }
 
 export function readAudioRequest({ fileId, startMs, maxMs, mime }: JsonObject): AudioRequest {
-  const { maxSpanMs, maxDurationMs } = mediaLimits.audio;
+  const { maxSpanMs, maxDurationMs } = analyzerLimits.audio;
   const id = readFileId(fileId);
   const start = finite(startMs, [0, maxDurationMs], 'startMs must be milliseconds from 0.') ?? 0;
   const span = finite(maxMs, [1, Number.MAX_VALUE], 'maxMs must be at least 1 millisecond.') ?? maxSpanMs;
@@ -59,7 +59,7 @@ export function readAudioRequest({ fileId, startMs, maxMs, mime }: JsonObject): 
 }
 
 export function readImageRequest({ fileId, maxPx, mime, cover, maxBytes, region }: JsonObject): ImageRequest {
-  const limits = mediaLimits.image;
+  const limits = analyzerLimits.image;
   const [px, bytes] = [
     [limits.minPx, limits.maxPx],
     [limits.minBytes, limits.maxBytes],
@@ -85,7 +85,7 @@ export function typeOf(value: unknown, kinds: string[]): string | undefined {
 }
 
 function readCover(value: unknown): Rectangle[] | undefined {
-  const { maxCovers } = mediaLimits.image;
+  const { maxCovers } = analyzerLimits.image;
   if (!isGiven(value)) return undefined;
   if (!Array.isArray(value) || value.length > maxCovers) {
     throwBadRequest(`cover must be a list of at most ${maxCovers} rectangles.`);

@@ -1,5 +1,5 @@
 import { asObject } from '../../../common/json.ts';
-import { mediaLimits } from './media-limits.ts';
+import { analyzerLimits } from './media-limits.ts';
 
 export interface Sample {
   atMs: number;
@@ -59,8 +59,8 @@ export function pickKeyframes(samples: readonly Sample[], wanted: number): Keyfr
 /** Nothing unless all of it holds. */
 export function readSamplesReport(value: unknown): SamplesReport | undefined {
   const { durationMs, width, height, samples } = asObject(value);
-  const { maxSide, samples: most } = mediaLimits.keyframes;
-  if (!isWhole(durationMs, 1, mediaLimits.audio.maxDurationMs)) return undefined;
+  const { maxSide, samples: most } = analyzerLimits.keyframes;
+  if (!isWhole(durationMs, 1, analyzerLimits.audio.maxDurationMs)) return undefined;
   if (!isWhole(width, 1, maxSide) || !isWhole(height, 1, maxSide)) return undefined;
   if (!Array.isArray(samples) || samples.length < 1 || samples.length > most) return undefined;
   const read: Sample[] = [];

@@ -3,7 +3,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
 import type { Badge } from '../../../common/desktop/host-adapter.ts';
 import { keyringTexts } from '../../../common/desktop/keyring-texts.ts';
-import type { HostRequest } from '../../../common/desktop/port-messages.ts';
+import type { HostOperation, HostRequest, RuntimeOperation } from '../../../common/desktop/port-messages.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
@@ -12,6 +12,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { DesktopServices, Keyring, Power } from '../../platform/services.ts';
 import type { Shell } from '../../platform/shell.ts';
+import { outsideAddress } from '../../window/where-to.ts';
 import { HostNotices, type NoticeWindow } from './host-notices.ts';
 
 const maxPathChars = 4_096;
@@ -19,6 +20,7 @@ const maxHolds = 32;
 const { noStorage } = keyringTexts;
 
 type Work = (args: JsonObject) => Promise<unknown>;
+type Operations = Partial<Record<HostOperation, Work | undefined>>;
 
 /** What the operations are done with. Without an optional part, its operations are refused. */
 export interface OperationParts {
@@ -93,7 +95,7 @@ const missing: Record<string, string> = {
 /** What the runtime asks of the desktop, which alone has a keyring, a screen and a person before it. */
 export class HostOperations {
   readonly #awake: AwakeHolds;
-  readonly #operations: Record<string, Work | undefined>;
+  readonly #operations: Readonly<Record<string, Work | undefined>>;
 
   constructor(parts: OperationParts) {
     this.#awake = new AwakeHolds(parts.services.power);
@@ -104,7 +106,7 @@ export class HostOperations {
       ...screenOperations(parts),
       ...mediaOperations(parts),
       ...appOperations(parts),
-    };
+    } satisfies Record<Exclude<HostOperation, RuntimeOperation>, Work | undefined>;
   }
 
   /** The operations that this desktop has. */
@@ -125,7 +127,7 @@ export class HostOperations {
     this.#awake.releaseAll();
   }
 
-  #awakeOperations({ services }: OperationParts): Record<string, Work | undefined> {
+  #awakeOperations({ services }: OperationParts) {
     return {
       keepAwake:
         services.power.keepAwake && (async ({ reason = '' }) => ({ id: this.#awake.hold(shortText(reason, 200)) })),
@@ -133,11 +135,11 @@ export class HostOperations {
         this.#awake.release(wholeNumber(id) ?? throwBadRequest('Invalid id.'));
         return ok;
       },
-    };
+    } satisfies Operations;
   }
 }
 
-function storageOperations({ services }: OperationParts): Record<string, Work> {
+function storageOperations({ services }: OperationParts) {
   const storage = new SecretStorage(services.keyring);
   return {
     'storage.ready': async () => {
@@ -146,10 +148,10 @@ function storageOperations({ services }: OperationParts): Record<string, Work> {
     },
     encrypt: async ({ plain }) => ({ cipher: await storage.encrypt(plain) }),
     decrypt: async ({ cipher }) => ({ plain: await storage.decrypt(cipher) }),
-  };
+  } satisfies Operations;
 }
 
-function personOperations(parts: OperationParts): Record<string, Work | undefined> {
+function personOperations(parts: OperationParts) {
   const { services, window, onBadge, onDue, clock, timers } = parts;
   const notices = new HostNotices({ services, window, clock, timers });
   return {
@@ -160,11 +162,9 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
       return notices.show(notice, typeof tag === 'string' ? firstChars(tag, 120) : undefined, args);
     },
     openExternal: async ({ url }) => {
-      const address = attempt(() => new URL(String(url)));
-      if (!address || !['http:', 'https:', 'mailto:'].includes(address.protocol)) {
-        throw new OstrelError('forbidden', 'Only web and mail links can be opened.');
-      }
-      await services.opener.link(address.href);
+      const address = outsideAddress(url);
+      if (!address) throw new OstrelError('forbidden', 'Only web and mail links can be opened.');
+      await services.opener.link(address);
       return ok;
     },
     openPath: async ({ path, reveal }) => {
@@ -182,15 +182,10 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
       onBadge({ count: shown, ...(typeof atQuit === 'string' && { atQuit: shortText(atQuit, 120) }) });
       return ok;
     },
-  };
+  } satisfies Operations;
 }
 
-function screenOperations({
-  capture,
-  wantAgentWindow,
-  websites,
-  services: { memory },
-}: OperationParts): Record<string, Work | undefined> {
+function screenOperations({ capture, wantAgentWindow, websites, services: { memory } }: OperationParts) {
   return {
     displays: capture && (async () => ({ displays: await capture.displays() })),
     screenshot:
@@ -218,10 +213,10 @@ function screenOperations({
     sideCast: websites?.cast,
     sideInput: websites?.input,
     sideNav: websites?.nav,
-  };
+  } satisfies Operations;
 }
 
-function mediaOperations({ media, printPdf }: OperationParts): Record<string, Work | undefined> {
+function mediaOperations({ media, printPdf }: OperationParts) {
   return {
     'media.analyze': media?.analyze?.bind(media),
     'media.audio': media?.audio?.bind(media),
@@ -232,10 +227,10 @@ function mediaOperations({ media, printPdf }: OperationParts): Record<string, Wo
       (async ({ html }) => ({
         data: await printPdf(typeof html === 'string' ? html : throwBadRequest('Invalid html.')),
       })),
-  };
+  } satisfies Operations;
 }
 
-function appOperations({ companies, updates, repair, timers }: OperationParts): Record<string, Work | undefined> {
+function appOperations({ companies, updates, repair, timers }: OperationParts) {
   const fresh = repair?.fresh?.bind(repair);
   const bringBack = repair?.bringBack?.bind(repair);
   const relaunch = repair?.relaunch?.bind(repair);
@@ -264,7 +259,7 @@ function appOperations({ companies, updates, repair, timers }: OperationParts): 
       }),
     'repair.relaunch': relaunch && (async () => relaunch().then(() => ok)),
     'repair.downloads': downloads && (async () => ({ path: await downloads() })),
-  };
+  } satisfies Operations;
 }
 
 function shortText(value: unknown, max: number): string {

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WebFacts } from '../../../common/browser/element-facts.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
+import { pressesPlace, webSteps } from '../../../common/browser/web-steps.ts';
 import { describeElement, type StepAim } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimPress } from './aim.ts';
@@ -13,8 +14,6 @@ type Place = Pick<StepContext, 'open' | 'group'>;
 
 const patienceMs = 4000;
 const lookMs = 50;
-const presses = ['click', 'double_click', 'right_click', 'drag'];
-const keys = ['press', 'type'];
 
 /**
  * What the step would press, or what its keys would go to; null when that is nothing, or when the page asks something in a
@@ -50,12 +49,12 @@ async function describe(context: Place, step: SideStep): Promise<WebFacts | null
 
 async function aimOf(hand: Hand, step: SideStep): Promise<StepAim> {
   const { action, ref, x } = step;
-  if (presses.includes(action) && (ref !== undefined || x !== undefined)) {
+  if (pressesPlace(action) && (ref !== undefined || x !== undefined)) {
     const point = await aimPress(hand, step, 'click');
     await hand.until(hand.arrived);
     return { point };
   }
-  if (ref !== undefined && !keys.includes(action)) return { element: await hand.until(hand.element(ref)) };
+  if (ref !== undefined && webSteps[action].by !== 'keys') return { element: await hand.until(hand.element(ref)) };
   if (ref !== undefined) await focus(hand, ref);
   return {};
 }

@@ -1,5 +1,6 @@
 import type { AgreedFacts, PageFacts } from '../../../common/browser/element-facts.ts';
 import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
+import { webSteps } from '../../../common/browser/web-steps.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { boundedText, numberOf, readGiven, refuse } from './read-fields.ts';
@@ -7,8 +8,6 @@ import { boundedText, numberOf, readGiven, refuse } from './read-fields.ts';
 const furthest = 100_000;
 const longestRef = 26;
 const cares = ['shown', 'covered', 'secret-field'] as const;
-const pointed = ['click', 'double_click', 'right_click', 'hover', 'drag'];
-const onElement = ['fill', 'select', 'check', 'uncheck', 'scroll_into_view'];
 
 /** `number`: from 1, as the agent counts its steps. */
 export function readStep(given: unknown, number: number): SideStep {
@@ -93,10 +92,11 @@ function checkPlaces({ action, x, y, toRef, toX, toY }: SideStep, label: string)
 }
 
 function checkNeeds({ action, ref, x, value, values = [], key, secret }: SideStep, label: string): void {
-  if (pointed.includes(action) && ref === undefined && x === undefined) {
+  const { needs } = webSteps[action];
+  if (needs === 'place' && ref === undefined && x === undefined) {
     refuse(`${label}: ${action} needs a ref or x and y.`);
   }
-  if ((onElement.includes(action) || secret) && ref === undefined) refuse(`${label}: ${action} needs a ref.`);
+  if ((needs === 'element' || secret) && ref === undefined) refuse(`${label}: ${action} needs a ref.`);
   if (action === 'fill' && value === undefined) refuse(`${label}: fill needs a value ('' empties the field).`);
   if (action === 'type' && !value) refuse(`${label}: type needs a value.`);
   if (action === 'press' && key === undefined) {

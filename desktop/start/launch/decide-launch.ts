@@ -1,6 +1,7 @@
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 
-export type QuitCause = 'person' | 'update' | 'system' | 'launcher';
+export const quitCauses = ['person', 'update', 'system', 'launcher'] as const;
+export type QuitCause = (typeof quitCauses)[number];
 
 /** How the company's app last ran, as `run-state.json` holds it. */
 export interface RunState {

@@ -4,9 +4,8 @@ import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import type { QuitCause, RunState } from './decide-launch.ts';
+import { type QuitCause, quitCauses, type RunState } from './decide-launch.ts';
 
-const causes: QuitCause[] = ['person', 'update', 'system', 'launcher'];
 const fileOf = (dataDir: string) => join(dataDir, 'run-state.json');
 
 export function readRunState(dataDir: string): RunState | undefined {
@@ -19,7 +18,7 @@ export function readRunState(dataDir: string): RunState | undefined {
     at: Number(at),
     pid: asNumber(pid),
     ends: Array.isArray(ends) ? ends.filter(Number.isFinite) : undefined,
-    by: causes.find((cause) => cause === by),
+    by: quitCauses.find((cause) => cause === by),
     capped: asNumber(capped),
   };
 }

@@ -20,9 +20,9 @@ export interface OtherStart {
  * Whether it is done with having told this run, or takes the company over once this run has ended, or its person sits
  * at another screen.
  */
-export type StartAnswer = 'here' | 'ending' | 'elsewhere';
+export type StartAnswer = (typeof answers)[number];
 
-const answers: StartAnswer[] = ['here', 'ending', 'elsewhere'];
+const answers = ['here', 'ending', 'elsewhere'] as const;
 const lockFile = 'lockfile';
 const maxChars = 1_000;
 const tellMs = 5 * secondMs;

@@ -9,8 +9,13 @@ interface Parts {
   workers(): TabWorkers | undefined;
 }
 
+/** What is done to the tab, and not to its page, `WorkspaceBrowser` does itself. */
+type TabAction =
+  'list' | 'open' | 'reopen' | 'show' | 'focus' | 'hide' | 'close' | 'leave' | 'keep' | 'reveal' | 'allow-downloads';
+type PageCommand = Exclude<WebTabCommand, { action: TabAction }>;
+
 /** What the person does to a page with the window's own controls. */
-export async function steerPage(page: OpenPage, command: WebTabCommand, { rpc, workers }: Parts): Promise<void> {
+export async function steerPage(page: OpenPage, command: PageCommand, { rpc, workers }: Parts): Promise<void> {
   const { tab, controls } = page;
   switch (command.action) {
     case 'back':
@@ -45,5 +50,8 @@ export async function steerPage(page: OpenPage, command: WebTabCommand, { rpc, w
     case 'pick':
       controls.isPicking = command.on && (await workers()?.pick(page.id, true)) === true;
       if (!command.on) await workers()?.pick(page.id, false);
+      return;
+    default:
+      command satisfies never;
   }
 }

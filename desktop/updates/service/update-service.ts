@@ -130,8 +130,7 @@ export class UpdateService {
 
   async check(source: 'person' | 'background' = 'person'): Promise<UpdateState> {
     const { updater, log } = this.options;
-    const isPastChecks = ['downloading', 'downloaded', 'installing'].includes(this.#state.status ?? '');
-    if (!this.active || this.#busy || isPastChecks) return this.state;
+    if (!this.active || this.#busy || isUnderway(this.#state)) return this.state;
     this.#lastCheck = this.#clock.now();
     const isGood = await this.#run('check', () => updater.checkForUpdates(), source);
     if (this.#disposed) return this.state;
@@ -447,11 +446,15 @@ export class UpdateService {
   #publish(changes: Partial<UpdateState>): void {
     const { status: before } = this.#state;
     this.#state = dropUndefined({ ...this.#state, ...changes });
-    const { status = '' } = this.#state;
-    const isStep = ['downloading', 'downloaded', 'installing'].includes(status);
-    if (status !== before && isStep) this.options.log(`update state: ${status}`);
+    const { status } = this.#state;
+    if (status !== before && isUnderway(this.#state)) this.options.log(`update state: ${status}`);
     this.options.changed(this.state);
   }
+}
+
+/** A newer version is on its way, or here. */
+function isUnderway({ status }: Partial<UpdateState>): boolean {
+  return status === 'downloading' || status === 'downloaded' || status === 'installing';
 }
 
 function failureOf(now: { wasInstalling: boolean; kind?: Failure; status?: string; lastFailure?: Failure }): Failure {

@@ -1,6 +1,6 @@
 export type MediaKind = 'audio' | 'video';
 
-export const mediaKinds: readonly MediaKind[] = ['audio', 'video'];
+export const armedKinds: readonly MediaKind[] = ['audio', 'video'];
 
 /** What the page may record: only what it announced since it was loaded. Taking that back would cut off a recording. */
 export class MediaArming {

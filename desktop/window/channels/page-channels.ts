@@ -7,7 +7,7 @@ import type { ShellPage } from '../../platform/shell.ts';
 import type { FilePicker } from '../files/file-picker.ts';
 import { outsideAddress } from '../where-to.ts';
 import type { PortHandOver } from './hand-over-port.ts';
-import { type MediaArming, type MediaKind, mediaKinds } from './media-arming.ts';
+import { armedKinds, type MediaArming, type MediaKind } from './media-arming.ts';
 import type { WindowChannel } from './window-channel.ts';
 
 /** What the page may ask of the desktop process. */
@@ -37,12 +37,16 @@ export interface PageWishes {
 
 type Answer = (...args: unknown[]) => unknown;
 
+/** What `install-desktop-api.ts` sends from the page. */
+export type PageQuestion = keyof ReturnType<typeof questions>;
+export type PageRemark = keyof ReturnType<typeof remarks>;
+
 const longestClip = 10_000_000;
 
 /** Serves a page's questions and remarks. Only the desktop API of the app's own page reaches this. */
 export function servePage(page: ShellPage, wishes: PageWishes): () => void {
-  const answers = questions(wishes);
-  const hears = remarks(wishes);
+  const answers: Record<string, Answer | undefined> = questions(wishes);
+  const hears: Record<string, Answer> = remarks(wishes);
   return page.onMessage((channel, args) => {
     if (channel === 'ask') void answer(page, answers, args);
     else if (Object.hasOwn(hears, channel)) {
@@ -55,7 +59,7 @@ export function servePage(page: ShellPage, wishes: PageWishes): () => void {
   });
 }
 
-async function answer(page: ShellPage, answers: Record<string, Answer>, args: unknown[]): Promise<void> {
+async function answer(page: ShellPage, answers: Record<string, Answer | undefined>, args: unknown[]): Promise<void> {
   const [id, channel, ...rest] = args;
   const name = String(channel);
   const reply = await (async () => {
@@ -72,7 +76,7 @@ function refusal(error: unknown): { code: string; message: string } {
   return { code: 'internal', message: said ? firstChars(said, 300) : 'The app could not do this.' };
 }
 
-function questions(wishes: PageWishes): Record<string, Answer> {
+function questions(wishes: PageWishes) {
   const { updates, arming, pictures, files, websites, broker } = wishes;
   return {
     ...(updates && {
@@ -100,10 +104,10 @@ function questions(wishes: PageWishes): Record<string, Answer> {
     'bubble:state-get': () => wishes.bubble.state,
     'broker:get': () => broker.state(),
     'broker:set-up': () => broker.setUp(),
-  };
+  } satisfies Record<string, Answer>;
 }
 
-function remarks({ channel, ports, window, person, bubble, online }: PageWishes): Record<string, Answer> {
+function remarks({ channel, ports, window, person, bubble, online }: PageWishes) {
   return {
     'runtime:connect': (lease) => ports.give(lease),
     'update:ready': (ready) => channel.setReady(ready === true),
@@ -116,10 +120,10 @@ function remarks({ channel, ports, window, person, bubble, online }: PageWishes)
     'bubble:handle': (gesture) => bubble.handle(gesture),
     'voice:live': (live) => window.setVoiceLive(live === true),
     'app:online': () => online(),
-  };
+  } satisfies Record<string, Answer>;
 }
 
 function readKinds(kinds: unknown): MediaKind[] {
-  const isList = Array.isArray(kinds) && kinds.every((kind) => mediaKinds.includes(kind));
+  const isList = Array.isArray(kinds) && kinds.every((kind) => armedKinds.includes(kind));
   return isList ? kinds : throwBadRequest('Only audio and video can be recorded.');
 }

@@ -3,12 +3,15 @@
 
 import type { DesktopApi, WindowTarget } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleState, WorkspaceBrowserApi } from '../../../common/desktop/web-tab-record.ts';
+import { asObject } from '../../../common/json.ts';
 import type { UpdateState } from '../../../common/records/update-state.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import type { PageShell } from '../../platform/chromium/page/page-shell.ts';
+import type { PageQuestion, PageRemark } from '../channels/page-channels.ts';
 import { FeedbackKey, type KeyPress } from '../keys/feedback-key.ts';
-import { askDesktop } from './ask-desktop.ts';
-import { listeners } from './listeners.ts';
-import { PortRequests } from './port-requests.ts';
+
+const { apply } = Reflect;
+const { close } = MessagePort.prototype;
 
 export interface DesktopApiFacts {
   platform: string;
@@ -17,12 +20,17 @@ export interface DesktopApiFacts {
   has: { updates: boolean; screens: boolean; websites: boolean };
 }
 
+/** The desktop process, which hears only what `page-channels.ts` lists. */
+interface Desktop extends Pick<PageShell, 'onMessage'> {
+  send(channel: 'ask' | PageRemark, ...args: unknown[]): void;
+}
+
 /** Given by the lines before this script. */
 declare const facts: DesktopApiFacts;
 
 const titleBarHeight = 48;
 
-export function install(shell: PageShell): void {
+export function install(shell: Desktop): void {
   const { platform, development, has } = facts;
   const heard = listeners();
   const ask = askDesktop(shell);
@@ -105,7 +113,7 @@ export function install(shell: PageShell): void {
 type Phase = 'down' | 'up';
 
 /** Sees each key before the page does. Gives the way to hear of the feedback key. */
-function watchKeys({ isMac, development, shell }: { isMac: boolean; development: boolean; shell: PageShell }) {
+function watchKeys({ isMac, development, shell }: { isMac: boolean; development: boolean; shell: Desktop }) {
   const heard = new Set<(phase: Phase) => void>();
   const tell = (phase: unknown) => {
     if (phase === 'down' || phase === 'up') for (const listener of [...heard]) listener(phase);
@@ -156,4 +164,137 @@ function pressAgain(keys: KeyboardEventInit): void {
   for (const type of ['keydown', 'keyup']) {
     target.dispatchEvent(new KeyboardEvent(type, { ...keys, bubbles: true, cancelable: true }));
   }
+}
+
+/** Questions to the desktop process, each with its answer. */
+function askDesktop(shell: Desktop): (channel: PageQuestion, ...args: unknown[]) => Promise<unknown> {
+  const waiting = new Map<unknown, (reply: unknown) => void>();
+  let last = 0;
+  shell.onMessage((channel, [id, reply]) => {
+    if (channel !== 'answer') return;
+    waiting.get(id)?.(reply);
+    waiting.delete(id);
+  });
+  return async (channel, ...args) => {
+    const id = ++last;
+    const reply = await new Promise((resolve) => {
+      waiting.set(id, resolve);
+      shell.send('ask', id, channel, ...args);
+    });
+    const { ok, value, error } = asObject(reply);
+    if (ok === true) return value;
+    const { code, message } = asObject(error);
+    throw Object.assign(new Error(String(message || 'The app could not do this.')), { code: code || 'internal' });
+  };
+}
+
+type Listener = (value: never) => void;
+
+/** What the page's parts want to hear of. One that fails keeps nothing from the others. */
+function listeners() {
+  const all = new Map<string, Set<Listener>>();
+  return {
+    on<Value>(channel: string, listener: (value: Value) => void): () => void {
+      if (typeof listener !== 'function') return () => {};
+      const ofChannel = all.get(channel) ?? new Set();
+      all.set(channel, ofChannel.add(listener as Listener));
+      return () => void ofChannel.delete(listener as Listener);
+    },
+    tell(channel: string, value: unknown): void {
+      for (const listener of [...(all.get(channel) ?? [])]) {
+        try {
+          listener(value as never);
+        } catch (error) {
+          console.error(`[ostrel] ${channel} listener failed`, error);
+        }
+      }
+    },
+  };
+}
+
+type Done = (port: unknown, error?: unknown) => void;
+
+/**
+ * A list of its own: the page's scripts could replace what an array does, and so take a place in it. `next` is always
+ * there, or they could give every object one.
+ */
+interface Request {
+  done: Done;
+  next: Request | undefined;
+}
+
+/** The page's ports to the runtime, one after another. The app's page claims them for itself as it starts. */
+class PortRequests {
+  readonly #prefix = randomHex(16);
+  #generation = 0;
+  #claimed = false;
+  #first?: Request;
+  #last?: Request;
+  #timer?: ReturnType<typeof setTimeout>;
+
+  constructor(private readonly shell: Pick<Desktop, 'send'>) {}
+
+  connector(): Pick<DesktopApi, 'connect' | 'claimConnector'> {
+    const ask = (done: Done) => this.#enqueue(done);
+    return {
+      connect: () =>
+        new Promise((resolve, reject) => {
+          if (this.#claimed) throw new Error('The runtime connection belongs to the app window.');
+          ask((port, error) => (port ? resolve(port) : reject(error)));
+        }),
+      claimConnector: () => {
+        if (this.#claimed) throw new Error('The runtime connector was already claimed.');
+        this.#claimed = true;
+        return ask;
+      },
+    };
+  }
+
+  /** The runtime has ended, and with it the port that the page had. */
+  nextGeneration(): void {
+    this.#generation++;
+  }
+
+  /** What the desktop process answered: a port, or why there is none. */
+  settle(reason: unknown, port: MessagePort | undefined): void {
+    if (this.#first) {
+      const inUse = reason === 'in_use';
+      this.#finish(port, inUse ? 'The runtime connection is already open.' : 'The runtime is not running.');
+    } else if (port) {
+      this.#generation++;
+      apply(close, port, []);
+    }
+  }
+
+  #enqueue(done: Done): void {
+    const request: Request = { done, next: undefined };
+    if (this.#last) this.#last.next = request;
+    else this.#first = request;
+    this.#last = request;
+    if (this.#first === request) this.#ask();
+  }
+
+  #ask(): void {
+    this.#timer = setTimeout(() => this.#finish(undefined, 'The runtime is not running.'), minuteMs);
+    this.shell.send('runtime:connect', `${this.#prefix}.${this.#generation}`);
+  }
+
+  #finish(port: MessagePort | undefined, problem: string): void {
+    const request = this.#first;
+    clearTimeout(this.#timer);
+    this.#first = request?.next;
+    if (!this.#first) this.#last = undefined;
+    try {
+      if (port) request?.done(port);
+      else request?.done(undefined, new Error(problem));
+    } catch {
+      // The caller's own trouble.
+    }
+    if (this.#first && this.#first === request?.next) this.#ask();
+  }
+}
+
+function randomHex(bytes: number): string {
+  const numbers = crypto.getRandomValues(new Uint8Array(bytes));
+  return Array.from(numbers, (number) => number.toString(16).padStart(2, '0')).join('');
 }

@@ -1,33 +1,27 @@
 import { join } from 'node:path';
 import { asObject } from '../../../common/json.ts';
+import { type Theme, themes } from '../../../common/settings/choices.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Rectangle } from '../../platform/shell.ts';
-
-export type WindowTheme = 'light' | 'dark' | 'system';
 
 export interface WindowState {
   /** Its place when it is not maximized. */
   bounds?: Rectangle;
   maximized: boolean;
-  theme?: WindowTheme;
+  theme?: Theme;
   /** The person knows that closing the window ends the app on this desktop. */
   knowsClosingQuits?: boolean;
 }
 
 const tooFar = 1_000_000;
-const themes: readonly unknown[] = ['light', 'dark', 'system'];
-
-export function isWindowTheme(value: unknown): value is WindowTheme {
-  return themes.includes(value);
-}
 
 export function readWindowState(dataDir: string): WindowState {
   const { bounds, maximized, theme, knowsClosingQuits } = asObject(readJsonFile(fileIn(dataDir)));
   return {
     bounds: readBounds(bounds),
     maximized: maximized === true,
-    theme: isWindowTheme(theme) ? theme : undefined,
+    theme: themes.find((known) => known === theme),
     knowsClosingQuits: knowsClosingQuits === true || undefined,
   };
 }

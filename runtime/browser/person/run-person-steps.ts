@@ -4,6 +4,7 @@ import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import type { DescribedStep, SideAnswer } from '../../../common/browser/side-answer.ts';
 import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
+import { pressesPlace, webSteps } from '../../../common/browser/web-steps.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
@@ -21,12 +22,8 @@ import type { WindowLine, WindowRequest } from './ask-window.ts';
 
 /** They change nothing of what else is on a page, or seldom. */
 const quiet = ['fill', 'check', 'uncheck', 'hover', 'scroll', 'scroll_into_view'];
-/** They go to whatever is there by then; any other step goes to its element, which no other page has. */
-const toWhatIsThere = ['click', 'double_click', 'right_click', 'drag', 'press', 'type'];
 const mostJudgements = 3;
 const mostShown = 8;
-const pointed = ['click', 'double_click', 'right_click', 'hover', 'drag'];
-const free = ['press', 'type', 'scroll', 'back', 'forward', 'reload'];
 
 type Place = Pick<WindowRequest, 'tab' | 'space'>;
 type Options = Pick<WindowRequest, 'pace'> & { motion?: MotionStyle };
@@ -143,7 +140,7 @@ export class PersonSteps {
       async target() {
         const { target, ...page } = await look();
         url = target?.url ?? page.url;
-        if (target && toWhatIsThere.includes(step.action)) {
+        if (target && goesToWhatIsThere(step)) {
           judgedOn = { address: target.address, loadedAt: target.loadedAt };
         }
         return target ?? { url, title: page.title };
@@ -256,12 +253,18 @@ function checkSideStep(step: ToolStep): void {
       "A css selector works in my own browser; in the person's browser I name the element by ref or by its words.",
     );
   }
-  const hasPoint = pointed.includes(action) && x !== undefined && y !== undefined;
-  if (!ref && !hasWords && !hasPoint && (!free.includes(action) || secretIdOf(value))) {
+  const { needs } = webSteps[action];
+  const hasPoint = needs === 'place' && x !== undefined && y !== undefined;
+  if (!ref && !hasWords && !hasPoint && (needs !== 'nothing' || secretIdOf(value))) {
     throwBadRequest(
       "This step needs an element: in the person's browser I name it by ref (browser.snapshot or browser.find there) or by its words.",
     );
   }
+}
+
+/** To whatever is there by then; any other step goes to its element, which no other page has. */
+function goesToWhatIsThere({ action }: ToolStep): boolean {
+  return pressesPlace(action) || webSteps[action].by === 'keys';
 }
 
 /** `ref`: of the element that the agent named by its words. */
@@ -275,7 +278,7 @@ function toSideStep(step: ToolStep, ref = step.ref): SideStep {
     ...(values && { values }),
     ...(key !== undefined && { key }),
     ...(amount !== undefined && { dy: amount }),
-    ...(pointed.includes(action) && x !== undefined && y !== undefined && { x, y }),
+    ...(webSteps[action].needs === 'place' && x !== undefined && y !== undefined && { x, y }),
     ...(action === 'drag' && toRef && { toRef }),
     ...(action === 'drag' && toX !== undefined && toY !== undefined && { toX, toY }),
   };

@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
 import type { AgreedFacts, FrameWords, WebFacts } from '../../../common/browser/element-facts.ts';
 import { readFrames } from '../../../common/browser/read-frames.ts';
+import { webSteps } from '../../../common/browser/web-steps.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { frameReading, frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
@@ -16,7 +17,6 @@ import {
   type Touch,
 } from '../../../common/in-page/touched-element.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
-import { clickActions, keyActions } from '../../consent/step-kinds.ts';
 import { actionError } from '../steps/action-error.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { type ActedOn, clickedPlace, type Scripted } from '../steps/clicked-place.ts';
@@ -44,7 +44,7 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
     const reading = found.element.evaluate(elementScript(readTouched, found.touch, pageParts));
     const facts = await answerWithin(timeout, reading);
     if (!facts) return null;
-    const isClicked = clickActions.includes(step.action);
+    const isClicked = webSteps[step.action].by === 'click';
     const field = isClicked ? null : (await found.element.evaluateHandle((one) => one)).asElement();
     const isPassword = field && (await answerWithin(timeout, tookPassword(field)));
     const frames = await wordsInFrames(page, facts.address);
@@ -121,13 +121,13 @@ async function touchElement(
   { action, offset }: TargetedStep,
   timeout: number,
 ): Promise<Touched | undefined> {
-  if (element && clickActions.includes(action)) {
+  if (element && webSteps[action].by === 'click') {
     const { element: clicked, position } = await clickedPlace(element, { action, offset }, timeout);
     await untilEnabled(clicked, timeout);
     await clicked.hover({ position, timeout });
     return answerWithin(timeout, innermost({ element: clicked, touch: { click: { at: position } } }));
   }
-  if (element && !keyActions.includes(action)) return { element, touch: {} };
+  if (element && webSteps[action].by !== 'keys') return { element, touch: {} };
   // What takes no focus leaves the keys to whatever has it.
   await element?.focus({ timeout });
   const focused = await answerWithin(timeout, focusedIn(page.mainFrame()));

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import type { SecretCare } from '../../../common/browser/side-request.ts';
+import type { WebStepAction } from '../../../common/browser/web-steps.ts';
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import type { Yes } from '../../security/gate/yes.ts';
 
@@ -22,7 +23,7 @@ export const browserActions = [
   'forward',
   'reload',
   'drag',
-] as const;
+] as const satisfies WebStepAction[];
 export type BrowserAction = (typeof browserActions)[number];
 
 /** One step on a tab of an agent's own browser. */

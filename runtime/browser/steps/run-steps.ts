@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ElementHandle, JSHandle, Locator, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
+import { webSteps } from '../../../common/browser/web-steps.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
@@ -13,7 +14,6 @@ import { arrivalPause, motionSeed, planMotion, pointerPace, pressMs } from '../.
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
-import { clickActions } from '../../consent/step-kinds.ts';
 import { siteOf } from '../../net/sites.ts';
 import { clickedPage, type TargetedStep } from '../reading/read-element.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
@@ -108,7 +108,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
         await untilStopped(page, options.signal, () => (target ? actAsRead(page, target, timeoutMs, run) : run()));
       });
     };
-    if (before && given.target && clickActions.includes(action)) {
+    if (before && given.target && webSteps[action].by === 'click') {
       const target = await resolveTarget(page, given.target, timeoutMs);
       await pressWhereJudged(target, { step: asked, judge, take, act, timeoutMs });
     } else await take(act, await judge());

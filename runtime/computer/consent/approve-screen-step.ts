@@ -1,4 +1,5 @@
 import type { FilledField } from '../../../common/browser/element-facts.ts';
+import type { WebStepAction } from '../../../common/browser/web-steps.ts';
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
@@ -42,7 +43,7 @@ const mostBeside = 4;
 
 interface ScreenCommit {
   /** Named as the steps of a browser are. */
-  action: string;
+  action: WebStepAction;
   key?: string;
   /** What is typed. */
   value?: string;

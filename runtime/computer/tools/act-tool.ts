@@ -1,3 +1,4 @@
+import type { WebStepAction } from '../../../common/browser/web-steps.ts';
 import { type ElementAction, elementActions } from '../../../common/desktop/hands.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -17,7 +18,7 @@ import { motionField } from './tool-fields.ts';
 import { valuesForScreen } from './typed-secrets.ts';
 
 /** What a browser's driver calls them, for the rules that all hands share. Without a name, nothing is pressed or written. */
-const steps: Record<ElementAction, string | undefined> = {
+const steps: Record<ElementAction, WebStepAction | undefined> = {
   invoke: 'click',
   click: 'click',
   double_click: 'double_click',

@@ -1,4 +1,5 @@
 import type { AppFacts, HostAdapter, HostSideView, PowerEvent } from '../../../common/desktop/host-adapter.ts';
+import type { HostOperation } from '../../../common/desktop/port-messages.ts';
 import { errorText } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Seals } from './company-seals.ts';
@@ -63,8 +64,8 @@ export function desktopHost(options: DesktopHostOptions): HostAdapter {
 }
 
 function offeredServices({ offers, requests, onSideView }: DesktopHostOptions): Partial<HostAdapter> {
-  const offered = <Work>(op: string, work: Work) => (offers.includes(op) ? work : undefined);
-  const job = <Job extends object, Result>(op: string) =>
+  const offered = <Work>(op: HostOperation, work: Work) => (offers.includes(op) ? work : undefined);
+  const job = <Job extends object, Result>(op: HostOperation) =>
     offered(op, (args: Job): Promise<Result> => requests.ask(op, args));
   return {
     setBadge: job('setBadge'),

@@ -1,4 +1,4 @@
-import type { HostRequest, HostResult } from '../../../common/desktop/port-messages.ts';
+import type { HostOperation, HostRequest, HostResult } from '../../../common/desktop/port-messages.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
@@ -13,7 +13,7 @@ export class HostRequests {
 
   constructor(private readonly send: (request: HostRequest) => void) {}
 
-  async ask<Result>(op: string, args: object = {}, deadline?: number): Promise<Result> {
+  async ask<Result>(op: HostOperation, args: object = {}, deadline?: number): Promise<Result> {
     const send = (id: number | string) => this.send({ type: 'host', id: Number(id), op, args: args as JsonObject });
     return (await this.#calls.call(send, { meta: op, deadline })) as Result;
   }

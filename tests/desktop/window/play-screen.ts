@@ -4,6 +4,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
+import { errorText } from '../../../common/errors.ts';
 
 /** A screen of its own with a window manager, and the hands of a person before it. */
 export async function playScreen(manager = ['openbox']) {
@@ -23,12 +24,20 @@ export async function playScreen(manager = ['openbox']) {
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, encoding: 'utf8' }).trim();
   // It would put a frame of its own around a window that was there before it.
   await expect.poll(() => attempt(() => run('xdotool', 'get_desktop'))).toBeDefined();
+  /** A search fails when any window goes while it looks at all of them. */
+  const hands = (...args: string[]): string => {
+    for (let left = 5; ; left--)
+      try {
+        return run('xdotool', ...args);
+      } catch (error) {
+        if (args[0] !== 'search' || left === 0 || !/BadWindow/.test(errorText(error))) throw error;
+      }
+  };
   /** Left, top, width and height of the app's window. */
   const place = () => {
-    const text = run('xdotool', 'search', '--onlyvisible', '--class', '^tamsel$', 'getwindowgeometry', '--shell');
+    const text = hands('search', '--onlyvisible', '--class', '^tamsel$', 'getwindowgeometry', '--shell');
     return ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) => Number(new RegExp(`^${name}=(.*)$`, 'm').exec(text)?.[1]));
   };
-  const hands = (...args: string[]) => run('xdotool', ...args);
   const color = (x: number, y: number) => {
     const pixel = run('import', '-window', 'root', '-crop', `1x1+${x}+${y}`, '-depth', '8', 'txt:-');
     return /#[0-9A-F]{6}/.exec(pixel)?.[0].toLowerCase() ?? '';

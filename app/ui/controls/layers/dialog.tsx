@@ -1,15 +1,17 @@
 import './dialog.css';
 import { type ComponentChildren, createContext } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { desktopApi } from '../../foundation/hosts.ts';
 import { IconButton } from '../button.tsx';
 import { classes } from '../classes.ts';
 import { useLatest } from '../hooks/use-latest.ts';
 import { together } from '../listen.ts';
 import { confirmDialog } from './ask.ts';
 import { DialogSlot } from './dialog-slot.tsx';
-import { dimTitleBarForDialogs } from './dim-title-bar.ts';
 import { registerDialog } from './layers.ts';
 import { showModal } from './show-modal.ts';
+
+let recheck: (() => void) | undefined;
 
 interface DialogProps {
   open: boolean;
@@ -110,4 +112,28 @@ export function Dialog({ open, onClose, title, label, width, class: extra, child
 /** A dialog that takes the whole screen of a phone. */
 export function Sheet({ class: extra, width = 560, ...dialog }: DialogProps) {
   return <Dialog class={classes('sheet', extra)} width={width} {...dialog} />;
+}
+
+/** The desktop window's own buttons lie above the backdrop, so it dims them itself. Gives a function that checks again. */
+function dimTitleBarForDialogs(): () => void {
+  recheck ??= desktopApi?.setTitleBarDim ? watchDialogs() : () => {};
+  return recheck;
+}
+
+function watchDialogs(): () => void {
+  let sent = false;
+  const check = async () => {
+    // The feedback form fills the page with the buttons' own ground.
+    const dim = document.querySelector('dialog.dialog[open]:not(.feedback-form)') !== null;
+    if (dim === sent) return;
+    sent = dim;
+    try {
+      await desktopApi?.setTitleBarDim?.(dim);
+    } catch {
+      // The next change tells it again.
+    }
+  };
+  new MutationObserver(check).observe(document.body, { subtree: true, attributeFilter: ['open'] });
+  void check();
+  return () => queueMicrotask(check);
 }

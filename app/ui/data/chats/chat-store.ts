@@ -2,7 +2,7 @@ import { batch, computed } from '@preact/signals';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { failedWith } from '../../foundation/link/rpc-error.ts';
+import { isRefusedForGood } from '../../foundation/link/rpc-error.ts';
 import { activeChatId, route } from '../../foundation/routes/router.ts';
 import { dropChatLines, linesOf, putLine } from '../lines/lines-store.ts';
 import { byId } from '../record-lists.ts';
@@ -75,9 +75,7 @@ function lookUp(id: string): Promise<Chat | undefined> {
     lookups.get(id) ??
     rpc
       .call('chats.get', { id })
-      .then(upsertChat, (error) =>
-        failedWith(error, 'not_found', 'forbidden', 'bad_request') ? undefined : Promise.reject(error),
-      )
+      .then(upsertChat, (error) => (isRefusedForGood(error) ? undefined : Promise.reject(error)))
       .finally(() => lookups.delete(id));
   lookups.set(id, lookup);
   return lookup;

@@ -1,14 +1,22 @@
+import { uploadLimits } from '../../../../common/methods/files.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { sizeAgainstLimit } from '../../../../common/sizes.ts';
+import { lastChars } from '../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { phoneHostPort } from '../../foundation/hosts.ts';
+import { hostStatusValue, nativePost } from '../../foundation/link/native/native-port.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
+import { base64Of } from './base64.ts';
 import { inMemoryLimit } from './file-urls.ts';
-import { readFileBlob } from './read-file.ts';
-import { linkFileLimit, phoneSaveMax, sendToPhone } from './send-to-phone.ts';
+import { readFileBlob, readFilePieces } from './read-file.ts';
 import { overDeviceLink, storedFileUrl } from './stored-file-url.ts';
+
+const linkFileLimit = uploadLimits.totalBytes;
+const bytesPerMessage = 512 * 1024;
+
+let lastTransfer: Promise<unknown> = Promise.resolve();
 
 type SavedFile = Pick<StoredFile, 'id' | 'name' | 'mime' | 'size'>;
 
@@ -63,4 +71,35 @@ export function saveBlob(blob: Blob, name: string): void {
 
 function follow(href: string, download: string): void {
   Object.assign(document.createElement('a'), { href, download, rel: 'noopener' }).click();
+}
+
+/** The largest file that the Android app takes. */
+function phoneSaveMax(): number {
+  const reported = hostStatusValue('saveMax');
+  return typeof reported === 'number' && reported > 0 ? Math.min(reported, linkFileLimit) : inMemoryLimit;
+}
+
+/** True when the whole file has reached the Android app. Its messages name no transfer, so one runs at a time. */
+function sendToPhone(file: Pick<StoredFile, 'id' | 'name' | 'mime'>, onProgress?: (share: number) => void) {
+  const head = { t: 'download', name: downloadName(file.name), mime: file.mime || 'application/octet-stream' };
+  let [seq, sent, whole] = [0, 0, false];
+
+  async function post(bytes: Uint8Array<ArrayBuffer>, { size }: { size: number }): Promise<boolean> {
+    for (let at = 0; at === 0 || at < bytes.length; at += bytesPerMessage) {
+      const piece = new Blob([bytes.subarray(at, at + bytesPerMessage)]);
+      sent += piece.size;
+      if (!nativePost({ ...head, data: await base64Of(piece), seq: seq++, last: sent >= size })) return false;
+    }
+    whole = sent >= size;
+    return true;
+  }
+
+  const transfer = lastTransfer.then(() => readFilePieces(file.id, phoneSaveMax(), post, onProgress));
+  lastTransfer = transfer.catch(() => {});
+  return transfer.then(() => whole);
+}
+
+function downloadName(name: string): string {
+  const lastPart = name.split(/[\\/]/).at(-1) ?? '';
+  return lastChars(lastPart.replace(/[\p{Cc}<>:"|?*]/gu, '').trim(), 120) || 'download';
 }

@@ -1,17 +1,20 @@
 import { fitsOnPhone } from '../../../../common/devices/phone-copy.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { asNumber, asObject, asText } from '../../../../common/json.ts';
-import { readVector } from '../../../../common/records/read-sync-unit.ts';
-import { compareUnits, type VersionVector } from '../../../../common/records/sync-unit.ts';
+import { asNumber, asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import { isUnitWire, readVector } from '../../../../common/records/read-sync-unit.ts';
+import { compareUnits, type SyncUnitWire, type VersionVector } from '../../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { parseStamp, stampSource } from '../../../../common/stamps.ts';
-import { isHuge, readUnit, type Unit } from './unit.ts';
 
 const unitPrefix = 'unit:';
 const seenKey = 'units.seen';
 /** Older than any version that a PC sends. */
 const outdated = { v: '0.0.1', at: 0 };
 const maxUnitsAtOnce = 20_000;
+
+/** No record of the runtime comes near it. */
+const maxStateChars = 4 * mebibyte;
 
 /** Without a value, an entry is removed. */
 type Entries = [key: string, value: unknown][];
@@ -208,4 +211,15 @@ function letGo(units: readonly Unit[], now: number): { kept: Unit[]; aged: Unit[
     changed.add(chat);
   }
   return { kept, aged, changed };
+}
+
+/** A record as a PC sends it: the row of its table, or null for one that is gone. */
+type Unit = Pick<SyncUnitWire, 'k' | 'id' | 'v' | 'at'> & { s: JsonObject | null };
+
+function readUnit(value: unknown): Unit | undefined {
+  return isUnitWire(value) && /^[a-z_.-]{1,40}$/.test(value.k) ? value : undefined;
+}
+
+function isHuge({ s }: Unit): boolean {
+  return s !== null && JSON.stringify(s).length > maxStateChars;
 }

@@ -1,13 +1,11 @@
-import { computed, signal } from '@preact/signals';
+import { signal } from '@preact/signals';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import type { SplitGroupView, SplitPartView } from '../../../../common/records/split.ts';
-import { hourMs } from '../../../../common/time/durations.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { liveRuns } from '../organisation.ts';
 import { byId } from '../record-lists.ts';
-import { isSplitGroupActive } from './split.ts';
 
 type SplitQuery = Sent<'splits.list'>;
 
@@ -51,22 +49,6 @@ export function watchSplits(query: SplitQuery): () => void {
 export function findSplit(partId: string): { split: SplitPartView; group: SplitGroupView } | undefined {
   const parts = [...splitsCache.value.values()].flatMap((group) => group.splits.map((split) => ({ split, group })));
   return parts.find(({ split }) => split.id === partId);
-}
-
-const recentGroups = computed(() => {
-  const byAgent = new Map<string, SplitGroupView[]>();
-  for (const group of splitsCache.value.values()) {
-    const { agentId, splits, endedAt, gatheredAt, createdAt } = group;
-    const groups = byAgent.get(agentId) ?? [];
-    const recent = isSplitGroupActive(group) || Date.now() - (endedAt ?? gatheredAt ?? createdAt) < 6 * hourMs;
-    if (recent && splits.length > 0 && groups.length < 4) byAgent.set(agentId, [...groups, group]);
-  }
-  return byAgent;
-});
-
-/** The agent's groups at work, and those that ended lately; the newest first. */
-export function recentSplitGroups(agentId: string): readonly SplitGroupView[] {
-  return recentGroups.value.get(agentId) ?? [];
 }
 
 /** The oldest first. */

@@ -1,6 +1,5 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
-import { comesAgain } from '../../../../common/tasks/todo-repeat.ts';
 
 /** Steps are records of their own. */
 export type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
@@ -9,11 +8,6 @@ export type IncomingTask = Task & Partial<TaskView>;
 interface Records {
   get(id: string): TaskRecord | undefined;
   set(id: string, task: TaskRecord): unknown;
-}
-
-/** What a press on a repeating to-do says, so that it counts for the time that the person saw. */
-export function doneCountOf(task: Task | undefined): number | undefined {
-  return task && comesAgain(task.widget) ? (task.ledger.doneCount ?? 0) : undefined;
 }
 
 export function finishedAt({ completedAt, updatedAt }: Task): number {

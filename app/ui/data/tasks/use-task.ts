@@ -1,6 +1,6 @@
 import { useEffect } from 'preact/hooks';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { failedWith } from '../../foundation/link/rpc-error.ts';
+import { isRefusedForGood } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { SignalMap } from '../signal-map.ts';
 import type { TaskRecord } from './task-records.ts';
@@ -30,7 +30,7 @@ function fetchTask(id: string): void {
     try {
       putTask(await rpc.call('tasks.get', { id }));
     } catch (error) {
-      if (failedWith(error, 'not_found', 'forbidden', 'bad_request')) unknownIds.set(id, true);
+      if (isRefusedForGood(error)) unknownIds.set(id, true);
     }
     lookups.delete(id);
   });

@@ -29,6 +29,11 @@ export function errorDetails(error: unknown): JsonObject {
   return asObject(error instanceof RpcError && error.data.details);
 }
 
+/** Asked again, the runtime would say the same. */
+export function isRefusedForGood(error: unknown): boolean {
+  return failedWith(error, 'not_found', 'forbidden', 'bad_request');
+}
+
 /** The same call may well succeed later. */
 export function isPassingFailure(error: unknown): boolean {
   return failedWith(error, 'unavailable', 'rate_limited', 'timeout');

@@ -28,26 +28,22 @@ export type Route =
   | TasksRoute
   | TeamRoute;
 
+/** What stands behind a view's name in the address. */
+const readers: Record<Route['view'], (pieces: string[], query: URLSearchParams) => Route> = {
+  chat: ([id]) => (id ? { view: 'chat', id } : { view: 'chats' }),
+  chats: () => ({ view: 'chats' }),
+  calls: ([chat]) => dropUndefined({ view: 'calls', chat }),
+  tasks: ([task], query) => tasksRoute(task, query),
+  team: teamRoute,
+  settings: ([section]) => (section === 'agents' ? { view: 'team' } : dropUndefined({ view: 'settings', section })),
+};
+
 export function parseRoute(hash: string): Route {
   const [path = '', query] = hash.replace(/^#\/?/, '').split('?');
-  const [view, ...pieces] = path.split('/').filter(Boolean).map(percentDecoded);
-  const [first] = pieces;
-  switch (view) {
-    case 'chat':
-      return first ? { view, id: first } : { view: 'chats' };
-    case 'chats':
-      return { view };
-    case 'calls':
-      return dropUndefined({ view, chat: first });
-    case 'tasks':
-      return tasksRoute(first, new URLSearchParams(query));
-    case 'team':
-      return teamRoute(pieces);
-    case 'settings':
-      return first === 'agents' ? { view: 'team' } : dropUndefined({ view, section: first });
-    default:
-      return { view: 'tasks' };
-  }
+  const [view = '', ...pieces] = path.split('/').filter(Boolean).map(percentDecoded);
+  return Object.hasOwn(readers, view)
+    ? readers[view as Route['view']](pieces, new URLSearchParams(query))
+    : { view: 'tasks' };
 }
 
 export function routeHash(route: Route): string {

@@ -6,7 +6,7 @@ import { preferences } from '../../data/settings.ts';
 import { attentionCount } from '../../data/tasks/task-store.ts';
 import { askingChats, missedCalls, needsYou, waitingToJoin } from '../../foundation/page-signals.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
-import { areaOf, isOffered } from '../views/areas.ts';
+import { type AreaName, areaOf, isOffered } from '../views/areas.ts';
 import { completeOrder, type DestinationKey } from './rail-order.ts';
 
 interface Destination {
@@ -16,7 +16,7 @@ interface Destination {
   badge?(): number;
 }
 
-/** The main places of the app, as the rail and the phone's tab bar show them. */
+/** The main places of the app, as the rail and the phone's tab bar show them. To the settings leads the profile menu. */
 export const railDestinations: Record<DestinationKey, Destination> = {
   tasks: {
     icon: 'list-checks',
@@ -26,7 +26,7 @@ export const railDestinations: Record<DestinationKey, Destination> = {
   chats: { icon: 'chat-circle', open: () => openLastChat(), badge: () => unreadChats.value.length },
   calls: { icon: 'phone', open: () => navigate({ view: 'calls' }), badge: () => missedCalls.value },
   team: { icon: 'users-three', open: () => navigate({ view: 'team' }) },
-};
+} satisfies Record<Exclude<AreaName, 'settings'>, Destination>;
 
 /** Those that are not offered keep their place in it. */
 export const railOrder = computed(() => completeOrder(preferences.value.navOrder));

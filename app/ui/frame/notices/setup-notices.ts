@@ -2,8 +2,10 @@ import { effect, signal, untracked } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
 import type { OpenWorkEntry, OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
+import { copyText } from '../../controls/copy-text.ts';
 import { together } from '../../controls/listen.ts';
 import {
   addNoticeProvider,
@@ -11,36 +13,48 @@ import {
   noticePriority,
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { followQuestions } from '../../conversation/chat-list/asking-chats.ts';
 import { ownAgentList } from '../../data/company-pcs.ts';
-import { watchComputerActivity } from '../../data/computer-activity.ts';
+import {
+  computerActivity,
+  computerUseText,
+  resumeComputerUse,
+  stopComputerUse,
+  watchComputerActivity,
+} from '../../data/computer-activity.ts';
+import { joinRequests, pairingState } from '../../data/devices.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList, newKeyWanted } from '../../data/models.ts';
 import { activeAgentList, agentOpenWork, allAgentsById } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
+import { hostedShell, phoneHostPort } from '../../foundation/hosts.ts';
+import { onPhone } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { waitingToJoin } from '../../foundation/page-signals.ts';
+import { pcText } from '../../foundation/pc-text.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
+import { dropStranded, strandedTexts } from '../../foundation/storage/stranded.ts';
+import { openPane } from '../../pane/tabs/open-pane.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
 import { isOffered } from '../views/areas.ts';
-import { computerUseNotice } from './computer-use-notice.ts';
-import { startJoinNotice } from './join-notice.ts';
 import { startLostAddressNotice } from './lost-address-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
-import { offerPush } from './push-offer.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
 import { watchRefusedSteps } from './start-address-question.ts';
-import { strandedNotice } from './stranded-notice.ts';
 import { heldTasksNotice, workStopNotice } from './work-stop-notice.ts';
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
 const readingMs = 2 * secondMs;
 const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
+const pushAnsweredKey = 'ot.pushOffered';
+const pushOfferMs = 20_000;
+let pushOffered = false;
 
 export function startSetupNotices(): () => void {
   followQuestions();
@@ -131,14 +145,6 @@ function noteSecureModeRead(): void {
   writeLocal('ot.secureModeRead', '1');
 }
 
-let pushOffered = false;
-
-function offerPushOnce(): void {
-  if (pushOffered || !isSetUp()) return;
-  pushOffered = true;
-  untracked(offerPush);
-}
-
 function isSetUp(): boolean {
   return liveDataShown.value && !inFirstRun.value;
 }
@@ -173,4 +179,85 @@ function lookAgainWhenFree(): (() => void) | undefined {
   const wait = Math.min(until - now, longestTimerMs);
   const timer = setTimeout(() => (lookedAt.value = now + wait), wait);
   return () => clearTimeout(timer);
+}
+
+function computerUseNotice(): StatusNotice | undefined {
+  const state = computerActivity.value;
+  const notice = { id: 'computer-use', priority: noticePriority.computer };
+  if (state?.stopped) {
+    const from = state.stoppedFrom ? ` from ${state.stoppedFrom}` : '';
+    const actions = canCall('computer.resume') ? [{ label: 'Resume', run: resumeComputerUse }] : [];
+    return { ...notice, tone: 'warn', text: pcText(`Agents' use of this PC was stopped${from}`), actions };
+  }
+  if (!state?.active || settingsValue.value?.notifications.computerUse === false) return undefined;
+  const actions: NoticeAction[] = [
+    ...(canCall('computer.preview') ? [{ label: 'Watch', run: () => openPane({ kind: 'screen' }) }] : []),
+    ...(canCall('computer.stop') ? [{ label: 'Stop', run: stopComputerUse }] : []),
+  ];
+  return { ...notice, tone: 'info', text: computerUseText(state), actions };
+}
+
+/** A device that wants to join waits until somebody answers, so the notice stands wherever the request itself does not. */
+function startJoinNotice(): () => void {
+  return together(pairingState.hold(), effect(countWaiting), addNoticeProvider(joinNotice));
+}
+
+/** They wait among the tasks, too. */
+function countWaiting(): void {
+  waitingToJoin.value = canCall('remote.decide') ? joinRequests.value.length : 0;
+}
+
+function joinNotice(): StatusNotice | undefined {
+  const [first] = joinRequests.value;
+  const { view, section } = { section: undefined, ...route.value };
+  const isShown = view === 'tasks' || (view === 'settings' && section === 'devices');
+  if (!first || isShown || !canCall('remote.decide')) return undefined;
+  return {
+    id: 'join-request',
+    tone: 'info',
+    priority: noticePriority.request,
+    floats: true,
+    text: `${first.name} asks to join`,
+    actions: [{ label: 'Review', primary: true, run: () => goTo.settings('devices') }],
+  };
+}
+
+function offerPushOnce(): void {
+  if (pushOffered || !isSetUp()) return;
+  pushOffered = true;
+  untracked(offerPush);
+}
+
+/** A phone that was just connected hears of nothing until its person allows it, and nobody looks for that in the settings. */
+function offerPush(): void {
+  const isOurs = onPhone() && !phoneHostPort && !hostedShell && canCall('pwa.pushSubscribe');
+  const isAskable = isSecureContext && 'PushManager' in globalThis && globalThis.Notification?.permission === 'default';
+  if (!isOurs || !isAskable || readLocal(pushAnsweredKey) !== undefined) return;
+  const title = 'Shall this phone tell you when somebody needs you?';
+  showToast({ title, action: { label: 'Turn on', run: turnOn }, onDismiss: noteAnswer }, pushOfferMs);
+}
+
+async function turnOn(): Promise<void> {
+  noteAnswer();
+  const { turnNotificationsOn } = await import('../../web-app/push-switch.ts');
+  const { ok, message } = await turnNotificationsOn();
+  showToast({ title: message, tone: ok ? undefined : 'error' });
+}
+
+function noteAnswer(): void {
+  writeLocal(pushAnsweredKey, '1');
+}
+
+function strandedNotice(): StatusNotice | undefined {
+  const texts = strandedTexts.value;
+  if (texts.length === 0) return undefined;
+  return {
+    id: 'stranded',
+    tone: 'warn',
+    priority: noticePriority.request,
+    text: `${countOf(texts.length, 'text was', 'texts were')} not sent: ${texts.length === 1 ? 'its chat' : 'their chats'} can no longer be found`,
+    detail: texts.join('\n\n'),
+    actions: [{ label: 'Copy', run: () => copyText(texts.join('\n\n')) }],
+    onDismiss: dropStranded,
+  };
 }

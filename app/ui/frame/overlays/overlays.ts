@@ -20,17 +20,12 @@ interface LazyOverlay {
   /** Its code is fetched when this first says yes. */
   open(): boolean;
   view: Lazy<FunctionComponent>;
-  /** Whether the person may open it. */
+  /** Whether the person may open it, where a control asks. */
   offered?(): boolean;
 }
 
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
-export const lazyOverlays: Partial<
-  Record<
-    'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person' | 'appointment' | 'feedback' | 'calls',
-    LazyOverlay
-  >
-> = {
+export const lazyOverlays = {
   newChat: {
     open: () => newChatRequest.value !== null,
     view: new Lazy(async () => (await import('../../conversation/new-chat/new-chat-picker.tsx')).NewChatPicker),
@@ -68,7 +63,7 @@ export const lazyOverlays: Partial<
     open: () => tourOpen.value,
     view: new Lazy(async () => (await import('../../tour/tour-dialog.tsx')).TourDialog),
   },
-};
+} satisfies Record<string, LazyOverlay>;
 
 /** A dialog whose code did not come has no place of its own to say so. */
 export function missingOverlayNotice(): StatusNotice | undefined {
@@ -83,8 +78,7 @@ export function missingOverlayNotice(): StatusNotice | undefined {
 }
 
 export function canStartChats(): boolean {
-  const { newChat } = lazyOverlays;
-  return newChat !== undefined && (newChat.offered?.() ?? true);
+  return lazyOverlays.newChat.offered();
 }
 
 export function startNewChat(): void {

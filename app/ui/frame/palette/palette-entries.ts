@@ -16,7 +16,7 @@ import { openTour } from '../../tour/open-tour.ts';
 import { showTour, tourChat } from '../../tour/spotlight/show-tour.ts';
 import { toggleSidebar } from '../desktop/frame-layout.ts';
 import { canStartChats, startNewChat } from '../overlays/overlays.ts';
-import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
+import { showsShortcuts } from '../shortcuts/app-shortcuts.ts';
 import { areaTitles, isOffered } from '../views/areas.ts';
 import { workSwitch } from '../work-switch.ts';
 import type { PaletteEntry } from './rank-entries.ts';
@@ -66,7 +66,7 @@ function actionEntries(): PaletteEntry[] {
       icon: 'users-three',
       run: () => runOrNotify(restartSetup, 'Could not start the setup'),
     },
-    hasKeyboard() && {
+    showsShortcuts() && {
       id: 'a:shortcuts',
       label: 'Keyboard shortcuts',
       icon: 'command',
@@ -112,7 +112,7 @@ function agentEntries(): PaletteEntry[] {
 
 function settingsEntries(): PaletteEntry[] {
   if (!isOffered('settings')) return [];
-  const hint = hasKeyboard() ? comboLabel('mod+,') : undefined;
+  const hint = showsShortcuts() ? comboLabel('mod+,') : undefined;
   return [
     { id: 's:settings', group: 'Settings', label: 'Settings', hint, icon: 'gear-six', run: () => goTo.settings() },
     ...allowedPages().map(pageEntry),

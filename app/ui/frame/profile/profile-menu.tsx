@@ -8,14 +8,17 @@ import { OwnAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import type { Placement } from '../../controls/layers/place-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
 import { MenuHead } from '../../controls/menus/menu-head.tsx';
-import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { personIdentity } from '../../data/organisation.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { paletteOpen, shortcutsOpen } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
+import { comboLabel } from '../../foundation/shortcuts.ts';
+import { showsShortcuts } from '../shortcuts/app-shortcuts.ts';
 import { UsageMeter } from '../usage-meter.tsx';
 import { isOffered } from '../views/areas.ts';
-import { generalSections } from './general-sections.ts';
+import { workSwitch } from '../work-switch.ts';
 import { phoneProfile } from './phone-profile.ts';
 
 interface ProfileMenuProps {
@@ -92,4 +95,32 @@ function companiesSection(onOpen: (company: CompanyView) => void): MenuSection {
     onSelect: () => onOpen(company),
   }));
   return { title: 'Companies', items };
+}
+
+/** What the profile menu holds wherever the page runs. */
+function generalSections(): MenuSection[] {
+  const keys = (combo: string) => (showsShortcuts() ? comboLabel(combo) : undefined);
+  const work = workSwitch();
+  return [
+    sectionOf([
+      isOffered('settings') && {
+        label: 'Settings',
+        icon: 'gear-six',
+        hint: keys('mod+,'),
+        onSelect: () => goTo.settings(),
+      },
+      {
+        label: 'Search',
+        icon: 'magnifying-glass',
+        hint: keys('mod+k'),
+        onSelect: () => (paletteOpen.value = true),
+      },
+      showsShortcuts() && {
+        label: 'Keyboard shortcuts',
+        icon: 'command',
+        onSelect: () => (shortcutsOpen.value = true),
+      },
+    ]),
+    sectionOf([work && { label: work.label, icon: work.icon, onSelect: work.run }]),
+  ];
 }

@@ -7,7 +7,7 @@ import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
 import { pickFolder } from '../../settings/about/folder-choice.ts';
-import { endsRuntime, type RepairAction, repairProgress } from './repair-progress.ts';
+import { stillShutText } from './repair-texts.ts';
 
 export type RepairActions = ReturnType<typeof useRepairActions>;
 
@@ -127,4 +127,31 @@ export function useRepairActions(state: RepairState) {
         return undefined;
       }),
   };
+}
+
+interface Note {
+  text: string;
+  error: boolean;
+}
+
+/** The last thing that the person did on the repair screen. */
+interface RepairAction {
+  /** "retry", "workspace", "restore:<id of a copy, or path of a backup>", "newKey", "fresh", "export", "diagnostics", "download" or "versions". */
+  kind: string;
+  /** What the runtime said when it began. */
+  state: RepairState;
+  done: boolean;
+  note?: Note;
+}
+
+/** These end the runtime. Until the next one tells its state, nothing else can be done. */
+function endsRuntime(kind: string): boolean {
+  return ['retry', 'workspace', 'emptyWorkspace', 'newKey', 'fresh'].includes(kind) || kind.startsWith('restore:');
+}
+
+function repairProgress(action: RepairAction | undefined, state: RepairState): { busy?: string; note?: Note } {
+  if (!action) return {};
+  if (action.state === state) return { busy: action.done ? undefined : action.kind, note: action.note };
+  const isStillShut = action.kind === 'retry' && state.problem?.code === action.state.problem?.code;
+  return isStillShut && state.problem ? { note: { text: stillShutText(state.problem), error: true } } : {};
 }

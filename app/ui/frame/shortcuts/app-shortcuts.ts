@@ -31,7 +31,7 @@ export function startAppShortcuts(): () => void {
   );
 }
 
-export function hasKeyboard(): boolean {
+export function showsShortcuts(): boolean {
   return isPcWindow || !compactLayout.value;
 }
 

@@ -1,6 +1,7 @@
 import './update-control.css';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { clamp } from '../../../../common/clamp.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
@@ -12,8 +13,9 @@ import { useNow } from '../../controls/use-now.ts';
 import { updateState } from '../../data/load/store-state.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
 import type { PageEvents } from '../../foundation/link/page-events.ts';
-import { usualFailure } from '../../settings/about/update-texts.ts';
-import { percentOf, updateGlyph } from './update-glyph.ts';
+import { installingText, usualFailure } from '../../settings/about/update-texts.ts';
+
+const percentOf = ({ percent = 0 }: PageEvents['update.state']): number => clamp(Math.round(percent), 0, 100);
 
 type Update = PageEvents['update.state'];
 
@@ -101,4 +103,31 @@ function ReadyUpdate({ update, onClose }: { update: Update; onClose(): void }) {
 function Countdown({ until }: { until: number }) {
   const left = until - useNow(secondMs);
   return <p>Restarting in {Math.max(0, Math.ceil(left / secondMs))} s</p>;
+}
+
+interface UpdateGlyph {
+  glyph: 'download' | 'progress' | 'ready' | 'restarting' | 'retry';
+  label: string;
+  /** What a press does, if anything. */
+  action?: 'apply' | 'menu';
+}
+
+/** How the rail shows an update; nothing while there is none. */
+function updateGlyph(update: PageEvents['update.state']): UpdateGlyph | undefined {
+  const { status, automaticInstall, needsPassword, availableVersion, failure, message } = update;
+  switch (status) {
+    case 'available':
+      return { glyph: 'download', label: automaticInstall ? 'Update' : 'Download', action: 'apply' };
+    case 'downloading':
+      return { glyph: 'progress', label: `Downloading (${percentOf(update)} %)` };
+    case 'downloaded':
+      return { glyph: 'ready', label: needsPassword ? 'Install update' : 'Restart to update', action: 'menu' };
+    case 'installing':
+      return { glyph: 'restarting', label: installingText };
+    case 'error':
+      if (!availableVersion || (failure !== 'download' && failure !== 'open')) return undefined;
+      return { glyph: 'retry', label: message || usualFailure, action: 'apply' };
+    default:
+      return undefined;
+  }
 }

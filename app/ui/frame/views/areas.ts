@@ -1,5 +1,5 @@
-// The route table. An area that has no line here, or whose `offered` says no, has no place in the rail, the tab bar or
-// the palette, and its addresses lead to the chats.
+// The route table. An area whose `offered` says no has no place in the rail, the tab bar or the palette, and its
+// addresses lead to the chats.
 
 import { Lazy } from '../../controls/lazy.tsx';
 import { settingUp } from '../../data/settings.ts';
@@ -8,7 +8,7 @@ import { limitedApp } from '../../foundation/platform.ts';
 import type { Route } from '../../foundation/routes/route.ts';
 import type { Area } from './view.ts';
 
-type AreaName = Exclude<Route['view'], 'chat'>;
+export type AreaName = Exclude<Route['view'], 'chat'>;
 
 interface LazyArea {
   code: Lazy<{ area: Area }>;
@@ -16,7 +16,7 @@ interface LazyArea {
 }
 
 /** The chats are the first screen, and so not among these. */
-export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
+export const lazyAreas: Record<Exclude<AreaName, 'chats'>, LazyArea> = {
   tasks: {
     code: new Lazy(() => import('../../tasks/tasks-area.tsx')),
     offered: () => settingUp() || canCall('tasks.list'),
@@ -50,11 +50,13 @@ export function areaOf({ view }: Route): AreaName {
 
 /** A view under the route table asks `offeredAreas` in its place. */
 export function isOffered(name: AreaName): boolean {
-  return name === 'chats' || (lazyAreas[name]?.offered() ?? false);
+  return name === 'chats' || lazyAreas[name].offered();
 }
 
 /** Asks for the code of the route's area. True once it can be drawn, or never will be. */
 export function isFetched(route: Route): boolean {
-  const code = lazyAreas[areaOf(route)]?.code;
-  return !code || code.get() !== undefined || code.failed;
+  const name = areaOf(route);
+  if (name === 'chats') return true;
+  const { code } = lazyAreas[name];
+  return code.get() !== undefined || code.failed;
 }

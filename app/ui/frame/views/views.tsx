@@ -24,11 +24,11 @@ export function viewTitle(route: Route): string {
 
 function areaFor(route: Route): Area {
   const name = areaOf(route);
-  const lazy = lazyAreas[name];
-  if (!lazy?.offered()) return chatsArea;
-  const loaded = lazy.code.get();
+  if (name === 'chats' || !isOffered(name)) return chatsArea;
+  const { code } = lazyAreas[name];
+  const loaded = code.get();
   if (loaded) return loaded.area;
-  const awaiting = () => ({ key: 'awaiting', body: <Awaiting code={lazy.code} /> });
+  const awaiting = () => ({ key: 'awaiting', body: <Awaiting code={code} /> });
   const sidebar = () => ({ key: 'awaiting', body: null, header: () => ({ title: areaTitles[name] }) });
   return { sidebar, main: awaiting, phone: awaiting };
 }

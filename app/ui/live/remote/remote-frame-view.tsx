@@ -43,7 +43,7 @@ export interface RemoteFrameViewProps {
 export function RemoteFrameView(props: RemoteFrameViewProps) {
   const { frame, takeover, alt, inFlight, zoom = 1, mode, keys, appKeys, ring } = props;
   const latest = useLatest(props);
-  const source = useMemo(() => framePicture(frame.data), [frame.data]);
+  const source = useMemo(() => frameAddress(frame.data), [frame.data]);
   const queue = useMemo(
     () =>
       new InputQueue({
@@ -92,6 +92,6 @@ export function RemoteFrameView(props: RemoteFrameViewProps) {
   );
 }
 
-export function framePicture(data: string): string {
+function frameAddress(data: string): string {
   return `data:image/jpeg;base64,${data}`;
 }

@@ -3,7 +3,6 @@ import { useEffect, useLayoutEffect, useMemo } from 'preact/hooks';
 import { OstrelError } from '../../../../common/errors.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { editableFields, listen } from '../../controls/listen.ts';
-import { hearComposedText } from './composed-text.ts';
 import { MouseHand } from './mouse-hand.ts';
 import { PadHand } from './pad-hand.ts';
 import type { RemoteFrameViewProps } from './remote-frame-view.tsx';
@@ -15,6 +14,7 @@ import { TapHand } from './tap-hand.ts';
 const typedInto = `${editableFields}, iframe, [role="application"]`;
 
 const mostPieces = 100;
+declare const EditContext: (new () => TextContext) | undefined;
 
 /** What makes the picture's surface one that the person's mouse, keys and fingers can use. */
 export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProps): HTMLAttributes<HTMLDivElement> {
@@ -98,4 +98,45 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     onTouchEnd: onLifted,
     onTouchCancel: onLifted,
   };
+}
+
+/** Not every browser has it, nor do the types know it yet. */
+interface TextContext extends EventTarget {
+  readonly text: string;
+  updateText(start: number, end: number, text: string): void;
+  updateSelection(start: number, end: number): void;
+  updateControlBounds(bounds: DOMRect): void;
+  updateSelectionBounds(bounds: DOMRect): void;
+}
+
+/**
+ * Lets the keyboard put together what one key alone does not give: an accent with its letter, or a word of an input
+ * method. Without it, a picture is no place to write, and gets their keys one by one. Gives the function that ends it.
+ */
+function hearComposedText(surface: HTMLElement, type: (text: string) => void): () => void {
+  if (typeof EditContext === 'undefined') return () => {};
+  const context = new EditContext();
+  let isComposing = false;
+  const take = () => {
+    const { text } = context;
+    if (isComposing || !text) return;
+    context.updateText(0, text.length, '');
+    context.updateSelection(0, 0);
+    type(text);
+  };
+  context.addEventListener('compositionstart', () => {
+    isComposing = true;
+    // The words to choose from stand there.
+    const { left, bottom } = surface.getBoundingClientRect();
+    context.updateControlBounds(surface.getBoundingClientRect());
+    context.updateSelectionBounds(new DOMRect(left, bottom, 1, 1));
+  });
+  context.addEventListener('compositionend', () => {
+    isComposing = false;
+    take();
+  });
+  context.addEventListener('textupdate', take);
+  const editable = surface as HTMLElement & { editContext: TextContext | null };
+  editable.editContext = context;
+  return () => void (editable.editContext = null);
 }

@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { LiveInput } from '../../../../common/browser/live-input.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
-import type { AgentBrowserState, BrowserTab } from '../../../../common/records/live-view.ts';
+import type { AgentBrowserState, BrowserHolder, BrowserTab, LiveFrame } from '../../../../common/records/live-view.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { hostOf } from '../../../../common/web-address.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
@@ -14,7 +14,7 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
-import { fullTime } from '../../controls/time-texts.ts';
+import { fullTime, shortTime } from '../../controls/time-texts.ts';
 import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { authorName } from '../../data/organisation.ts';
 import { coarsePointer, compactLayout, pageVisible } from '../../foundation/layout.ts';
@@ -28,7 +28,6 @@ import { handBackBrowser } from '../../live/remote/hand-back.ts';
 import { isHeldHere, pageSeat } from '../../live/remote/page-seat.ts';
 import { RemoteFrameView } from '../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../contents/pane-content.tsx';
-import { browserStatus } from './agent-browser-texts.ts';
 import { LiveAddressBar } from './live-address-bar.tsx';
 import { PointersOverlay } from './pointers/pointers-overlay.tsx';
 import { SteerButtons } from './steer-buttons.tsx';
@@ -326,4 +325,45 @@ function TabsMenu({ tabs, onChoose }: { tabs: readonly BrowserTab[]; onChoose(ta
 
 function tabLabel({ title, url }: Pick<BrowserTab, 'title' | 'url'>): string {
   return visibleName(cutText(title, longestLabel)).trim() || hostOf(url) || url || 'New tab';
+}
+
+interface ShownBrowser {
+  /** The agent's. */
+  name: string;
+  state: AgentBrowserState | null;
+  frame: LiveFrame | null;
+  error: string | undefined;
+  /** The person's clicks and keys reach the page. */
+  takesInput: boolean;
+  touch: boolean;
+  visible: boolean;
+}
+
+/** What stands beside the buttons; with `at`, the text ends with that time. */
+function browserStatus(shown: ShownBrowser): { text: string; tone?: 'error' | 'live'; at?: number } {
+  const { state, frame, error, visible } = shown;
+  if (error) return { text: error, tone: 'error' };
+  if (state?.takeover) {
+    const { by, waiting } = state.takeover;
+    return { text: isHeldHere(state.takeover) ? takeoverText(shown, waiting) : holderText(shown.name, by) };
+  }
+  if (!frame) return { text: '' };
+  return {
+    text: `${visible ? 'Live' : 'Paused'} · ${shortTime(frame.at)}`,
+    at: frame.at,
+    ...(visible && { tone: 'live' }),
+  };
+}
+
+function holderText(agent: string, { name = 'Somebody', device }: Partial<BrowserHolder> = {}): string {
+  return `${name} is using ${agent}'s browser${device ? ` on ${device}` : ''}. ${agent} waits until they hand it back.`;
+}
+
+function takeoverText({ name, frame, takesInput, touch }: ShownBrowser, waiting: boolean): string {
+  const using = `You are using ${name}'s browser`;
+  const usable = takesInput && frame !== null;
+  if (usable && touch) return `${using}: tap to click, drag to scroll. ${name} waits until you hand it back.`;
+  const how = usable ? ': clicks and keys go to the page (Esc returns the keyboard to the app)' : '';
+  const agent = waiting ? 'is waiting for you to hand it back.' : 'does not use it until you hand it back.';
+  return `${using}${how}. ${name} ${agent}`;
 }

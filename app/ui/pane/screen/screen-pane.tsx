@@ -1,7 +1,7 @@
 import '../browsers/live-browser.css';
 import './screen-pane.css';
 import { useEffect, useState } from 'preact/hooks';
-import { errorText, systemErrorCode } from '../../../../common/errors.ts';
+import { errorText } from '../../../../common/errors.ts';
 import type { ScreenPicture } from '../../../../common/records/computer-state.ts';
 import { Button } from '../../controls/button.tsx';
 import { Centered } from '../../controls/empty-state.tsx';
@@ -11,11 +11,11 @@ import { Spinner } from '../../controls/spinner.tsx';
 import { timeOfDay } from '../../controls/time-texts.ts';
 import { computerActivity, computerUseText, resumeComputerUse, stopComputerUse } from '../../data/computer-activity.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { isRefusedForGood } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 
 const pauseMs = 2000;
-const forGood = ['forbidden', 'bad_request', 'not_found'];
 
 /** This PC's screen, with what agents do there and the person's Stop. */
 export function ScreenPane() {
@@ -100,7 +100,7 @@ function useScreenPicture(live: boolean): { picture?: ScreenPicture; error?: str
       const failed = 'failure' in taken;
       setError(failed ? errorText(taken.failure) : undefined);
       if (!failed) setPicture(taken);
-      if (!failed || !forGood.includes(systemErrorCode(taken.failure) ?? '')) timer = setTimeout(look, pauseMs);
+      if (!failed || !isRefusedForGood(taken.failure)) timer = setTimeout(look, pauseMs);
     }
 
     void look();

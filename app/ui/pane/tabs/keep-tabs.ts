@@ -7,10 +7,10 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { writeLocal } from '../../foundation/storage/local-store.ts';
 import { followWebsites, websitePc, windowBrowser } from '../websites/websites-here.ts';
-import { applyLayout } from './apply-layout.ts';
+import { writesInPane } from '../websites/where-hands-are.ts';
 import { mergePersonTabs, pcTabChanges } from './layout-changes.ts';
-import { layoutOfSpace, loadLocalTabs, localShownKey, localTabsKey } from './stored-tabs.ts';
-import { earlyTabs, layoutNow, markEarly, shownOf, workspaceReady, workspaceTabs } from './tab-store.ts';
+import { firstOfEach, layoutOfSpace, loadLocalTabs, localShownKey, localTabsKey, tabsOfLayout } from './stored-tabs.ts';
+import { earlyTabs, layoutNow, markEarly, shownTabId, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 import { isPanelTab } from './workspace-tab.ts';
 
 let started = false;
@@ -46,13 +46,13 @@ function startLocalTabs(): void {
     earlyTabs.clear();
     const lists = Object.entries(spaces).map(([key, { tabs }]) => [key, tabs.filter(isPanelTab)]);
     writeLocal(localTabsKey, JSON.stringify(Object.fromEntries(lists)));
-    writeLocal(localShownKey, shownOf(GLOBAL_SPACE));
+    writeLocal(localShownKey, shownTabId(GLOBAL_SPACE));
   });
   listen(window, 'storage', ({ key }) => {
     if (key !== localTabsKey) return;
     const spaces = Object.entries(loadLocalTabs()).map(([space, { tabs }]) => [
       space,
-      layoutOfSpace({ tabs, shown: shownOf(space) }),
+      layoutOfSpace({ tabs, shown: shownTabId(space) }),
     ]);
     merge(Object.fromEntries(spaces));
   });
@@ -85,7 +85,7 @@ function startPcTabs(): void {
     const before = known;
     const withShown = Object.entries(spaces).map(([key, { tabs, shown }]) => [
       key,
-      shown ? { shown, tabs } : tabSpace(tabs, shownOf(key)),
+      shown ? { shown, tabs } : tabSpace(tabs, shownTabId(key)),
     ]);
     known = heard = Object.fromEntries(withShown);
     current = true;
@@ -137,4 +137,26 @@ function startPcTabs(): void {
     earlyTabs.clear();
     void send(layoutNow());
   });
+}
+
+/** Takes a stored layout. `before` is the one that it follows. */
+function applyLayout(layout: WorkspaceLayout, before: WorkspaceLayout): void {
+  const spaces = Object.keys({ ...workspaceTabs.peek(), ...layout }).map((space) => {
+    const stored = tabsOfLayout(layout[space]);
+    const own = { tabs: tabsOf(space), shown: shownTabId(space) };
+    const early = own.tabs.filter(({ id }) => earlyTabs.get(space)?.has(id));
+    const blank = own.tabs.filter(({ kind }) => kind === 'new');
+    const tabs = firstOfEach([...stored.tabs.map((tab) => early.find(({ id }) => id === tab.id) ?? tab), ...early]);
+    // A new tab is in no layout: it keeps its place, and stays in front until another window shows something else.
+    const placed = blank.reduce((all, tab) => all.toSpliced(own.tabs.indexOf(tab), 0, tab), tabs);
+    const staying = layout[space]?.shown === before[space]?.shown ? [...early, ...blank] : early;
+    const news = stored.tabs.find(({ id }) => id === stored.shown);
+    // What a page opens has its opener's agent and time.
+    const isAgents = news?.by?.at !== undefined && !own.tabs.some(({ by }) => by?.at === news.by?.at);
+    const stays = staying.some(({ id }) => id === own.shown) || (isAgents && own.shown !== '' && writesInPane());
+    const shown = stays ? own.shown : stored.shown || own.shown;
+    return [space, { tabs: JSON.stringify(placed) === JSON.stringify(own.tabs) ? own.tabs : placed, shown }] as const;
+  });
+  earlyTabs.clear();
+  workspaceTabs.value = Object.fromEntries(spaces.filter(([, { tabs }]) => tabs.length > 0));
 }

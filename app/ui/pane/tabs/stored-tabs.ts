@@ -8,7 +8,7 @@ import {
   tabSpace,
 } from '../../../../common/records/side-tabs.ts';
 import { readLocal, readLocalJson } from '../../foundation/storage/local-store.ts';
-import { type PanelKind, type PanelTab, type WorkspaceTab, workspaceTabId } from './workspace-tab.ts';
+import { type PaneEntry, type PanelKind, type PanelTab, type WorkspaceTab, workspaceTabId } from './workspace-tab.ts';
 
 export interface SpaceTabs {
   tabs: readonly WorkspaceTab[];
@@ -38,8 +38,21 @@ const neededFields: Record<PanelKind, string[]> = {
   screen: [],
 };
 
+type FieldOf<Entry> = Entry extends PaneEntry ? keyof Entry : never;
+
 /** Anybody may edit the layout's file, and these fields end up on screen or in a call. */
-const optionalTexts = ['device', 'fileId', 'path', 'name', 'title'];
+const textFields = Object.keys({
+  agentId: true,
+  conversationId: true,
+  device: true,
+  fileId: true,
+  link: true,
+  name: true,
+  path: true,
+  tab: true,
+  title: true,
+  url: true,
+} satisfies Record<Exclude<FieldOf<PaneEntry>, 'kind' | 'video'>, true>);
 
 export function validTabs(stored: unknown): PanelTab[] {
   const tabs = asObjects(stored).map((tab): unknown =>
@@ -52,7 +65,7 @@ function isValidTab(stored: unknown): stored is PanelTab {
   const tab = asObject(stored);
   const needed = Object.entries(neededFields).find(([kind]) => kind === tab.kind)?.[1];
   if (!needed) return false;
-  const texts = [...needed, ...optionalTexts.filter((field) => tab[field] !== undefined)];
+  const texts = [...needed, ...textFields.filter((field) => tab[field] !== undefined)];
   return texts.every((field) => typeof tab[field] === 'string') && tab.id === workspaceTabId(stored as PanelTab);
 }
 

@@ -30,12 +30,12 @@ export function tabIdsOf(space: string): string[] {
   return tabsOf(space).map(({ id }) => id);
 }
 
-export function shownOf(space: string): string {
+export function shownTabId(space: string): string {
   return (workspaceTabs.value[space] ?? noTabs).shown;
 }
 
 export function shownTab(space: string): WorkspaceTab | undefined {
-  const shown = shownOrLast(tabIdsOf(space), shownOf(space));
+  const shown = shownOrLast(tabIdsOf(space), shownTabId(space));
   return tabsOf(space).find(({ id }) => id === shown);
 }
 

@@ -12,7 +12,7 @@ import { paneSpaces, paneTabs } from '../pane-space.ts';
 import { writesInPane } from '../websites/where-hands-are.ts';
 import { keepTabs } from './keep-tabs.ts';
 import { revealPane } from './open-pane.ts';
-import { lastSpace, shownOf, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
+import { lastSpace, shownTabId, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 import { tabTitle } from './tab-titles.ts';
 import type { WorkspaceTab } from './workspace-tab.ts';
 
@@ -67,7 +67,7 @@ export function watchNewTabs(): () => void {
 function markNewTabs(added: readonly { space: string; tab: WorkspaceTab }[]): void {
   const chatId = activeChatId.value;
   // A pane that is closed opens with it.
-  const front = added.findLast(({ space, tab }) => paneSpaces.value.includes(space) && shownOf(space) === tab.id);
+  const front = added.findLast(({ space, tab }) => paneSpaces.value.includes(space) && shownTabId(space) === tab.id);
   if (front && !writesInPane()) lastSpace.value = front.space;
   const missed = added.filter(({ space }) => space === GLOBAL_SPACE && !isOnScreen(space));
   if (missed.length > 0) {

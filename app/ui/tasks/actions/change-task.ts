@@ -13,7 +13,7 @@ import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { press } from '../../conversation/outbox/press.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { authorName } from '../../data/organisation.ts';
-import { doneCountOf } from '../../data/tasks/task-records.ts';
+import { doneCountOf } from '../../data/tasks/done-count.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';

@@ -4,9 +4,9 @@ import { dayMs } from '../../../../common/time/durations.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { finishedTasks } from '../../data/load/all-tasks.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
+import { todayRange } from '../../data/page-clock.ts';
 import { putTasks, setFinishedSince } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { todayRange } from './page-clock.ts';
 
 /** A result that came in the night, or over the weekend, has not been seen yet. */
 const unseenMs = 3 * dayMs;

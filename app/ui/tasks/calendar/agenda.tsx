@@ -10,7 +10,7 @@ import { ListRow } from '../../controls/layout/list-row.tsx';
 import { useAppointments } from '../../data/calendar/appointments.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
-import { pageNow, today, todayRange } from '../board/page-clock.ts';
+import { pageNow, today, todayRange } from '../../data/page-clock.ts';
 import { questOf } from '../board/task-parts.ts';
 import { loadingNotice } from '../page/task-section.tsx';
 import { QuestDot } from '../quest-dot.tsx';

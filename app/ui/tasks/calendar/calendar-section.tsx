@@ -1,6 +1,6 @@
 import { addDays } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
-import { today } from '../board/page-clock.ts';
+import { today } from '../../data/page-clock.ts';
 import type { Scope } from './date-state.ts';
 import { jumpToDate } from './date-state.ts';
 import { dayAndMonth, longDate, weekStart } from './dates.ts';

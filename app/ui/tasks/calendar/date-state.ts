@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
+import { today } from '../../data/page-clock.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
-import { today } from '../board/page-clock.ts';
 
 /** The page in the main pane, or in a tab of the side pane. */
 export type Scope = 'main' | 'pane';

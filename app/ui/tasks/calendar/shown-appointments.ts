@@ -5,7 +5,7 @@ import { addDays } from '../../../../common/time/local-time.ts';
 import { appointmentsOn } from '../../data/calendar/appointments.ts';
 import { isRoom } from '../../data/calendar/calendar-window.ts';
 import { calendarSourceList } from '../../data/lists.ts';
-import { today } from '../board/page-clock.ts';
+import { today } from '../../data/page-clock.ts';
 import { dayAndMonth } from './dates.ts';
 
 /** Stands for an appointment without a title. */

@@ -1,7 +1,7 @@
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { weekdayNames } from '../../../../common/time/format-time.ts';
 import { weekdayOf } from '../../../../common/time/local-time.ts';
-import { today } from '../board/page-clock.ts';
+import { today } from '../../data/page-clock.ts';
 import { useDays } from './calendar-entries.ts';
 import { datesFrom, dayNumber } from './dates.ts';
 import type { DayItem } from './day-items.ts';

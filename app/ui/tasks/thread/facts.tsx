@@ -4,11 +4,11 @@ import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
+import { pageNow } from '../../data/page-clock.ts';
 import { closeTask } from '../actions/change-task.ts';
 import { giveTargets } from '../actions/give-targets.ts';
 import { MoreButton } from '../actions/more-button.tsx';
 import { hasDoneAction } from '../actions/todo-rules.ts';
-import { pageNow } from '../board/page-clock.ts';
 import { checklistProgress } from '../task-progress.ts';
 import { ageText, stuckText } from '../task-texts.ts';
 

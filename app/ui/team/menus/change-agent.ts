@@ -1,6 +1,10 @@
+import { successorOf } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import type { Schedule } from '../../../../common/records/schedule.ts';
+import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
 import { confirmDialog, confirmWithChecks } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { scheduleState } from '../../conversation/schedules/schedule-lists.ts';
 import { saveStoredFile } from '../../data/files/save-stored-file.ts';
 import { activeAgentList, agentList, allAgentsById } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
@@ -8,7 +12,8 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { leavePageOf } from '../team-selection.ts';
-import { archivingText } from './archiving-text.ts';
+
+const mostNamed = 8;
 
 export function putAgent(agent: Agent): Agent {
   upsertInList(agentList, agent);
@@ -62,4 +67,28 @@ export async function archiveAgent(agent: Agent): Promise<void> {
 
 export async function restoreAgent({ id }: Agent): Promise<void> {
   await runOrNotify(() => rpc.call('agents.restore', { id }).then(putAgent), 'Could not restore');
+}
+
+/** What becomes of what an agent has planned, once it is archived. Nothing when it has planned nothing. */
+function archivingText(agent: Agent, planned: readonly Schedule[], team: readonly Agent[]): string | undefined {
+  const coming = planned.filter((schedule) => schedule.ownerId === agent.id && scheduleState(schedule) !== 'ended');
+  const [notes, lines] = (['reminder', 'message'] as const).map((of) => coming.filter(({ kind }) => kind === of));
+  const successor = successorOf(
+    team.filter(({ ofCompany }) => !ofCompany),
+    agent,
+  );
+  const taken = successor
+    ? `${successor.name} takes over its tasks, with its routines and reminders:`
+    : 'Nobody can take over its routines and reminders, so they rest until you restore it:';
+  const texts = [
+    notes?.length ? `${taken} ${named(notes)}.` : '',
+    lines?.length ? `Until you restore it, it does not send: ${named(lines)}.` : '',
+  ];
+  return presentTexts(texts).join(' ') || undefined;
+}
+
+function named(schedules: readonly Schedule[]): string {
+  const more = schedules.length - mostNamed;
+  const names = schedules.slice(0, mostNamed).map(({ title }) => `“${title}”`);
+  return listText([...names, ...(more > 0 ? [`${more} more`] : [])]);
 }

@@ -1,33 +1,43 @@
 import type { ComponentChildren } from 'preact';
 import { humanId } from '../../../../common/ids.ts';
-import type { Person } from '../../../../common/records/person.ts';
-import { hasJoined } from '../../../../common/records/person.ts';
+import type { SharedEntry } from '../../../../common/records/calendar-list.ts';
+import { hasJoined, type Person } from '../../../../common/records/person.ts';
+import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { clockTime } from '../../../../common/time/format-time.ts';
+import { localDate } from '../../../../common/time/local-time.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { Page } from '../../controls/layout/page.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Facts } from '../../controls/layout/table.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { MemberChats } from '../../conversation/new-chat/member-chats.tsx';
+import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { deviceList } from '../../data/devices.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { activeAgentList, activeAgentsById, authorName, peopleById, peopleList } from '../../data/organisation.ts';
 import { pcsOfColleague } from '../../data/whose-pcs.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { offeredAreas } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { relativeDay } from '../../tasks/task-texts.ts';
 import { Identity } from '../identity.tsx';
 import { MemberLink, MemberLinks } from '../member-link.tsx';
 import { mayEditPerson, personMenu } from '../menus/person-menu.ts';
 import { phoneBackButton } from '../phone-back-button.ts';
 import { leaderOf } from '../team-lists.ts';
 import { TitleMenu } from '../title-menu.tsx';
-import { PersonCalendar } from './person-calendar.tsx';
 import { personLine } from './person-texts.ts';
+
+const calendarDays = 3;
 
 export function PersonView({ personId }: { personId: string }) {
   const person = peopleById.value.get(personId);
@@ -100,4 +110,37 @@ function PersonFacts({ person }: { person: Person }) {
   if (reports.length > 0) facts.push(['Reports', <MemberLinks ids={reports.map((report) => report.id)} />]);
   if (mayEditPerson(person) && !owner && devices) facts.push(['Devices', devices.length + pcs.length || 'None yet']);
   return facts.length > 0 ? <Facts facts={facts} /> : null;
+}
+
+/** What a colleague's own calendar holds next. */
+function PersonCalendar({ personId }: { personId: string }) {
+  const zone = pageTimeZone.value;
+  const today = localDate(Date.now(), zone);
+  const { data, error } = useLoad(
+    () => rpc.call('calendar.person', { id: personId, ...dayWindow(today, zone, calendarDays) }),
+    [personId, today, zone],
+  );
+  if (!data && !error) return null;
+  const nothing = !data
+    ? 'The calendar could not be read.'
+    : data.reachable
+      ? `Nothing in the next ${calendarDays} days.`
+      : data.note || 'No calendar of theirs is reachable now.';
+  return (
+    <SettingsGroup label="Calendar" title="Calendar">
+      {data?.reachable && data.entries.length > 0 ? (
+        data.entries.map((entry) => (
+          <SettingsRow key={`${entry.startAt} ${entry.title}`} label={entry.title} hint={whenText(entry, zone)} />
+        ))
+      ) : (
+        <EmptyState>{nothing}</EmptyState>
+      )}
+    </SettingsGroup>
+  );
+}
+
+/** "Tomorrow · 09:00–10:00" */
+function whenText({ startAt, endAt, allDay }: SharedEntry, zone: string): string {
+  const time = allDay ? 'All day' : `${clockTime(startAt, zone)}–${clockTime(endAt, zone)}`;
+  return `${capitalized(relativeDay(startAt, Date.now(), zone))} · ${time}`;
 }

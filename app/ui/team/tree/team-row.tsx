@@ -1,11 +1,18 @@
+import './team-row.css';
+import { signal, useComputed } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { isAllowed } from '../../foundation/link/session.ts';
+import { moveAgent } from '../menus/move-agent.ts';
+import { teamMembers } from '../team-lists.ts';
+import { reportsToDrop } from './reports-to-drop.ts';
 import type { TeamFolds } from './team-folds.ts';
-import { useTeamDrag } from './use-team-drag.ts';
-import './team-row.css';
+
+let draggedId: string | undefined;
+const dropTargetId = signal<string | undefined>(undefined);
 
 /** Where a row stands in the tree. */
 export interface RowPlace {
@@ -68,4 +75,48 @@ function TeamCaret(props: { id: string; name: string; folds: TeamFolds; below?: 
       <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
     </button>
   );
+}
+
+/** What lets a row be dragged and dropped on. */
+function useTeamDrag(id: string, enabled = true) {
+  const marked = useComputed(() => dropTargetId.value === id).value;
+  if (!enabled || !isAllowed('agents.update')) return {};
+  const dropHere = () => (draggedId === undefined ? undefined : reportsToDrop(draggedId, id, teamMembers()));
+
+  function accept(event: DragEvent): void {
+    if (!dropHere()) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move';
+    dropTargetId.value = id;
+  }
+
+  return {
+    draggable: true,
+    'data-drop-target': marked || undefined,
+    onDragStart({ dataTransfer }: DragEvent): void {
+      draggedId = id;
+      if (!dataTransfer) return;
+      dataTransfer.setData('text/plain', id);
+      dataTransfer.effectAllowed = 'move';
+    },
+    onDragEnter: accept,
+    onDragOver: accept,
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent & { currentTarget: HTMLElement }): void {
+      const inside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
+      if (!inside && dropTargetId.peek() === id) dropTargetId.value = undefined;
+    },
+    onDrop(event: DragEvent): void {
+      const drop = dropHere();
+      endDrag();
+      if (!drop) return;
+      event.preventDefault();
+      void moveAgent(drop);
+    },
+    onDragEnd: endDrag,
+  };
+}
+
+function endDrag(): void {
+  draggedId = undefined;
+  dropTargetId.value = undefined;
 }

@@ -1,17 +1,39 @@
-import { useComputed } from '@preact/signals';
+import './team-splits.css';
+import { computed, useComputed } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Space } from '../../../../common/records/space.ts';
+import type { SplitGroupView, SplitPartView } from '../../../../common/records/split.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
 import { memo } from '../../controls/memo.ts';
-import { recentSplitGroups } from '../../data/splits/splits-cache.ts';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { pageNow } from '../../data/page-clock.ts';
+import { isSplitGroupActive } from '../../data/splits/split.ts';
+import { splitPartLabel } from '../../data/splits/split-part-label.ts';
+import { splitDuration, splitProgressText } from '../../data/splits/split-texts.ts';
+import { splitsCache } from '../../data/splits/splits-cache.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { splitPartMenu } from '../../splits/split-menu.ts';
+import { SplitStatusIcon } from '../../splits/split-status.tsx';
 import type { PersonNode } from '../people-tree.ts';
 import { openSpaces, teamTree } from '../team-lists.ts';
-import type { AgentEntry } from './agent-entries.ts';
-import { groupBySpace, teamSize } from './agent-entries.ts';
+import { selectedSplitId } from '../team-selection.ts';
+import { type AgentEntry, groupBySpace, teamSize } from './agent-entries.ts';
 import { TeamAgentRow, TeamPersonRow } from './member-rows.tsx';
 import type { TeamFolds } from './team-folds.ts';
-import { TeamSplits } from './team-splits.tsx';
+
+const recentGroups = computed(() => {
+  const byAgent = new Map<string, SplitGroupView[]>();
+  for (const group of splitsCache.value.values()) {
+    const { agentId, splits, endedAt, gatheredAt, createdAt } = group;
+    const groups = byAgent.get(agentId) ?? [];
+    const recent = isSplitGroupActive(group) || pageNow() - (endedAt ?? gatheredAt ?? createdAt) < 6 * hourMs;
+    if (recent && splits.length > 0 && groups.length < 4) byAgent.set(agentId, [...groups, group]);
+  }
+  return byAgent;
+});
 
 interface BranchProps<Entry> {
   entry: Entry;
@@ -117,4 +139,51 @@ function Reports({ name, children }: { name: string; children: ComponentChildren
 
 function personReportTotal({ people, agents }: PersonNode<AgentEntry>): number {
   return [...people.map(personReportTotal), ...agents.map(teamSize)].reduce((sum, below) => sum + 1 + below, 0);
+}
+
+/** An agent's split work under its row, the newest at the bottom. */
+function TeamSplits({ agentId, depth }: { agentId: string; depth: number }) {
+  const list = useRef<HTMLDivElement>(null);
+  const active = selectedSplitId.value;
+  useLayoutEffect(() => list.current?.scrollTo(0, list.current.scrollHeight), []);
+  useLayoutEffect(() => list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' }), [active]);
+  return (
+    <div class="team-splits" ref={list} style={{ '--depth': depth }}>
+      {recentSplitGroups(agentId)
+        .toReversed()
+        .map((group) => (
+          // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's controls.
+          <div key={group.id} role="group" aria-label={`${group.goal} · ${splitProgressText(group)}`}>
+            <small class="ellipsis" title={group.goal}>
+              {group.goal}
+            </small>
+            {group.splits.map((part) => (
+              <TeamSplitRow key={part.id} part={part} active={part.id === active} />
+            ))}
+          </div>
+        ))}
+    </div>
+  );
+}
+
+/** The agent's groups at work, and those that ended lately; the newest first. */
+function recentSplitGroups(agentId: string): readonly SplitGroupView[] {
+  return recentGroups.value.get(agentId) ?? [];
+}
+
+function TeamSplitRow({ part, active }: { part: SplitPartView; active: boolean }) {
+  return (
+    <button
+      type="button"
+      class="touch-target"
+      title={part.title}
+      aria-current={active ? 'page' : undefined}
+      onClick={() => goTo.split(part.agentId, part.id)}
+      {...useContextMenu(() => splitPartMenu(part))}
+    >
+      <SplitStatusIcon status={part.status} />
+      <span class="grow ellipsis">{splitPartLabel(part)}</span>
+      <small>{splitDuration(part)}</small>
+    </button>
+  );
 }

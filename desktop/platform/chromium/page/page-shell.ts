@@ -1,7 +1,5 @@
 // Runs in the app's page before the page's own scripts. It alone knows the word with which the relay hands over its port.
 
-import { guardScreen } from './guard-screen.ts';
-
 type Listener = (channel: string, args: unknown[], port?: MessagePort) => void;
 
 /** What the desktop API gets of the desktop process. */
@@ -80,4 +78,21 @@ export function connect(tag: string): PageShell {
     },
     onMessage: (listener) => void (listeners[listeners.length] = listener),
   };
+}
+
+/**
+ * The browser has no permission for screens that could be given and taken: it would show one to whatever in the page
+ * asks. Frames of other origins get none in any case. Gives what opens and shuts the way.
+ */
+function guardScreen(): (allowed: boolean) => void {
+  // A page at an insecure address has no devices.
+  if (!('MediaDevices' in globalThis)) return () => {};
+  let isAllowed = false;
+  const devices = MediaDevices.prototype;
+  const open = devices.getDisplayMedia;
+  devices.getDisplayMedia = async function getDisplayMedia(this: MediaDevices, wanted) {
+    if (!isAllowed) throw new DOMException('Permission denied', 'NotAllowedError');
+    return Reflect.apply(open, this, [wanted]);
+  };
+  return (allowed) => void (isAllowed = allowed);
 }

@@ -1,18 +1,22 @@
 import { join } from 'node:path';
-import { asObject, asText } from '../../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
+import { keepNewest } from '../../../../common/keep-newest.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
 import { DocumentHold } from '../../chromium/document-hold.ts';
+import type { Tab } from '../../chromium/tab.ts';
 import type { ShellWindow } from '../../shell.ts';
 import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
 import { LinuxWindow } from '../linux-window.ts';
 import { isWebsite } from './follow-page.ts';
 import { LinuxWebTab, type PageSource } from './linux-web-tab.ts';
-import { PageOrigins } from './page-origins.ts';
 import { saveDownloads } from './save-downloads.ts';
 import type { TabFacts, TabsBrowser } from './tabs-browser.ts';
 
 /** Without a tab, its browser is not worth its memory for longer. */
 const restMs = minuteMs;
+
+const mostKept = 1000;
 
 type MayLoad = (document: AskedDocument) => boolean;
 
@@ -201,4 +205,45 @@ export class LinuxWebTabs implements WebTabs {
 export function asLinuxWindow(window: ShellWindow): LinuxWindow {
   if (window instanceof LinuxWindow) return window;
   throw new Error('Websites stand only over a window of this shell.');
+}
+
+/** Which page a frame lies in, and which one opened that. */
+class PageOrigins {
+  /** By page. A page that only saves a file is gone before anybody can ask the browser who opened it. */
+  readonly #openers = new Map<string, string>();
+
+  constructor(private readonly pipe: BrowserPipe) {
+    pipe.on('Target.targetCreated', ({ targetInfo }) => {
+      const { targetId, openerId } = asObject(targetInfo);
+      if (!openerId) return;
+      this.#openers.set(asText(targetId), asText(openerId));
+      keepNewest(this.#openers, mostKept);
+    });
+  }
+
+  /** The first of these pages that a frame lies in, or that opened the page it lies in. */
+  async find(frame: string, pages: Tab[]): Promise<Tab | undefined> {
+    const { targetInfos } = await this.pipe.call('Target.getTargets', { filter: [{}] });
+    const targets = new Map(asObjects(targetInfos).map((target) => [asText(target.targetId), target]));
+    const trees = new Map<Tab, string>();
+    let at = frame;
+    for (let steps = 0; at && steps <= targets.size + this.#openers.size; steps++) {
+      const known = pages.find(({ targetId }) => targetId === at);
+      if (known) return known;
+      const above = aboveOf(targets.get(at)) || this.#openers.get(at);
+      if (above || targets.has(at)) at = above ?? '';
+      else {
+        // A frame of the same site is part of a page, and no page to the browser's tools.
+        if (trees.size === 0) for (const page of pages) trees.set(page, await frameTree(page));
+        return [...trees].find(([, tree]) => tree.includes(at))?.[0];
+      }
+    }
+    return undefined;
+  }
+}
+
+const aboveOf = ({ parentFrameId, openerId }: JsonObject = {}) => asText(parentFrameId) || asText(openerId);
+
+async function frameTree(page: Tab): Promise<string> {
+  return JSON.stringify(await page.call('Page.getFrameTree').catch(() => ({})));
 }

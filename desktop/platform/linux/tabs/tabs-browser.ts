@@ -1,14 +1,15 @@
 import { asNumber, asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import { keepNewest } from '../../../../common/keep-newest.ts';
+import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
 import { freeProfile } from '../../chromium/free-profile.ts';
 import { startChromium } from '../../chromium/start-chromium.ts';
 import { systemLanguages } from '../../system-languages.ts';
-import type { MenuPlace } from '../../web-tabs.ts';
+import type { MenuPlace, SignIn, SignInQuestion } from '../../web-tabs.ts';
 import { BrowserWindows } from '../../x11/browser-windows.ts';
 import { Desk } from '../../x11/desk.ts';
 import { ViewKeys } from '../../x11/view-keys.ts';
 import { type HomeEvent, HomePage } from './home-page.ts';
-import { SignIns } from './sign-ins.ts';
 import { settleProfile, writeHomePage } from './tabs-profile.ts';
 
 /** On a busy PC. One that hangs gets a successor when the next tab opens. */
@@ -16,6 +17,8 @@ const startMs = 90_000;
 const height = 600;
 /** No two windows that wait to be found are of one width. All of them fit on a small screen. */
 const widths = { least: 280, step: 4, count: 40 };
+
+const mostAnswered = 100;
 
 /** What the browser itself says of a tab. */
 export interface TabFacts {
@@ -204,4 +207,57 @@ function withoutCountries(languages: string[]): string[] {
 function readPlace({ x, y, link, editable, selected }: JsonObject): MenuPlace {
   const place = { x: asNumber(x) ?? 0, y: asNumber(y) ?? 0, editable: editable === true, selected: selected === true };
   return typeof link === 'string' ? { ...place, link } : place;
+}
+
+interface Asked {
+  request: string;
+  tab: number;
+  question: SignInQuestion;
+}
+
+/** The servers that ask for a name and a password before they show anything, and which tab waits for it. */
+class SignIns {
+  readonly #asked = new Map<string, Asked>();
+  /** Asked again, they were wrong. */
+  readonly #answered = new Map<string, true>();
+
+  /** `answer`: without a sign-in, the server shows what it has for strangers. */
+  constructor(private readonly answer: (request: string, signIn?: SignIn) => void) {}
+
+  ask(tab: number, { request, url, realm }: JsonObject): void {
+    const id = asText(request);
+    const { host = '', protocol } = tryParseUrl(asText(url)) ?? {};
+    const question = {
+      site: host,
+      realm: asText(realm),
+      isSecure: protocol === 'https:',
+      again: this.#answered.has(id),
+    };
+    this.#asked.set(id, { request: id, tab, question });
+  }
+
+  /** The page has gone on without an answer. */
+  drop(request: string): void {
+    this.#asked.delete(request);
+  }
+
+  of(tab: number): SignInQuestion | undefined {
+    return this.#of(tab)?.question;
+  }
+
+  /** The parts of a page ask one by one; what the person answers is for all of them. */
+  settle(tab: number, signIn?: SignIn): void {
+    const first = this.#of(tab)?.question;
+    for (const { request, question, tab: at } of [...this.#asked.values()]) {
+      if (at !== tab || question.site !== first?.site || question.realm !== first.realm) continue;
+      this.#asked.delete(request);
+      this.#answered.set(request, true);
+      keepNewest(this.#answered, mostAnswered);
+      this.answer(request, signIn);
+    }
+  }
+
+  #of(tab: number): Asked | undefined {
+    return [...this.#asked.values()].find((asked) => asked.tab === tab);
+  }
 }

@@ -14,7 +14,7 @@ import { comesAgain } from '../../../../../common/tasks/todo-repeat.ts';
 import { together } from '../../../controls/listen.ts';
 import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
 import { findLine } from '../../../data/lines/lines-store.ts';
-import { doneCountOf } from '../../../data/tasks/task-records.ts';
+import { doneCountOf } from '../../../data/tasks/done-count.ts';
 import { humanTodos, putTask, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';

@@ -5,6 +5,7 @@ import { textKind } from '../../../../../common/paths/file-kind.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { listen, together } from '../../../controls/listen.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
@@ -32,7 +33,7 @@ import { PlainText } from '../reading/plain-text.tsx';
 import { isTableName } from '../reading/read-table.ts';
 import { layoutLimits, textExtent } from '../reading/text-extent.ts';
 import { holdTextFileModel } from './file-models.ts';
-import { SaveCopyButton } from './save-copy-button.tsx';
+import { canSaveCopy, saveCopyOfPath, saveCopyTexts } from './save-copy.ts';
 import { fileStatusText, type TextFileModel } from './text-file-model.ts';
 
 /** The tabs that the person has switched to Edit. */
@@ -239,6 +240,17 @@ function ForgetNoteButton({ place: { path, device }, disabled, onForgotten }: Fo
   return (
     <Button disabled={disabled} onClick={() => forgetNote(id, onForgotten)}>
       Forget
+    </Button>
+  );
+}
+
+function SaveCopyButton({ place, disabled }: { place: PathPlace; disabled?: boolean }) {
+  const [busy, run] = useBusyAction();
+  if (!canSaveCopy(place.device)) return null;
+  const { label, hint, failure } = saveCopyTexts();
+  return (
+    <Button title={hint} disabled={busy || disabled} onClick={() => run(() => saveCopyOfPath(place), failure)}>
+      {label}
     </Button>
   );
 }

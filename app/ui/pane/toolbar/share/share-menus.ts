@@ -14,12 +14,12 @@ import { pcText } from '../../../foundation/pc-text.ts';
 import { movePathTab } from '../../contents/open-tabs.ts';
 import { sendPageToChat } from '../../pointing/send-page.ts';
 import { openWebsite } from '../../tabs/open-website.ts';
+import { storedTab } from '../../tabs/stored-tabs.ts';
 import { shownTab } from '../../tabs/tab-store.ts';
 import { tabAddress } from '../../tabs/tab-titles.ts';
 import type { PanelTab, WorkspaceTab } from '../../tabs/workspace-tab.ts';
 import { isHere } from '../../websites/websites-here.ts';
 import { paneTargets } from './pane-targets.ts';
-import { shareEntryOf, shareKey, tabPc } from './shared-entry.ts';
 
 export const shareMenuNames = ['Open on', 'Share with', 'Share in chat'] as const;
 const mostChats = 6;
@@ -178,4 +178,31 @@ async function changeShares(entry: StoredTab, change: ShareChange, targets: read
 
 function noteShares({ id }: StoredTab, people: readonly string[]): void {
   paneShares.value = { ...paneShares.peek(), [id]: people };
+}
+
+/** A tab as other panes are given it; nothing for an empty one. */
+function shareEntryOf(tab: WorkspaceTab | undefined): StoredTab | undefined {
+  const entry = tab && storedTab(tab);
+  // The layout may be a page behind.
+  return isHere(tab) && entry ? { ...entry, url: tabAddress(tab) } : entry;
+}
+
+/** Nothing for a tab that shows the same for everyone. */
+function shareKey({ id, panel, tab, agentId, path }: StoredTab): string | undefined {
+  if (panel === undefined) return id.startsWith('web-') ? id : undefined;
+  if (panel === 'remote') return String(tab);
+  if (panel === 'agent') return `agent:${agentId}`;
+  return isPathEntry({ panel, path }) ? `path:${path}` : undefined;
+}
+
+function isPathEntry({ panel = '', path }: Partial<StoredTab>): boolean {
+  return ['file', 'folder', 'media'].includes(panel) && typeof path === 'string';
+}
+
+/** The PC that the tab's website or file is on; nothing for what lies on none in particular. */
+function tabPc(entry: StoredTab, thisPc: string | undefined): string | undefined {
+  const { panel, device } = entry;
+  if (panel === undefined) return thisPc;
+  if (panel !== 'remote' && !isPathEntry(entry)) return undefined;
+  return typeof device === 'string' ? device : thisPc;
 }

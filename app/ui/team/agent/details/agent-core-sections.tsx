@@ -1,8 +1,12 @@
+import { useEffect, useRef } from 'preact/hooks';
 import type { Agent } from '../../../../../common/records/agent.ts';
+import { humanTextMax } from '../../../../../common/records/agent-folder-info.ts';
 import { Button } from '../../../controls/button.tsx';
 import { EmptyState, Loading } from '../../../controls/empty-state.tsx';
+import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
-import { SettingsGroup } from '../../../controls/layout/group.tsx';
+import { keepsBothText, useTypedText } from '../../../controls/hooks/use-typed-text.ts';
+import { Group, SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
@@ -14,13 +18,15 @@ import { openFileTab } from '../../../pane/contents/open-tabs.ts';
 import { pathMenu } from '../../../pane/contents/path-menu.ts';
 import { skillLabel } from '../../skill-label.ts';
 import { useAgentRead } from '../use-agent-read.ts';
-import { AgentHumanText } from './agent-human-text.tsx';
 
 const files = [
   { name: 'SYSTEM.md', hint: 'Its instructions', create: true },
   { name: 'HUMAN.md', hint: 'Your own lines to it, near the end of its instructions', create: true },
   { name: 'last-prompt.md', hint: 'The whole system prompt the app sent on its last turn', create: false },
 ];
+
+const note =
+  'Near the end of its instructions; your lines for every agent (Settings › Security) come last. Updates never change it.';
 
 /** What lies in the agent's folder: the person's lines, its files and its skills. */
 export function AgentCoreSections({ agent }: { agent: Agent }) {
@@ -84,5 +90,57 @@ function OpenFolder({ path }: { path: string }) {
     <Button variant="ghost" onClick={open}>
       Open folder
     </Button>
+  );
+}
+
+interface AgentHumanTextProps {
+  agentId: string;
+  text: string;
+  readOnly: boolean;
+  onSaved(text: string): void;
+}
+
+/** Saved when the person leaves the field, or the page. */
+function AgentHumanText({ agentId, text, readOnly, onSaved }: AgentHumanTextProps) {
+  const field = useTypedText(`from-you:${agentId}`, text);
+  const sending = useRef<string | undefined>(undefined);
+
+  async function save(): Promise<void> {
+    const { value, base } = field;
+    if (readOnly || value === sending.current || value.length > humanTextMax) return;
+    if (value.trim() === text.trim()) return field.discard();
+    sending.current = value;
+    const saved = await runOrNotify(
+      () => rpc.call('agents.setHuman', { agentId, text: value, over: base }),
+      'Could not save the text',
+    );
+    sending.current = undefined;
+    if (!saved) return;
+    onSaved(saved.human);
+    field.settle(value, saved.human);
+  }
+
+  const latestSave = useLatest(save);
+  useEffect(() => () => void latestSave.current(), []);
+
+  return (
+    <Group label="From you" title="From you">
+      <TextAreaInput
+        aria-label="From you"
+        rows={4}
+        maxChars={humanTextMax}
+        placeholder="What this agent should always know from you"
+        readOnly={readOnly}
+        value={field.value}
+        onChange={field.type}
+        onBlur={save}
+      />
+      {field.overtaken && (
+        <small role="status" class="toned tone-warn">
+          {keepsBothText}
+        </small>
+      )}
+      <small>{note}</small>
+    </Group>
   );
 }

@@ -4,6 +4,22 @@ import { nameInitials, sameAvatar } from '../../../../../common/org/avatars.ts';
 import type { Agent, Avatar } from '../../../../../common/records/agent.ts';
 import { oneLine } from '../../../../../common/text/cut-text.ts';
 
+/** What people change of an agent outside the form; the last ones only agents do, or `ot`. */
+type ChangedElsewhere =
+  /** `setAgentPaused`. */
+  | 'status'
+  /** `RunsOnSelect`. */
+  | 'deviceId'
+  /** `moveAgent`. */
+  | 'managerId'
+  /** `AgentModelPicker`, at a line of its own. */
+  | 'modelPolicy'
+  | 'look'
+  | 'mode'
+  | 'skills'
+  | 'spaceId'
+  | 'team';
+
 export interface EditorForm {
   name: string;
   role: string;
@@ -32,7 +48,7 @@ export function agentPatch(agent: Agent, opened: EditorForm, form: EditorForm): 
     instructions: instructions === opened.instructions ? undefined : instructions,
     avatar: [opened.avatar, agent.avatar].some((other) => looksAlike(other, avatar)) ? undefined : avatar,
     voice: ['', opened.voice, agent.voice?.name].includes(voice) ? undefined : { ...agent.voice, name: voice },
-  });
+  } satisfies Record<Exclude<keyof AgentPatch, ChangedElsewhere>, unknown>);
 }
 
 function avatarToSave({ kind, value, color }: Avatar, name: string): Avatar {

@@ -1,27 +1,31 @@
+import './avatar-picker.css';
+import type { ComponentChildren } from 'preact';
 import { useRef, useState } from 'preact/hooks';
-import { avatarColorIndex, nameInitials } from '../../../../../common/org/avatars.ts';
-import type { ShownInitials } from '../../../../../common/org/spread-avatars.ts';
-import { spreadAvatars } from '../../../../../common/org/spread-avatars.ts';
+import { avatarColorCount, avatarColorIndex, nameInitials } from '../../../../../common/org/avatars.ts';
+import { type ShownInitials, spreadAvatars } from '../../../../../common/org/spread-avatars.ts';
+import type { Agent, Avatar as AvatarValue } from '../../../../../common/records/agent.ts';
 import { oneLine } from '../../../../../common/text/cut-text.ts';
+import { Avatar } from '../../../controls/avatars/avatar.tsx';
 import { Button } from '../../../controls/button.tsx';
+import { chooseByArrow } from '../../../controls/choices/arrow-choice.ts';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
+import { uploadFile } from '../../../data/files/upload-file.ts';
 import { activeAgentList } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { ColorRow, EmojiRow } from './avatar-rows.tsx';
+import { emojiMax, firstEmoji } from './first-emoji.ts';
 import { squareAvatarPng } from './square-avatar-png.ts';
-import './avatar-picker.css';
-import type { Agent, Avatar as AvatarValue } from '../../../../../common/records/agent.ts';
-import { Avatar } from '../../../controls/avatars/avatar.tsx';
-import { uploadFile } from '../../../data/files/upload-file.ts';
 
 const avatarKinds = [
   { value: 'initials', label: 'Initials' },
   { value: 'emoji', label: 'Emoji' },
   { value: 'image', label: 'Image' },
 ] as const;
+
+const avatarEmojis = ['🤖', '🧠', '💼', '📊', '🎬', '✍️', '🔎', '🎨', '📣', '🛠️', '📅', '💡'];
 
 interface AvatarPickerProps {
   agent: Agent;
@@ -107,4 +111,74 @@ export function AvatarPicker({ agent, name, value, onChange }: AvatarPickerProps
 function previewInitials({ id, createdAt }: Agent, name: string, value: AvatarValue): ShownInitials | undefined {
   const others = activeAgentList.value.filter((other) => other.id !== id);
   return spreadAvatars([...others, { id, name, createdAt, avatar: { ...value, value: nameInitials(name) } }]).get(id);
+}
+
+function ColorRow({ color, disabled, onPick }: { color?: number; disabled: boolean; onPick(color: number): void }) {
+  return (
+    <div class="swatches" role="radiogroup" aria-label="Avatar color" onKeyDown={chooseByArrow}>
+      {Array.from({ length: avatarColorCount }, (_, index) => (
+        <Swatch
+          key={index}
+          label={`Color ${index + 1}`}
+          checked={index === color}
+          stop={index === (color ?? 0)}
+          disabled={disabled}
+          onPick={() => onPick(index)}
+        >
+          <span class="color" style={{ background: `var(--a${index + 1})`, color: `var(--a${index + 1}-text)` }} />
+        </Swatch>
+      ))}
+    </div>
+  );
+}
+
+function EmojiRow({ emoji, onPick }: { emoji: string; onPick(emoji: string): void }) {
+  const [other, setOther] = useState('');
+  const stop = avatarEmojis.includes(emoji) ? emoji : avatarEmojis[0];
+
+  function type(text: string): void {
+    setOther(text);
+    const typed = firstEmoji(text);
+    if (typed) onPick(typed);
+  }
+
+  return (
+    <>
+      <div class="swatches" role="radiogroup" aria-label="Emoji" onKeyDown={chooseByArrow}>
+        {avatarEmojis.map((one) => (
+          <Swatch key={one} checked={one === emoji} stop={one === stop} onPick={() => onPick(one)}>
+            {one}
+          </Swatch>
+        ))}
+      </div>
+      <TextInput aria-label="Other emoji" placeholder="Other emoji" maxChars={emojiMax} value={other} onChange={type} />
+    </>
+  );
+}
+
+interface SwatchProps {
+  label?: string;
+  checked: boolean;
+  /** The one that Tab reaches. */
+  stop: boolean;
+  disabled?: boolean;
+  onPick(): void;
+  children: ComponentChildren;
+}
+
+function Swatch({ label, checked, stop, disabled, onPick, children }: SwatchProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: an input cannot hold its own picture.
+    <button
+      type="button"
+      role="radio"
+      aria-label={label}
+      aria-checked={checked}
+      tabIndex={stop ? 0 : -1}
+      disabled={disabled}
+      onClick={onPick}
+    >
+      {children}
+    </button>
+  );
 }

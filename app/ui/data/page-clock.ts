@@ -1,7 +1,7 @@
 import { computed, signal } from '@preact/signals';
-import { minuteMs } from '../../../../common/time/durations.ts';
-import { localDate } from '../../../../common/time/local-time.ts';
-import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { localDate } from '../../../common/time/local-time.ts';
+import { dayWindow, pageTimeZone } from './calendar/calendar-window.ts';
 
 const minuteClock = signal(Date.now());
 
