@@ -226,8 +226,14 @@ export interface CallMember {
 
 export type RingAlert = 'sound' | 'display';
 
-/** Whoever is listening says nothing, until a person, an agent or the switchboard brings them in. */
-export type CallRole = 'in' | 'listening' | 'knocking' | 'out';
+/** Who hears the call. Whoever is listening says nothing, until a person, an agent or the switchboard brings them in. */
+const hears = { in: true, listening: true, knocking: false, out: false };
+
+export type CallRole = keyof typeof hears;
+
+export function hearsCall(role: CallRole): boolean {
+  return hears[role];
+}
 
 export interface LiveCallAgent {
   agentId: string;

@@ -1,4 +1,5 @@
 import { meantBy } from '../../../common/named.ts';
+import { hearsCall } from '../../../common/records/call.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
@@ -17,7 +18,7 @@ export interface TalkerSpeaker {
 /** For whom the free voice speaks in a call; nothing when no agent can. */
 export function talkerSpeaker(services: Services, { id: callId, state }: LiveCall): TalkerSpeaker | undefined {
   const { agents, lead, conversationId } = state;
-  const present = agents.filter(({ role }) => role === 'in' || role === 'listening');
+  const present = agents.filter(({ role }) => hearsCall(role));
   const isIn = ({ agentId }: { agentId: string }) => agents.some((one) => one.agentId === agentId && one.role === 'in');
   const awake = present.filter(({ agentId }) => services.agents.get(agentId)?.status !== 'paused');
   const able = awake.length > 0 ? awake : present;
