@@ -20,7 +20,7 @@ import { isOwnersAlone } from '../../visibility/whom-it-reaches.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
-import { alertField, cleanWords, devicesField, openCall, wantedDevices } from './call-fields.ts';
+import { alertField, callOpenToTurn, cleanWords, devicesField, wantedDevices } from './call-fields.ts';
 
 const mostAgents = 5;
 
@@ -168,7 +168,7 @@ function joinCall(context: ToolContext, chatId: string, why: string) {
       throwBadRequest('The call in this room runs on another PC; I can join it from there.');
     return { ok: false, chatId, note: `Nobody is in ${chat.title || 'this room'} now.` };
   }
-  openCall(context, call);
+  callOpenToTurn(context, call);
   const by = `agent:${agent.id}`;
   const reason = whyNotInCall(services, chatId, agent.id, { by });
   if (reason) throwBadRequest(reason);

@@ -1,10 +1,11 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
+import { engineKinds } from '../../../common/models/providers.ts';
 import type { Account, UsageLimits } from '../../../common/records/account.ts';
 import type { EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from './session-requests.ts';
 
-export const engineIds = ['codex', 'claude', 'openai', 'anthropic', 'compatible', 'acp', 'fake'] as const;
+export const engineIds = [...engineKinds, 'fake'] as const;
 
 export type EngineId = (typeof engineIds)[number];
 

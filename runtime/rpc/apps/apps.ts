@@ -33,7 +33,7 @@ export const switchConnector: Handler<'apps.setEnabled'> = ({ id, name, transpor
 };
 
 export const removeConnector: Handler<'apps.remove'> = ({ id, name, transport }, { services }) => {
-  services.apps.mutate({ kind: 'remove', id, name, transport, allowMailRemoval: transport === 'mail' });
+  services.apps.mutate({ kind: 'remove', id, name, transport });
   return { ok: true };
 };
 

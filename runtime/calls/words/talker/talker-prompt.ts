@@ -15,7 +15,7 @@ import { workEverywhere } from '../../../turns/agent-activity.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { openTasks } from '../brief/agent-blocks.ts';
-import { boundCall, staysNearby } from '../nearby-words.ts';
+import { boundCall, wordsStayNearby } from '../nearby-words.ts';
 import { linesForVoice } from '../realtime-voice.ts';
 import { callAgentsOf, nameWithRole } from '../voice-agent.ts';
 import { familiarVoiceLines, type VoiceFacts, voiceFacts } from '../voice-facts.ts';
@@ -138,7 +138,7 @@ function workKnowsSection(
       colleaguesKnow(
         services,
         [...team.inCall, ...team.listening].filter(
-          ({ id }) => id !== agentId && (nearby || !staysNearby(services, id)),
+          ({ id }) => id !== agentId && (nearby || !wordsStayNearby(services, id)),
         ),
       ),
     chat,

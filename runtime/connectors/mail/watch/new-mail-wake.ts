@@ -41,7 +41,7 @@ export class NewMailWake {
   notice(appId: string, info: NewMailInfo): void {
     const { services, connected } = this.options;
     const mailbox = this.#closed ? undefined : connected(appId);
-    if (mailbox?.transport !== 'mail') return;
+    if (!mailbox) return;
     if (info.generation && info.generation !== mailbox.mailGeneration) return;
     for (const letter of info.undelivered ?? []) {
       const origin = mailWakeOrigin(mailbox, { ...info, messageIds: [letter.report] });
@@ -95,7 +95,6 @@ export class NewMailWake {
 export interface WatchedMailbox {
   id: string;
   name: string;
-  transport: string;
   mailGeneration?: string;
   mail?: { address: string; agent?: string | false };
 }

@@ -3,13 +3,13 @@ import { is } from '../../../../common/fields/is.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
 import { type AgentVoice, homeMax } from '../../../../common/records/agent.ts';
 import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
-import { voiceSpeeds } from '../../../models/voices/voice-offers.ts';
+import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import { textChanges } from '../../../tools/text-changes.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 
 const heedingSpeed = voiceEngineIds
   .flatMap((id) => {
-    const limits = voiceSpeeds[id];
+    const limits = voiceTraits[id].speeds;
     return limits === 'none' ? [] : `${voiceEngineLabels[id]} (clamped there to ${limits.join(' to ')})`;
   })
   .join(', ');
