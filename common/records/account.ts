@@ -1,6 +1,14 @@
 import type { AccountProvider } from '../models/providers.ts';
 
-export const accountAuths = ['cli', 'api_key', 'env', 'local', 'none'] as const;
+/** Whether such an account has a key, by which a service that isn't free is paid for each use. */
+const keyed = { cli: false, api_key: true, env: true, local: false, none: false };
+type AccountAuth = keyof typeof keyed;
+
+export const accountAuths = Object.keys(keyed) as AccountAuth[];
+
+export function hasKey({ auth }: Pick<Account, 'auth'>): boolean {
+  return keyed[auth];
+}
 
 export type AccountState = 'unknown' | 'ok' | 'needs_login' | 'error' | 'cooling' | 'unreachable' | 'disabled';
 
@@ -9,7 +17,7 @@ export interface Account {
   id: string;
   provider: AccountProvider;
   label: string;
-  auth: (typeof accountAuths)[number];
+  auth: AccountAuth;
   /** The CLI's home folder of a plan login. */
   home?: string;
   baseUrl?: string;
