@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { linkRole } from '../../../common/devices/link-role.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import type { DeviceView } from '../../../common/records/device.ts';
+import { type DeviceView, isOwnDevice } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { goOnAfterRemoval } from '../../devices/company/ask-whether-back.ts';
 import { claimDevice } from '../../devices/company/ask-whose.ts';
@@ -36,8 +36,9 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
 function withDisputed({ pcs, devices, numbers }: Services, device: DeviceView): DeviceView {
   const { publicKey } = pcs.store.get(device.id) ?? {};
   const removed = (publicKey && devices.hooks.company?.disputedBy?.(publicKey)) || [];
-  const disputed = removed.map(({ id, name, user = 0 }) => {
-    const owner = user === numbers.self()?.user ? undefined : numbers.user(user)?.name;
+  const disputed = removed.map((pc) => {
+    const { id, name, user = 0 } = pc;
+    const owner = isOwnDevice(pc, numbers.self()) ? undefined : numbers.user(user)?.name;
     return dropUndefined<NonNullable<DeviceView['disputed']>[number]>({ id, name, owner });
   });
   return disputed.length > 0 ? { ...device, disputed } : device;
@@ -46,9 +47,11 @@ function withDisputed({ pcs, devices, numbers }: Services, device: DeviceView): 
 /** Only of the person's own devices: others are not meant to have everything. */
 function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
   const lags = new Map(syncLag(services).map(({ n, behind }) => [n, behind]));
+  const self = services.pcs.self();
+  const isOwn = (device: DeviceView) => (device.kind === 'pc' ? linkRole(device) === 'ceo' : isOwnDevice(device, self));
   return devices.map((device) => {
     const behind = lags.get(device.n ?? 0);
-    const isAway = !device.self && linkRole(device) === 'ceo' && !services.devices.isOnline(device.id);
+    const isAway = !device.self && isOwn(device) && !services.devices.isOnline(device.id);
     return behind && isAway ? { ...device, behind } : device;
   });
 }
