@@ -5,8 +5,12 @@ import { unturned } from '../text/unturned.ts';
 export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
 
-export type DeviceKind = 'pc' | 'phone' | 'browser';
-export type DeviceStatus = 'online' | 'offline' | 'connecting' | 'pairing' | 'revoked';
+export const deviceKinds = ['pc', 'phone', 'browser'] as const;
+/** Whether a device with each status is paired: it may be told what is for it. */
+const paired = { online: true, offline: true, connecting: true, pairing: false, revoked: false };
+
+export type DeviceKind = (typeof deviceKinds)[number];
+export type DeviceStatus = keyof typeof paired;
 export type AwayReason = (typeof awayReasons)[number];
 
 interface Away {
@@ -136,6 +140,10 @@ export function deviceFromRow(row: Row): Device {
     revokedAt: numberOrUndefined(row.revoked_at),
   };
   return dropUndefined(isOtherPc(device) ? { ...device, ...relationFromAllow(row.allow) } : device);
+}
+
+export function isPaired({ status }: Pick<Device, 'status'>): boolean {
+  return paired[status];
 }
 
 export function isOtherPc(device: Pick<Device, 'kind' | 'self'>): boolean {
