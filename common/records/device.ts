@@ -1,4 +1,5 @@
 import { dropUndefined, intToBool, jsonList, jsonObject, numberOrUndefined, type Row } from '../columns.ts';
+import type { DeviceStatus } from '../devices/device-status.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 
@@ -6,11 +7,8 @@ export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
 
 export const deviceKinds = ['pc', 'phone', 'browser'] as const;
-/** Whether a device with each status is paired: it may be told what is for it. */
-const paired = { online: true, offline: true, connecting: true, pairing: false, revoked: false };
 
 export type DeviceKind = (typeof deviceKinds)[number];
-export type DeviceStatus = keyof typeof paired;
 export type AwayReason = (typeof awayReasons)[number];
 
 interface Away {
@@ -140,10 +138,6 @@ export function deviceFromRow(row: Row): Device {
     revokedAt: numberOrUndefined(row.revoked_at),
   };
   return dropUndefined(isOtherPc(device) ? { ...device, ...relationFromAllow(row.allow) } : device);
-}
-
-export function isPaired({ status }: Pick<Device, 'status'>): boolean {
-  return paired[status];
 }
 
 export function isOtherPc(device: Pick<Device, 'kind' | 'self'>): boolean {

@@ -1,5 +1,6 @@
+import { isPaired } from '../../common/devices/device-status.ts';
 import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
-import { type Device, isOwnDevice, isPaired, withoutPublicKey } from '../../common/records/device.ts';
+import { type Device, isOwnDevice, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';

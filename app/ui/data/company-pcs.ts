@@ -1,8 +1,9 @@
 import { computed } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
+import { isPaired } from '../../../common/devices/device-status.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import { type DeviceView, isPaired, type PcView } from '../../../common/records/device.ts';
+import type { DeviceView, PcView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { pcText } from '../foundation/pc-text.ts';
 import { deviceList } from './devices.ts';

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { isPaired } from '../../../common/devices/device-status.ts';
 import { meantBy } from '../../../common/named.ts';
-import { isPaired } from '../../../common/records/device.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { readerAt } from '../../devices/web-app/device-reader.ts';

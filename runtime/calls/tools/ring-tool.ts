@@ -1,4 +1,5 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { calledBy } from '../../../common/chats/mentions.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -198,7 +199,7 @@ function personOfWork({ services, conversationId, taskId }: ToolContext): string
 function companions({ services, agent }: ToolContext, chatId: string, names: readonly string[]): string[] {
   const others = callAgentsOf(services, chatId).filter(({ id }) => id !== agent.id);
   const found = names.slice(0, mostAgents).map((given) => {
-    const other = meantBy(given, others, ({ name }) => name);
+    const other = meantBy(given, others, calledBy);
     if (other.is === 'one') return other.thing.id;
     const problem = `${given} is no agent of this chat besides me. with takes agents of the chat the call rings in.`;
     return throwBadRequest(other.is === 'several' ? severalText(given, other.things) : problem);

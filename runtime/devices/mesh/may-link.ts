@@ -1,4 +1,5 @@
-import { type Device, isPaired } from '../../../common/records/device.ts';
+import { isPaired } from '../../../common/devices/device-status.ts';
+import type { Device } from '../../../common/records/device.ts';
 import type { CompanyDoor } from './mesh-hooks.ts';
 
 /** A PC that this one keeps a link with. It is asked at each door and at each call, for a right may end while a link is up. */

@@ -9,6 +9,17 @@ export const engineIds = [...engineKinds, 'fake'] as const;
 
 export type EngineId = (typeof engineIds)[number];
 
+/** When each says what a turn has used (`spent`). Of those that say it at the end alone, nobody can know the cost before. */
+export const tellsSpent = {
+  codex: 'meanwhile',
+  claude: 'meanwhile',
+  openai: 'meanwhile',
+  anthropic: 'meanwhile',
+  compatible: 'meanwhile',
+  acp: 'at the end',
+  fake: 'at the end',
+} as const satisfies Record<EngineId, 'meanwhile' | 'at the end'>;
+
 /** A flag that is left out is false. */
 export interface EngineCaps {
   /** Keeps a session of its own between turns. */

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import {
   generalModeKey,
@@ -34,7 +35,7 @@ export const listModesTool = defineTool({
       return findMode(services, wanted) ?? errorResult(`Mode "${wanted}" not found. Modes: ${keys}.`);
     }
     const team = agentsFor(services, readerOfTurn(services, runId));
-    const others = team.filter(({ id, status }) => id !== agent.id && status !== 'paused');
+    const others = team.filter((other) => other.id !== agent.id && !isAgentPaused(other));
     return modes.map(({ key, name, description, source, overrides }) => {
       const working = key === generalModeKey ? [] : others.filter((other) => other.mode === key);
       const specialists = working.length > 0 ? working.slice(0, 3).map(({ id, name }) => ({ id, name })) : undefined;

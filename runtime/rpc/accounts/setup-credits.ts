@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { setupAgent } from '../../../common/org/setup-agent.ts';
+import { setupAgent } from '../../../common/org/stand-ins.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { openStatuses } from '../../../common/tasks/task-state.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';

@@ -3,7 +3,7 @@ import { isHumanId, isPersonId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { createFaceTask } from '../../org/agents/face-task.ts';
-import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
+import { worksForOwnerPersonally } from '../../org/agents/own-agents.ts';
 import { lineReaches } from '../../org/reporting-lines.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { agentsFor } from '../../visibility/company-lists.ts';

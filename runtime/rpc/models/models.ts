@@ -10,7 +10,7 @@ import { setModelPolicy } from '../../models/routing/policy/set-model-policy.ts'
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import type { Services } from '../../services.ts';
 import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models.ts';
-import { agentStanding } from '../../turns/route/agent-standing.ts';
+import { agentStanding } from '../../turns/route/route-plan.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';

@@ -9,22 +9,24 @@ interface ReasonRules {
   person: 'waits' | 'speaks' | 'neither';
   /** It only sets an agent to work on a task, and has nothing left to say once that is no longer the agent's. */
   onlyWork: boolean;
+  /** It goes on from the person's newest line, though that was read before. */
+  goesOn: boolean;
 }
 
 const reasons = {
-  answer: { priority: 0, person: 'waits', onlyWork: false },
-  message: { priority: 0, person: 'speaks', onlyWork: false },
-  manual: { priority: 0, person: 'waits', onlyWork: false },
+  answer: { priority: 0, person: 'waits', onlyWork: false, goesOn: true },
+  message: { priority: 0, person: 'speaks', onlyWork: false, goesOn: true },
+  manual: { priority: 0, person: 'waits', onlyWork: false, goesOn: true },
   /** News of what others do for it: work that it gave, leads or split. */
-  child: { priority: 1, person: 'neither', onlyWork: false },
+  child: { priority: 1, person: 'neither', onlyWork: false, goesOn: true },
   /** A task that it is to see to. Once that has ended, nobody is woken for it any more. */
-  task: { priority: 3, person: 'neither', onlyWork: true },
-  event: { priority: 3, person: 'neither', onlyWork: false },
-  schedule: { priority: 4, person: 'neither', onlyWork: false },
-  retry: { priority: 5, person: 'neither', onlyWork: true },
-  review: { priority: 5, person: 'neither', onlyWork: true },
-  split: { priority: 6, person: 'neither', onlyWork: false },
-  fold: { priority: 6, person: 'neither', onlyWork: false },
+  task: { priority: 3, person: 'neither', onlyWork: true, goesOn: false },
+  event: { priority: 3, person: 'neither', onlyWork: false, goesOn: false },
+  schedule: { priority: 4, person: 'neither', onlyWork: false, goesOn: false },
+  retry: { priority: 5, person: 'neither', onlyWork: true, goesOn: true },
+  review: { priority: 5, person: 'neither', onlyWork: true, goesOn: false },
+  split: { priority: 6, person: 'neither', onlyWork: false, goesOn: true },
+  fold: { priority: 6, person: 'neither', onlyWork: false, goesOn: false },
 } as const satisfies Record<string, ReasonRules>;
 
 export type WakeReason = keyof typeof reasons;
@@ -33,6 +35,7 @@ export const rulesOfReason = rulesByWord<WakeReason, ReasonRules>(reasons, {
   priority: 5,
   person: 'neither',
   onlyWork: false,
+  goesOn: false,
 });
 
 export const workReasons = wordsWhere<WakeReason, ReasonRules>(reasons, ({ onlyWork }) => onlyWork);

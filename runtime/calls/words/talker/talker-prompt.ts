@@ -8,6 +8,7 @@ import { asLines, joined, section } from '../../../../common/text/wording.ts';
 import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { besideName } from '../../../org/agent-texts/told-of-agents.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles, agentFolderPath } from '../../../storage/agent-folder.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
@@ -99,7 +100,9 @@ function chatMates(services: Services, agentId: string, chatId: string): string 
 
 function namesWithRoles(services: Services, agents: CallTeam['inCall']): string {
   return agents
-    .map(({ id, name }) => nameWithRole({ name, role: lookUp(services, () => services.agents.get(id)?.role) ?? '' }))
+    .map(({ id, name }) =>
+      nameWithRole({ name, role: lookUp(services, () => besideName(services.agents.get(id))) ?? '' }),
+    )
     .join(', ');
 }
 

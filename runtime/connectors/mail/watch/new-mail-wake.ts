@@ -7,7 +7,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
-import { assistantOf } from '../../../org/agents/assistant-of.ts';
+import { assistantOf } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { isNewMail, isNewsOfMail, mailWakeKey } from '../../../tasks/wakes/mail-wakes.ts';
 import type { Wake } from '../../../tasks/wakes/wake.ts';

@@ -65,7 +65,10 @@ const mainTurnOnly: readonly SectionKey[] = [
   'context',
 ];
 
-/** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
+/**
+ * The sections that change from turn to turn, without secrets. One with nothing to say is left out. What one costs must not grow
+ * with the company (`npm run bench prompt`).
+ */
 export function* volatileSections(services: Services, request: PromptRequest): Turns<SystemSection[]> {
   const writers = sectionWriters(services, request);
   const left = [

@@ -1,7 +1,8 @@
 import '../devices.css';
 import { useEffect, useState } from 'preact/hooks';
+import { isPaired } from '../../../../../common/devices/device-status.ts';
 import { asObject, isPlainObject } from '../../../../../common/json.ts';
-import { type DeviceView, deviceKinds, isPaired } from '../../../../../common/records/device.ts';
+import { type DeviceView, deviceKinds } from '../../../../../common/records/device.ts';
 import { listText } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
