@@ -129,7 +129,11 @@ function stateOf({ kind, action }: Resolution): ModelUseEntry['state'] {
   return kind === 'off' ? 'off' : 'ready';
 }
 
-const abilityOfUse: Partial<Record<ModelUse, AbilityId>> = {
+const abilityOfUse: Record<ModelUse, AbilityId | undefined> = {
+  work: undefined,
+  decision: undefined,
+  embeddings: undefined,
+  voice: undefined,
   stt: 'hear-speech',
   tts: 'speak',
   speech: 'speak',
