@@ -12,7 +12,7 @@ import {
 } from '../../../common/records/mode.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { changedList, changedText, textChanges } from '../../tools/text-changes.ts';
+import { changedList, textChanges, withChanges } from '../../tools/text-changes.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';
@@ -70,7 +70,7 @@ export const saveModeTool = defineTool({
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'setup' },
+  needs: { gate: 'setup', byOt: ['modes.save'] },
   describe({ key: given, name, from }, { services }) {
     const key = given.trim().toLowerCase();
     const known = findMode(services, key);
@@ -83,7 +83,7 @@ export const saveModeTool = defineTool({
       services.modes.invalidate();
       const present = findMode(services, args.from ?? args.key);
       const text =
-        instructions && changedText(services, present?.instructions ?? '', instructions, `the mode ${args.key}`);
+        instructions && withChanges(services, present?.instructions ?? '', instructions, `the mode ${args.key}`);
       const { mode, unknownSkills } = services.modes.save({
         ...args,
         instructions: text,

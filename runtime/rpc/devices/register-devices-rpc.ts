@@ -1,11 +1,20 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { pairLink } from '../../../common/devices/pair-code.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { computerMethods } from '../../../common/methods/computer.ts';
 import { deviceMethods } from '../../../common/methods/devices.ts';
 import { remoteMethods } from '../../../common/methods/remote.ts';
 import { webAppMethods } from '../../../common/methods/web-app.ts';
+import type { PairCode } from '../../../common/records/pairing.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
+import { requireOneOwner } from '../../devices/pairing/read-decision.ts';
+import type { Services } from '../../services.ts';
 import { callerDeviceName } from '../callers/caller-device-name.ts';
-import { registrar } from '../registrar.ts';
+import { requireLiveCaller } from '../callers/require-live-caller.ts';
+import { type Handler, registrar } from '../registrar.ts';
 import {
   believe,
   claim,
@@ -19,8 +28,55 @@ import {
   setCommOnly,
   wakeDevice,
 } from './devices.ts';
-import { decide, pairCodes } from './remote.ts';
-import { pushConfig, subscribeToPush, unsubscribeFromPush } from './web-app.ts';
+
+const decide: Handler<'remote.decide'> = async (params, { extras, services, scope }) => {
+  const { id, accept, name, user: given, personId, newPerson, replaces, plans, via } = params;
+  requireOneOwner(given, personId, newPerson);
+  const user = personId === undefined ? given : services.numbers.userOf(personId)?.n;
+  if (personId !== undefined && user === undefined)
+    throw new OstrelError('not_found', 'That person has no number here yet.');
+  const by = 'deviceId' in scope && scope.deviceId ? services.numbers.deviceByRef(scope.deviceId)?.n : undefined;
+  await extras.network.pairing.decide(id, accept, dropUndefined({ name, user, newPerson, replaces, plans, via, by }));
+  return { ok: true };
+};
+
+const pairCodes: Handler<'remote.qr'> = async (_, { extras, services }) => {
+  const { island, pairing } = extras.network;
+  const { place } = pairing.target;
+  await island.keys.ready();
+  const { companyId, myId } = island.ids();
+  // It takes long to load, and each start would wait for it.
+  const { toDataURL } = await import('qrcode');
+  const address = services.outside.addresses.pairingPage ?? (await ownPairingPage(services)) ?? '';
+  const picture = async (code: string | undefined): Promise<PairCode | undefined> => {
+    if (!code) return undefined;
+    const url = pairLink(address, dropUndefined({ code, place }));
+    return { code, url, qrDataUrl: await toDataURL(url, { width: 320, margin: 4, errorCorrectionLevel: 'M' }) };
+  };
+  const [company, mine] = await Promise.all([picture(companyId), picture(myId)]);
+  return dropUndefined({ companyId: company, myId: mine });
+};
+
+// Each is also a colleague's own variant, which no schema has checked.
+
+const subscribeToPush: Handler<'pwa.pushSubscribe'> = (params, context) => {
+  requireLiveCaller(context);
+  rejectUnknownParams(sentOf(params), ['subscription']);
+  context.services.pwa.subscribe(context.scope, params.subscription);
+  return { ok: true };
+};
+
+const pushConfig: Handler<'pwa.pushConfig'> = (params, context) => {
+  requireLiveCaller(context);
+  rejectUnknownParams(sentOf(params), ['endpoint']);
+  return context.services.pwa.pushConfig(context.scope, params.endpoint ?? undefined);
+};
+
+const unsubscribeFromPush: Handler<'pwa.pushUnsubscribe'> = (params, context) => {
+  requireLiveCaller(context);
+  rejectUnknownParams(sentOf(params), ['endpoint']);
+  return { ok: true, removed: context.services.pwa.unsubscribe(context.scope, params.endpoint ?? undefined) };
+};
 
 /** Those that the device had removed. */
 const letsOthersIn = ({ back }: JsonObject) => Array.isArray(back) && back.length > 0;
@@ -111,3 +167,8 @@ export const registerComputerRpc = registrar(computerMethods, {
   },
   'computer.resume': { agent: 'person', lasts: false, run: (_, { services }) => services.computer.activity.resume() },
 });
+
+/** Without a page of the maker's, a phone's browser joins at this company's own pages, where it can reach them. */
+async function ownPairingPage({ pwa }: Services): Promise<string | undefined> {
+  return (await pwa.urls()).find((url) => !url.startsWith('http://localhost:'));
+}

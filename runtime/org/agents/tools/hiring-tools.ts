@@ -98,6 +98,7 @@ export const createAgentTool = defineTool({
     gate: 'team',
     more: ({ agents = [], device }, { services }) =>
       movingNeeds(services, [device, ...agents.map((hire) => hire.device)]),
+    byOt: ['agents.create'],
   },
   refusedNow(context, { agents, ...single }) {
     if (agents && Object.values(single).some(isGiven))
@@ -138,7 +139,7 @@ export const archiveAgentTool = defineTool({
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'team' },
+  needs: { gate: 'team', byOt: ['agents.archive'] },
   refusedNow({ services, agent }, { agentId = '', successorId }) {
     if (!isLiveAgentId(services, agentId || agent.id)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId || agent.id);

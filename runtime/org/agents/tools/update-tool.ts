@@ -16,7 +16,7 @@ import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { changedList, changedText, textChanges } from '../../../tools/text-changes.ts';
+import { changedList, textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
@@ -136,6 +136,7 @@ export const updateAgentTool = defineTool({
         ...(folder ? [{ capability: 'read', path: folder, given: homeProjectText(folder) } as const] : []),
       ];
     },
+    byOt: ['agents.update', 'agents.setHome', 'agents.setText'],
   },
   describe: agentUpdateEffect,
   async run(args, context) {
@@ -160,7 +161,7 @@ export const updateAgentTool = defineTool({
     for (let over: string | undefined; ownChanges && over !== present(); ) {
       over = present();
       const place = { agentId: context.agent.id, runId: context.runId, conversationId: context.conversationId };
-      const text = changedText(services, over, ownChanges, 'my SYSTEM.md');
+      const text = withChanges(services, over, ownChanges, 'my SYSTEM.md');
       instructions = await withWhoseWords(services, text, place);
     }
     const changes = checked();
