@@ -6,7 +6,7 @@ import { type ChatSettings, chatNotificationLevels } from '../records/conversati
 import { isModelChoice } from './line-fields.ts';
 
 type Settings = typeof chatSettings;
-type SetByPeople = {
+export type SetByPeople = {
   [Name in keyof Settings]: Settings[Name] extends { by?: 'people' } ? Name : never;
 }[keyof Settings];
 

@@ -19,8 +19,11 @@ const watched = new WeakMap<AbortSignal, Map<string, () => void>>();
 export const listBrowsers: Handler<'browser.list'> = async (_, { services, scope }) => {
   if (!isAgentOrScript(scope)) return listEverywhere(services);
   const listed = await services.browserView.list();
-  const isHidden = ({ agentId }: AgentBrowserEntry) => services.browsers.takeovers.active(agentId);
-  return listed.map((entry) => (isHidden(entry) ? { ...entry, url: '', title: 'A person uses it now.' } : entry));
+  return listed.map((entry) => {
+    const { agentId, tabs } = entry;
+    const isHidden = services.browsers.takeovers.active(agentId);
+    return isHidden ? { agentId, tabs, url: '', title: 'A person uses it now.' } : entry;
+  });
 };
 
 /** On all of the person's PCs. One that does not answer soon has none to show. */

@@ -1,3 +1,4 @@
+import { fileUsesForAgent } from '../../visibility/records-for-others.ts';
 // An agent that calls these with `ot` gets what its media tools would give it, and no more.
 
 import { OstrelError } from '../../../common/errors.ts';
@@ -34,8 +35,7 @@ export const getMediaUses: Handler<'media.uses'> = ({ fileId }, context) => {
   const seen = seenByCallingAgent(context, fileId);
   const uses = media.uses(fileId);
   if (!seen || uses.messages.every(({ conversationId }) => chats.isMember(conversationId, seen.agentId))) return uses;
-  const messages = uses.messages.map(({ id, conversationId }) => ({ id, conversationId }));
-  return { ...uses, messages, alongside: undefined };
+  return fileUsesForAgent(uses);
 };
 
 export const deleteMediaFile: Handler<'media.delete'> = ({ fileId, messageIds }, context) => {

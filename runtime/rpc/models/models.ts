@@ -13,6 +13,7 @@ import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models
 import { agentStanding } from '../../turns/route/route-plan.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
 import { personName } from '../../visibility/member-names.ts';
+import { modelForColleague } from '../../visibility/records-for-others.ts';
 import { requireColleague } from '../callers/colleague-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -30,7 +31,7 @@ export const listModelsForColleague: Handler<'models.list'> = (_, context) => {
   return catalog
     .list()
     .filter(({ functions }) => functions?.includes('stt'))
-    .map(({ refused: _, ...model }) => ({ ...model, accounts: [], strengths: {}, functions: ['stt'] }));
+    .map(modelForColleague);
 };
 
 export const previewRoute: Handler<'routing.preview'> = (

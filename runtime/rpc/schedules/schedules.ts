@@ -2,6 +2,7 @@ import { isHumanId } from '../../../common/ids.ts';
 import type { ShownSchedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
+import { plannedMessageForAgent } from '../../visibility/records-for-others.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listSchedules: Handler<'schedules.list'> = (
@@ -15,9 +16,9 @@ export const listSchedules: Handler<'schedules.list'> = (
 
 /** Until a person's message is sent, they alone read it. */
 function withoutPersonsWords(schedule: ShownSchedule): ShownSchedule {
-  const { kind, ownerId, payload } = schedule;
+  const { kind, ownerId } = schedule;
   if (kind !== 'message' || !isHumanId(ownerId)) return schedule;
-  return { ...schedule, title: 'A message', payload: { ...payload, body: undefined, mentions: undefined } };
+  return plannedMessageForAgent(schedule);
 }
 
 export const previewSchedule: Handler<'schedules.preview'> = ({ spec, count, runs }, { services }) => ({

@@ -8,7 +8,8 @@ import type { ScrollKeeper } from './scroll-keeper.ts';
 
 const flashMs = 1600;
 
-interface List {
+interface MessageJumpProps {
+  chatId: string;
   shown: LineWindow;
   keeper: ScrollKeeper;
   /** A page is being read. */
@@ -16,8 +17,8 @@ interface List {
   rerender(): void;
 }
 
-/** Takes the page's request for a line of this chat one step further with each render: load, render, scroll. */
-export function useMessageJump(chatId: string, { shown, keeper, busy, rerender }: List): void {
+/** Takes the page's request for a line of this chat one step further with each render: load, render, scroll. It shows nothing. */
+export function MessageJump({ chatId, shown, keeper, busy, rerender }: MessageJumpProps): null {
   const request = messageJump.value?.conversationId === chatId ? messageJump.value : null;
   const search = useRef({ request, read: false, reading: false }).current;
   const lines = shownLines(chatId);
@@ -53,6 +54,7 @@ export function useMessageJump(chatId: string, { shown, keeper, busy, rerender }
       end();
     }
   });
+  return null;
 }
 
 function flash(row: HTMLElement): void {
