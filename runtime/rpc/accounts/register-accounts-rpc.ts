@@ -1,23 +1,126 @@
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import { accountMethods } from '../../../common/methods/accounts.ts';
 import { githubMethods } from '../../../common/methods/github.ts';
+import { setupAgent } from '../../../common/org/setup-agent.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
+import { tryAccount } from '../../models/accounts/try/try-account.ts';
+import { ownAgents } from '../../org/agents/own-agents.ts';
 import { passesSecretOn } from '../../security/agent-need.ts';
-import { registrar } from '../registrar.ts';
-import {
-  changeAccount,
-  checkAccount,
-  connectAccount,
-  countRunningTurns,
-  detectAccounts,
-  disconnectAccount,
-  listAccounts,
-  listUsage,
-  runAccountTest,
-  testEndpoint,
-  usePlanReset,
-} from './accounts.ts';
-import { setupCredits } from './setup-credits.ts';
-import { declineFoundLogin, handOverSignInCode, installCli, signOut, startSignIn, useFoundLogin } from './sign-ins.ts';
-import { openUnlessStoredKey } from './stored-key-guard.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { type Handler, registrar } from '../registrar.ts';
+import { guardStoredKey, openUnlessStoredKey } from './stored-key-guard.ts';
+
+const useFoundLogin: Handler<'accounts.useFound'> = ({ key, thisPcOnly }, { services }) =>
+  services.accounts.found.useFound(key, { thisPcOnly });
+
+const declineFoundLogin: Handler<'accounts.declineFound'> = async ({ key }, { services }) => {
+  await services.accounts.found.declineFound(key);
+  return { ok: true };
+};
+
+const startSignIn: Handler<'accounts.login'> = ({ id }, { scope, services }) =>
+  services.accounts.login(id, { page: isOwnWindowOrDevice(scope), away: scope.kind === 'device' });
+
+const handOverSignInCode: Handler<'accounts.loginCode'> = ({ id, code }, { services }) =>
+  services.accounts.loginCode(id, code);
+
+const signOut: Handler<'accounts.logout'> = async ({ id }, { services }) => {
+  await services.accounts.logout(id);
+  return { ok: true };
+};
+
+const installCli: Handler<'accounts.install'> = async ({ provider }, { services }) => {
+  await services.accounts.install(provider);
+  return { ok: true };
+};
+
+const origin = { source: 'system', label: 'API credits' };
+const plansWithCredits = ['ultra', 'max', 'team'];
+
+/** At most one such to-do is open for each plan. */
+const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) => {
+  const { accounts, tasks, agents } = services;
+  const account = accounts.get(params.id);
+  if (account?.provider !== 'claude' || account.auth !== 'cli') {
+    throwBadRequest('Only a Claude Code plan has monthly API credits to set up.');
+  }
+  const plan = cleanName(account.label, account.email);
+  const title = `Set up the monthly API credits of ${plan}`;
+  // Two plans may have one name.
+  const [open] = tasks
+    .list({ status: ['open', 'waiting'], search: 'Set up the monthly API credits' })
+    .filter((task) => task.origin?.label === origin.label && task.title === title)
+    .filter(({ notes }) => !account.email || notes?.includes(account.email));
+  if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
+
+  const agent =
+    setupAgent(ownAgents(services)) ?? throwBadRequest('No agent can take this on right now – paste the key yourself.');
+  const notes = creditNotes(account, plan);
+  const task = tasks.create({
+    title,
+    notes,
+    origin,
+    assigneeKind: 'agent',
+    assigneeId: agent.id,
+    priority: 1,
+    createdBy: humanId,
+  });
+  return { taskId: task.id, assignee: agent.name };
+};
+
+const ownServerAction = 'Saying whose server this is';
+
+const listAccounts: Handler<'accounts.list'> = (_, { services }) => services.accounts.list();
+
+const countRunningTurns: Handler<'accounts.running'> = (_, { services }) =>
+  Object.fromEntries(services.turns.accountsInUse());
+
+const detectAccounts: Handler<'accounts.detect'> = ({ force }, { services }) => services.accounts.detect(force);
+
+const listUsage: Handler<'usage.list'> = ({ refresh }, { services }) => services.accounts.usage(refresh);
+
+const connectAccount: Handler<'accounts.add'> = (params, context) => {
+  const { envVar, detected } = params;
+  if (detected) requireOwnClick(context, 'Adding a found sign-in again');
+  const { provider, label, apiKey, baseUrl, ownServer } = params;
+  if (ownServer !== undefined) requireOwnClick(context, ownServerAction);
+  const fields = { provider, label, apiKey, baseUrl, envVar, detected, ownServer };
+  guardStoredKey(context, fields);
+  return context.services.accounts.add(fields, { away: context.scope.kind === 'device' });
+};
+
+const changeAccount: Handler<'accounts.update'> = ({ id, ...patch }, context) => {
+  if (patch.extraUsage) requireOwnClick(context, "Allowing a plan's extra usage");
+  if (patch.thisPcOnly !== undefined) requireOwnClick(context, 'Choosing where a sign-in is used');
+  if (patch.ownServer !== undefined) requireOwnClick(context, ownServerAction);
+  if (patch.planVoice) requireOwnClick(context, 'Using a ChatGPT plan for calls');
+  return context.services.accounts.update(id, patch);
+};
+
+const disconnectAccount: Handler<'accounts.remove'> = async ({ id }, { services }) => {
+  await services.accounts.remove(id);
+  return { ok: true };
+};
+
+const usePlanReset: Handler<'accounts.useReset'> = async ({ id, creditId }, { services }) => ({
+  outcome: await services.accounts.useReset(id, creditId),
+});
+
+const testEndpoint: Handler<'accounts.test'> = ({ provider, baseUrl, apiKey }, context) => {
+  guardStoredKey(context, { provider, baseUrl, apiKey });
+  return context.services.accounts.test(provider, baseUrl, apiKey);
+};
+
+const checkAccount: Handler<'accounts.check'> = async ({ id }, { services: { accounts } }) => {
+  accounts.endRest(accounts.require(id).id);
+  await accounts.checkNow(id);
+  return accounts.require(id);
+};
+
+const runAccountTest: Handler<'accounts.try'> = ({ id }, { services }) => tryAccount(services, id);
 
 export const registerAccountsRpc = registrar(accountMethods, {
   'accounts.list': { agent: 'open', secure: true, run: listAccounts },
@@ -45,3 +148,31 @@ export const registerGithubRpc = registrar(githubMethods, {
   'github.signIn': { agent: 'accounts', secure: true, run: (_, { services }) => services.github.begin() },
   'github.signOut': { agent: 'accounts', secure: true, run: (_, { services }) => services.github.signOut() },
 });
+
+/** `action` opens the sentence of the refusal. */
+function requireOwnClick({ scope }: RpcContext, action: string): void {
+  if (isOwnWindowOrDevice(scope)) return;
+  throw new OstrelError(
+    'forbidden',
+    `${action} is the person's own click – an agent or a script cannot do it for them.`,
+  );
+}
+
+function creditNotes(account: Account, plan: string): string {
+  const credits = plansWithCredits.includes(account.plan?.trim().toLowerCase() ?? '');
+  const who = account.email ?? `the account of the plan "${plan}"`;
+  const createKey =
+    'create a key named "Tamsel" on the API keys page of the Console (https://console.anthropic.com/settings/keys)';
+  return [
+    credits
+      ? `Please set up the monthly API credits of my Claude plan "${plan}" in Tamsel, so the team goes on with them once the plan runs out.`
+      : `Please give my Claude plan "${plan}" an Anthropic API key as reserve in Tamsel (this plan includes no monthly API credits, so the key is billed per use).`,
+    credits
+      ? `In the Claude web app, Settings › Billing › API credits (https://claude.ai/settings/billing) links a Console organization with "Link organization" (once; a change goes through Anthropic support). In that organization, ${createKey}.`
+      : `To do so, ${createKey}.`,
+    `Before every step that cannot be undone ${credits ? '("Link organization", creating the key)' : '(creating the key)'}, check that this to-do is still open (tasks.list) and that the web app and the Console are signed in as ${who}. When the to-do is no longer open or another account is signed in, stop and ask me instead of going on.`,
+    `Store the key straight from the page into the secrets catalog with browser.save_secret, so its value never appears in plain text. Sign in with the stored login of ${who} and the 2FA code from the authenticator app on my phone; if no such login is stored, ask me rather than using another account.`,
+    `Then add it: accounts.add {provider: "anthropic", label: "${plan} · API credits", apiKey: "secret://<its id>"}${credits ? ', and switch on its plan credits (accounts.update {credits: true})' : ''}.`,
+    'Only a step only I can do becomes a short to-do for me, with what you already tried.',
+  ].join('\n');
+}

@@ -1,9 +1,34 @@
-import { asObject } from '../../../common/json.ts';
-import { orgMethods } from '../../../common/methods/agents.ts';
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { rejectUnknownParams } from '../../../common/fields/params.ts';
+import { isFileId } from '../../../common/ids.ts';
+import { asObject, isPlainObject } from '../../../common/json.ts';
+import { type AgentPatch, agentPatchKeys, orgMethods, type VoiceSample } from '../../../common/methods/agents.ts';
+import { sameToneVoice, voiceById, voicesForAccounts } from '../../../common/models/realtime-voices.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
+import { isConflict } from '../../../common/text/normalize-text.ts';
+import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
+import { runGeneration } from '../../media/making/run-generation.ts';
+import type { AgentChanges } from '../../org/agents/agent-edit.ts';
+import type { Writer } from '../../prompts/agent-core/others-text.ts';
 import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
-import { registrar } from '../registrar.ts';
-import { listVoices, voiceSample } from './agent-voices.ts';
+import type { Services } from '../../services.ts';
+import { stopOnPc, throwNotStopped } from '../../sync/far/live/stop-across-pcs.ts';
+import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
+import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
+import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
+import type { Stop } from '../../turns/journal/why-ended.ts';
+import { stopRun } from '../../turns/stop-run.ts';
+import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
+import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
+import { spacesFor } from '../../visibility/company-lists.ts';
+import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
+import { colleagueCallerOf, readerOfCall } from '../callers/colleague-caller.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
+import { type Handler, registrar } from '../registrar.ts';
 import {
+  agentForCaller,
   archiveAgent,
   createAgent,
   getAgent,
@@ -14,9 +39,105 @@ import {
   newPortrait,
   restoreAgent,
 } from './agents.ts';
-import { cancelRun, getAgentLog, listActivity, listRunItems, listRuns } from './runs.ts';
-import { archiveSpace, listSpaces, saveSpace } from './spaces.ts';
-import { updateAgent } from './update-agent.ts';
+import { guardPersonalAgent } from './guard-personal-agent.ts';
+
+/** Of an agent that works for the owner personally, no colleague changes these. Of any other, a CEO changes all. */
+const fixedInPersonalAgents = [
+  'instructions',
+  'mode',
+  'skills',
+  'managerId',
+  'spaceId',
+  'deviceId',
+] as const satisfies (keyof AgentPatch)[];
+
+const updateAgent: Handler<'agents.update'> = (params, context) => {
+  const { services } = context;
+  const caller = chatCallerOf(context);
+  const { id } = params;
+  refuseOnCompanyAgent(services, id);
+  const patch = { ...params.patch };
+  if (caller.colleague && fixedInPersonalAgents.some((field) => field in patch))
+    guardPersonalAgent(services, caller.id, id);
+  if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
+  rejectUnknownParams(patch, agentPatchKeys, 'patch');
+  const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
+  return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
+};
+
+const listSpaces: Handler<'spaces.list'> = (_, context) => spacesFor(context.services, readerOfCall(context));
+
+const saveSpace: Handler<'spaces.save'> = (params, { services }) => services.agents.spaces.save({ ...params });
+
+const archiveSpace: Handler<'spaces.archive'> = ({ id }, { services }) => {
+  services.agents.spaces.archive(id);
+  return { ok: true };
+};
+
+const listActivity: Handler<'agents.activity'> = (_, context) => {
+  const { services } = context;
+  const colleague = colleagueCallerOf(context);
+  const entries = workEverywhere(services);
+  return colleague ? activityForColleague(services, colleague.id, entries) : entries;
+};
+
+const listRuns: Handler<'agents.runs'> = (params, { services }) =>
+  services.runs.listTopLevel(services.agents.require(params.id).id, params.limit ?? 50, params.skip);
+
+/** An agent's own turns come one after another, so here a time is enough to page by. */
+const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
+  const { id } = services.agents.require(params.id);
+  const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
+  return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
+};
+
+const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
+  services.runs.get(runId) ? services.runs.items(runId) : throwNotFound('Run', { runId });
+
+const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, context) => {
+  const { services, scope } = context;
+  const by = callingAgentId(scope) ?? personOfCall(context);
+  const stop = { by, at: services.clock.now(), kind: 'turn' } as const;
+  const over = await cancelRunAnywhere(services, runId, stop, agentId && chatId ? { agentId, chatId } : undefined);
+  return over ? { ok: true } : throwNotFound('Run', { runId });
+};
+
+const voiceSampleText = "Hi, this is my voice. I'm glad to work with you.";
+
+/** By voice: a sample costs money, so it is made once in a runtime's life. */
+const voiceSampleCache = new WeakMap<Services, Map<string, VoiceSample>>();
+
+const listVoices: Handler<'agents.voices'> = (_, context) => {
+  const { agents, accounts } = context.services;
+  const team = agents.list();
+  return voicesForAccounts(accounts.list()).map((voice) => ({
+    ...voice,
+    takenBy: team
+      .filter((agent) => sameToneVoice(voice.provider, agent.voice?.name?.trim() ?? '') === voice.id)
+      .map(({ name }) => name),
+  }));
+};
+
+const voiceSample: Handler<'agents.voiceSample'> = async (params, { services, signal }) => {
+  const { id } = voiceById(params.voice) ?? throwBadRequest('This voice is not on the list.');
+  const samples = voiceSampleCache.get(services) ?? new Map<string, VoiceSample>();
+  voiceSampleCache.set(services, samples);
+  const known = samples.get(id);
+  if (known) return known;
+
+  const { first } = generationRoutes(services, 'speech');
+  if (first?.via !== 'model') {
+    throw new OstrelError(
+      'unavailable',
+      'Add an OpenAI or Gemini key to play a sample (Settings › Models). A ChatGPT plan alone has no speech model.',
+    );
+  }
+  const request = { prompt: '', text: voiceSampleText, voice: id, language: 'en', format: 'mp3' } as const;
+  const { bytes, mime } = await runGeneration(services, { first }, request, { signal });
+  const sample = { audio: bytes.toString('base64'), mime };
+  samples.set(id, sample);
+  return sample;
+};
 
 const ownTexts = switchUnlessSelf('setup');
 
@@ -53,3 +174,79 @@ export const registerOrgRpc = registrar(orgMethods, {
   'runs.items': { agent: 'open', run: listRunItems },
   'runs.cancel': { agent: 'open', run: cancelRun },
 });
+
+type Target = { agentId: string; chatId: string };
+
+/** True when a run was stopped or is known to be over. */
+async function cancelRunAnywhere(services: Services, runId: string, stop: Stop, target?: Target): Promise<boolean> {
+  if (target) endBegunWork(services, target);
+  const first = await stopRun(services, runId, stop);
+  if (first === 'stopped') return true;
+
+  const activity = agentActivityOf(services.bus);
+  let unconfirmed = false;
+  for (const place of placesToTry(services, runId, target)) {
+    if (!place.deviceId) {
+      if ((await stopRun(services, place.runId, stop)) === 'stopped') return true;
+      activity.drop(place.runId);
+    } else if (await stopOnPc(services, place.deviceId, place.runId, target)) {
+      activity.drop(place.runId);
+      return true;
+    } else unconfirmed = true;
+  }
+  if (unconfirmed) throwNotStopped();
+  if (!target && first !== 'ended') return false;
+  activity.drop(runId);
+  return true;
+}
+
+/** The linked PC that has the run, then the turns that followed it in the target's chat. */
+function placesToTry(services: Services, runId: string, target?: Target): { runId: string; deviceId?: string }[] {
+  const activity = agentActivityOf(services.bus);
+  const deviceId = activity.elsewhere().find((entry) => entry.runId === runId)?.deviceId;
+  const inChat = target ? activity.of(target.chatId) : [];
+  const later = inChat.filter((entry) => entry.agentId === target?.agentId && !entry.split && entry.runId !== runId);
+  return deviceId ? [{ runId, deviceId }, ...later] : later;
+}
+
+function applyAgentUpdate(
+  services: Services,
+  id: string,
+  { patch, by, base }: { patch: AgentChanges; by: Writer; base?: string },
+): Agent {
+  const { agents } = services;
+  const before = agents.require(id);
+  const { instructions } = patch;
+  const current = () => agents.instructions(id, by === 'others' ? by : 'owner');
+  if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
+    throw new OstrelError(
+      'conflict',
+      'The instructions changed while you were editing (in SYSTEM.md or another edit). Load the new text and save again.',
+    );
+  }
+  checkAvatarImage(services, patch.avatar);
+  const place = typeof patch.deviceId === 'string' ? { deviceId: checkHomePc(services, before, patch.deviceId) } : {};
+  return agents.update(id, { ...patch, ...place }, by);
+}
+
+function checkAvatarImage({ files }: Services, avatar: unknown): void {
+  if (!isPlainObject(avatar) || avatar.kind !== 'image') return;
+  const fileId = String(avatar.value);
+  const file = isFileId(fileId) ? files.get(fileId) : undefined;
+  if (!file?.mime.startsWith('image/')) throw patchError('avatar', 'Choose an uploaded image for the avatar.');
+}
+
+/** The device to store: none for this PC. */
+function checkHomePc(services: Services, agent: Agent, deviceId: string): string | undefined {
+  if (services.pcs.isThisPc(deviceId)) return undefined;
+  if (!services.pcs.linked().some(({ id }) => id === deviceId)) {
+    throw patchError('deviceId', 'Choose this PC or a linked PC.');
+  }
+  const refusal = unreachableRefusal(services, agent, deviceId);
+  if (refusal) throw patchError('deviceId', refusal, 'unavailable');
+  return deviceId;
+}
+
+function patchError(key: string, message: string, code: OstrelError['code'] = 'bad_request'): OstrelError {
+  return new OstrelError(code, message, { details: { param: `patch.${key}` } });
+}

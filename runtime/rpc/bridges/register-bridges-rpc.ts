@@ -1,9 +1,19 @@
 import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
 import { bridgeMethods } from '../../../common/methods/bridges.ts';
 import { noteOpenedWay } from '../../devices/company/opened-ways.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
-import { registrar } from '../registrar.ts';
-import { connectTelegram } from './connect-telegram.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+const connectTelegram: Handler<'bridges.connectTelegram'> = async (params, context) => {
+  const { botToken, secretId } = params;
+  if ((botToken === undefined) === (secretId === undefined))
+    rejectParam('botToken', 'either a bot token or a secretId');
+  const { externalChatId, conversationId } = params;
+  const bridge = await context.extras.bridges.connectTelegram({ conversationId, externalChatId, botToken, secretId });
+  noteOpenedWay(context.services, bridge.id, bridge.conversationId);
+  return bridge;
+};
 
 /** Agents have a tool for private chats, which asks about the account by its name. */
 const ownPrivateChat: AgentNeed = ({ externalChatId }) =>

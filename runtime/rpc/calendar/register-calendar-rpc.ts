@@ -1,7 +1,91 @@
+import { throwNotFound } from '../../../common/errors.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
 import { calendarMethods } from '../../../common/methods/calendar.ts';
-import { registrar } from '../registrar.ts';
-import { addEntry, getPersonCalendar, listCalendar, moveEntry, removeEntry } from './entries.ts';
-import { addCaldav, addIcs, listSources, removeSource, setPassword, syncSources, updateSource } from './sources.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { calendarWho, isRoomId, roomIdOf } from '../../calendar/who/calendar-who.ts';
+import { listTargetCalendar } from '../../calendar/who/target-calendar.ts';
+import { refuseFlood } from '../../visibility/bring-limit.ts';
+import { colleagueCallerOf } from '../callers/colleague-caller.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+const listSources: Handler<'calendar.sources'> = (_, context) => {
+  const { calendarSources } = context.services;
+  const colleague = colleagueCallerOf(context);
+  return colleague ? calendarSources.list(colleague.id) : calendarSources.listWithRooms(humanId);
+};
+
+const addIcs: Handler<'calendar.addIcs'> = (params, context) => {
+  const colleague = colleagueCallerOf(context);
+  if (colleague) {
+    rejectUnknownParams(sentOf(params), ['url', 'label']);
+    refuseFlood(context.services, colleague.id, 'calendars');
+  }
+  const { url, label } = params;
+  const name = params.room?.trim();
+  const room = name === undefined ? undefined : roomIdOf(name);
+  if (name !== undefined && !room) rejectParam('room', 'a room name with letters or digits ("Meeting room 2")');
+  const named = name === undefined || isRoomId(name) ? undefined : name;
+  return context.services.calendarSources.addIcs({ url, label: label ?? named, room }, colleague?.id ?? humanId);
+};
+
+const updateSource: Handler<'calendar.updateSource'> = ({ id, ...change }, { services }) =>
+  services.calendarSources.update(id, change);
+
+const setPassword: Handler<'calendar.setPassword'> = ({ id, password }, { services }) =>
+  services.calendarSources.changePassword(id, password);
+
+const removeSource: Handler<'calendar.removeSource'> = async ({ id }, context) => {
+  const { calendarSources } = context.services;
+  const colleague = colleagueCallerOf(context);
+  if (colleague && !calendarSources.list(colleague.id).some((source) => source.id === id))
+    throwNotFound('Calendar', { id });
+  await calendarSources.remove(id);
+  return { ok: true };
+};
+
+const syncSources: Handler<'calendar.sync'> = ({ id }, { services }) => services.calendarSources.sync(id);
+
+const addCaldav: Handler<'calendar.addCaldav'> = ({ address, password, server, user, label }, { services }) =>
+  services.calendarSources.addCaldav({ address, password, server, user, label }, humanId);
+
+const maxListDays = 62;
+
+const listCalendar: Handler<'calendar.list'> = ({ from, to, agentId }, { services }) => {
+  checkWindow({ from, to }, maxListDays);
+  return services.calendar.list(humanId, from, to, agentId);
+};
+
+const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, context) => {
+  if (endAt !== undefined) checkEndAt(startAt, endAt);
+  // Each PC keeps the appointments of its own person. A to-do is the company's.
+  const person = kind === 'todo' ? personOfCall(context) : humanId;
+  const by = callingAgentId(context.scope) ?? person;
+  return context.services.calendar.add({ text, startAt, endAt, kind, clientId }, by);
+};
+
+const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {
+  checkEndAt(startAt, endAt);
+  return services.calendar.move(id, startAt, endAt, rev, callingAgentId(scope) ?? humanId);
+};
+
+const removeEntry: Handler<'calendar.remove'> = ({ id }, { services, scope }) => {
+  services.calendar.remove(id, callingAgentId(scope) ?? humanId);
+  return { ok: true };
+};
+
+const maxDays = 14;
+
+const getPersonCalendar: Handler<'calendar.person'> = ({ id, from, to }, { services, signal }) => {
+  checkWindow({ from, to }, maxDays);
+  const target = calendarWho(services, id, (personId) => services.people.nameOf(personId) ?? personId);
+  return listTargetCalendar(services, target, { from, to, signal });
+};
+
+const maxEntryDays = 14;
 
 export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.list': { agent: 'open', run: listCalendar },
@@ -38,3 +122,15 @@ export const registerCalendarRpc = registrar(calendarMethods, {
   },
   'calendar.addCaldav': { agent: 'accounts', secure: true, run: addCaldav },
 });
+
+function checkEndAt(startAt: number, endAt: number): void {
+  if (endAt <= startAt || endAt - startAt > maxEntryDays * dayMs) {
+    rejectParam('endAt', `a time after startAt (at most ${maxEntryDays} days later)`);
+  }
+}
+
+function checkWindow({ from, to }: { from: number; to: number }, maxDays: number): void {
+  if (to <= from || to - from > maxDays * dayMs) {
+    rejectParam('to', `a time after from (at most ${maxDays} days later)`);
+  }
+}

@@ -1,11 +1,15 @@
+import { externalSafeName } from '../../../common/chats/external-ids.ts';
 import { storedLevel } from '../../../common/chats/line-levels.ts';
-import type { ReadOf } from '../../../common/fields/fields.ts';
-import { readFields, sentOf } from '../../../common/fields/fields.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { type ReadOf, readFields, sentOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
-import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { type Params, readString, rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { systemId } from '../../../common/ids.ts';
 import { messageMethods } from '../../../common/methods/messages.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { refuseArchived } from '../../org/chats/archiving.ts';
+import { connectorPrefix } from '../../org/external/connector-prefix.ts';
 import { externalSendOnly, externalTrusted } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
 import { externalChatView } from '../callers/chat-caller.ts';
@@ -13,7 +17,6 @@ import { requireExternal } from '../callers/require-live-caller.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
 import { checkLineRate, externalLimits } from './external-limits.ts';
-import { senderMember } from './sender-member.ts';
 
 const sendFields = messageMethods['messages.send'].fields;
 
@@ -95,4 +98,24 @@ function readVoice(services: Services, scope: ExternalScope, params: LineParams)
     rejectParam('priority', expected);
   }
   return { silent, level, sender };
+}
+
+/** The member id of a sender behind a connector, who joins with their first line and is known by their key alone. */
+function senderMember({ chats }: Services, { conversationId, memberId }: ExternalScope, sender: Params): string {
+  rejectUnknownParams(sender, ['key', 'name'], 'as');
+  const key = readString(sender, 'key', { max: 64 });
+  if (!/^[\w.@+-]+$/.test(key)) rejectParam('as.key', 'letters, digits and . _ @ + - only');
+
+  const prefix = `${connectorPrefix(memberId)}${sha256Hex(key).slice(0, 16)}:`;
+  const known = chats.conversationStore.members(conversationId, true).filter((it) => it.memberId.startsWith(prefix));
+  const current = known.find(({ leftAt }) => leftAt === undefined);
+  if (current) return current.memberId;
+  if (known.length > 0) {
+    const details = { reason: 'removed', key };
+    throw new OstrelError('forbidden', 'The person removed this sender from the chat.', { details });
+  }
+
+  const id = prefix + externalSafeName(readString(sender, 'name', { max: 200 }), 'Sender');
+  chats.setMembers(conversationId, { add: [id] }, systemId);
+  return id;
 }

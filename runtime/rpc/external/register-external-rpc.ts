@@ -1,6 +1,13 @@
 import { externalMethods } from '../../../common/methods/external.ts';
-import { registrar } from '../registrar.ts';
-import { connectExternal } from './connect-external.ts';
+import { noteOpenedWay } from '../../devices/company/opened-ways.ts';
+import { connectExternalAgent } from '../../org/external/connect-external-agent.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+const connectExternal: Handler<'chats.connectExternal'> = (params, context) => {
+  const connected = connectExternalAgent(context.services, { ...params });
+  noteOpenedWay(context.services, connected.memberId, params.conversationId);
+  return connected;
+};
 
 export const registerExternalRpc = registrar(externalMethods, {
   'chats.connectExternal': {

@@ -1,16 +1,35 @@
 import { feedbackMethods } from '../../../common/methods/feedback.ts';
-import { registrar } from '../registrar.ts';
-import {
-  fetchInbox,
-  getFeedbackStatus,
-  getReportContext,
-  getReportFile,
-  getReportImage,
-  listInbox,
-  markReport,
-  removeReport,
-  setUpFeedback,
-} from './feedback.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+/** Only the person's own windows on this PC are told that it receives. */
+const getFeedbackStatus: Handler<'feedback.status'> = (_, { services, scope }) => {
+  const { sending, receiving } = services.feedback.status();
+  return { sending, receiving: receiving && scope.kind === 'owner' };
+};
+
+const getReportContext: Handler<'feedback.context'> = ({ text }, { services }) => services.feedback.context(text);
+
+const listInbox: Handler<'feedback.inboxList'> = (_, { services }) => services.feedback.inbox.list();
+
+const fetchInbox: Handler<'feedback.inboxFetch'> = (_, { services }) => services.feedback.inbox.fetch();
+
+const removeReport: Handler<'feedback.inboxRemove'> = ({ id }, { services }) => {
+  services.feedback.inbox.remove(id);
+  return { ok: true };
+};
+
+const markReport: Handler<'feedback.inboxMark'> = ({ id, as }, { services }) => services.feedback.inbox.mark(id, as);
+
+const getReportImage: Handler<'feedback.inboxImage'> = ({ id, index }, { services }) =>
+  services.feedback.inbox.image(id, index);
+
+const getReportFile: Handler<'feedback.inboxFile'> = ({ id, index }, { services }) =>
+  services.feedback.inbox.file(id, index);
+
+const setUpFeedback: Handler<'feedback.setup'> = (params, { services }) => {
+  const { project, apiKey, serviceAccountPath, rotate } = params;
+  return services.feedback.setup({ project, apiKey, serviceAccountPath, rotate });
+};
 
 export const registerFeedbackRpc = registrar(feedbackMethods, {
   'feedback.status': { agent: 'open', run: getFeedbackStatus },

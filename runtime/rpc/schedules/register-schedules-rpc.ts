@@ -1,7 +1,59 @@
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { scheduleMethods } from '../../../common/methods/schedules.ts';
-import { registrar } from '../registrar.ts';
-import { deleteSchedule, listSchedules, previewSchedule } from './schedules.ts';
-import { updateSchedule } from './update-schedule.ts';
+import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
+import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { mentionsAfterEdit, mentionsAhead } from '../../org/chats/lines/line-mentions.ts';
+import type { Services } from '../../services.ts';
+import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
+import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
+import { personOfCall } from '../callers/person-of-call.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+const updateSchedule: Handler<'schedules.update'> = (params, context) => {
+  const { services, scope } = context;
+  const schedule = services.scheduler.require(params.id);
+  // An agent acts as itself here as in its tools, or it could lift the person's pause.
+  const agentId = callingAgentId(scope);
+  const by = agentId ?? personOfCall(context);
+  if (params.open !== undefined) {
+    refuseOthersWords(schedule, { payload: {} }, by);
+    return services.scheduler.holdOpen(schedule.id, params.open);
+  }
+  if (params.spec && isOnceSpec(schedule.spec) && schedule.runs > (params.runs ?? schedule.runs))
+    throw new OstrelError('conflict', 'It went out meanwhile, so nothing was changed.');
+  const patch: SchedulePatch = {
+    active: params.active,
+    spec: params.spec,
+    conversationId: readOtherChat(params, schedule, services),
+    ...scheduleMessagePatch(services, params, schedule),
+  };
+  patch.title = params.title ?? patch.title;
+
+  refuseOthersWords(schedule, patch, by);
+  return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
+};
+
+const listSchedules: Handler<'schedules.list'> = (
+  { conversationId, ownerId, all, endedSince },
+  { services, scope },
+) => {
+  const agentId = callingAgentId(scope);
+  const found = services.scheduler.list({ conversationId, ownerId, active: !(all ?? !agentId), endedSince });
+  return agentId ? found.map(withoutPersonsWords) : found;
+};
+
+const previewSchedule: Handler<'schedules.preview'> = ({ spec, count, runs }, { services }) => ({
+  times: nextFireTimes(spec, services.clock.now(), { count, runs }),
+});
+
+const deleteSchedule: Handler<'schedules.delete'> = ({ id }, { services: { scheduler } }) => {
+  scheduler.remove(scheduler.require(id).id);
+  return { ok: true };
+};
 
 export const registerSchedulesRpc = registrar(scheduleMethods, {
   'schedules.list': { agent: 'open', run: listSchedules },
@@ -9,3 +61,52 @@ export const registerSchedulesRpc = registrar(scheduleMethods, {
   'schedules.preview': { agent: 'open', run: previewSchedule },
   'schedules.delete': { agent: 'open', run: deleteSchedule },
 });
+
+/** Until a person's message is sent, they alone read it. */
+function withoutPersonsWords(schedule: ShownSchedule): ShownSchedule {
+  const { kind, ownerId, payload } = schedule;
+  if (kind !== 'message' || !isHumanId(ownerId)) return schedule;
+  return { ...schedule, title: 'A message', payload: { ...payload, body: undefined, mentions: undefined } };
+}
+
+type UpdateParams = ParamsOf<'schedules.update'>;
+
+/** A scheduled message goes out under its owner's name. */
+function refuseOthersWords({ id, kind, ownerId }: Schedule, patch: SchedulePatch, by: string): void {
+  if (kind !== 'message' || ownerId === by || !(patch.payload || patch.conversationId)) return;
+  // People see to what agents have planned.
+  if (isHumanId(by) && !isHumanId(ownerId)) return;
+  throw new OstrelError('forbidden', 'Only the author can edit this message.', { details: { scheduleId: id } });
+}
+
+function readOtherChat({ conversationId }: UpdateParams, schedule: Schedule, { chats }: Services): string | undefined {
+  if (conversationId === undefined || conversationId === schedule.conversationId) return undefined;
+  const { id: scheduleId, ownerId } = schedule;
+  if (schedule.kind !== 'message') throwBadRequest('Only a scheduled message moves to another chat.', { scheduleId });
+  if (!chats.get(conversationId)) throwNotFound('Chat', { conversationId });
+  if (!isHumanId(ownerId) && !chats.isMember(conversationId, ownerId)) {
+    throwBadRequest('Its agent is not in that chat.', { scheduleId, conversationId });
+  }
+  return conversationId;
+}
+
+function scheduleMessagePatch(
+  services: Services,
+  { body, priority, mentions, conversationId }: UpdateParams,
+  { id, kind, title, payload: old, ownerId: authorId, conversationId: chatId = '' }: Schedule,
+): SchedulePatch {
+  if (kind === 'reminder') {
+    if (priority || mentions) throwBadRequest('A reminder has only its note to change.', { scheduleId: id });
+    return body === undefined ? {} : { title: scheduleTitle(body), payload: { note: body } };
+  }
+  if (!body && !priority && !mentions && !conversationId) return {};
+  const before = old.body ?? title;
+  const line = { conversationId: conversationId ?? chatId, authorId, body: before, mentions: old.mentions ?? [] };
+  const namedIn = (body: string) => mentionsAhead(services, { ...line, body });
+  const worded = messageSchedulePayload(body ?? before, {
+    mentions: mentions ?? mentionsAfterEdit(services, line, body ?? before, namedIn),
+    priority: priority ?? (old.silent ? 'silent' : old.priority),
+  });
+  const dropped = { mentions: undefined, priority: undefined, silent: undefined };
+  return { title: worded.title, payload: { ...dropped, ...worded.payload } };
+}

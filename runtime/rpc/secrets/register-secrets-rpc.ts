@@ -1,7 +1,15 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
 import { secretMethods } from '../../../common/methods/secrets.ts';
+import type { FillChoice } from '../../../common/records/secret.ts';
+import { registrableDomain } from '../../net/sites.ts';
 import { exportsPasswords } from '../../security/agent-need.ts';
-import { registrar } from '../registrar.ts';
-import { getFillChoices, getFillLogin } from './fill-login.ts';
+import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
+import { secretsFromMessage } from '../../security/secrets/capture/secrets-from-message.ts';
+import { entryNames } from '../../security/secrets/entry-names.ts';
+import { type Handler, registrar } from '../registrar.ts';
 import {
   approveInput,
   exportSecretsFile,
@@ -10,15 +18,69 @@ import {
   importSecretsText,
   listSecretGroups,
   listSecrets,
+  secretView,
 } from './read-secrets.ts';
-import {
-  captureForChat,
-  captureFromMessage,
-  deleteSecret,
-  deleteSecretGroup,
-  storeSecret,
-  storeSecretGroup,
-} from './store-secrets.ts';
+
+const storeSecret: Handler<'secrets.save'> = async (params, { services: { secrets } }) => {
+  const request = { ...params };
+  const { id, kind, value } = request;
+  if (kind === 'input-sequence') {
+    if (value || secrets.store.secret(id)?.kind !== kind) {
+      throwBadRequest(
+        'An input recording is made on the device (an agent asks you to record it); here only its name and purpose change.',
+      );
+    }
+  } else if (value?.trim() === '') rejectParam('value', 'a non-empty string');
+  return secretView(await secrets.save(request));
+};
+
+const storeSecretGroup: Handler<'secrets.saveGroup'> = async (params, { services }) => {
+  const { group, fields } = await services.secrets.saveGroup({ ...params });
+  return { group: secretView(group), fields: fields.map((field) => secretView(field)) };
+};
+
+const deleteSecret: Handler<'secrets.delete'> = ({ id }, { services }) => {
+  services.secrets.remove(id);
+  return { ok: true };
+};
+
+const deleteSecretGroup: Handler<'secrets.deleteGroup'> = ({ id }, { services }) => {
+  services.secrets.removeGroup(id);
+  return { ok: true };
+};
+
+const captureForChat: Handler<'secrets.capture'> = (params, { services }) => captureSecret(services, { ...params });
+
+const captureFromMessage: Handler<'secrets.fromMessage'> = ({ messageId, value, as }, { services }) =>
+  secretsFromMessage(services, messageId, value, as);
+
+const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { services }) => {
+  const pageSite = registrableDomain(url);
+  const logins = services.secrets.store.groups().filter(({ kind }) => kind === 'login');
+  const names = entryNames(services.secrets, logins);
+  return logins
+    .map(({ id, label, source }, at): FillChoice => {
+      const site = source ?? undefined;
+      const suggested = (pageSite && registrableDomain(site ?? '') === pageSite) || undefined;
+      return dropUndefined({ id, label: names[at] ?? label, site, suggested });
+    })
+    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label));
+};
+
+/** The one method that answers with stored values, so only the desktop app's own connection may call it. */
+const getFillLogin: Handler<'secrets.fillLogin'> = async (params, { scope, services: { secrets } }) => {
+  if (scope.kind !== 'owner' || !scope.main || scope.agentId) {
+    throw new OstrelError('forbidden', "Logins are filled in the PC's own browser.");
+  }
+  const { id, url } = params;
+  const fields = secrets.store.group(id)?.kind === 'login' ? secrets.store.fieldsOf(id) : [];
+  if (fields.length === 0) throwNotFound('Login', { id });
+  const useField = (name: string) => {
+    const row = fields.find(({ field }) => field === name);
+    return row && secrets.use(row.id, humanId, registrableDomain(url));
+  };
+  return dropUndefined({ username: await useField('username'), password: await useField('password') });
+};
 
 export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.capture': { agent: 'accounts', secure: true, run: captureForChat },

@@ -1,15 +1,47 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { securityMethods } from '../../../common/methods/security.ts';
-import { registrar } from '../registrar.ts';
-import {
-  answerRequest,
-  listGrants,
-  listOpenApps,
-  listRequests,
-  listTopics,
-  saveTopic,
-  saveTrustAgreement,
-  takeBack,
-} from './security.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { agentSessionOf } from '../../security/agent-session.ts';
+import { changeAuthor } from '../../security/changes/change-author.ts';
+import { lastingGrants, takeBackGrant } from '../../security/lasting-grants/lasting-grants.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+const listTopics: Handler<'security.topics'> = ({ mode }, { services }) => services.securityTexts.list(mode);
+
+const saveTopic: Handler<'security.saveTopic'> = (params, { services, scope }) => {
+  if (!isOwnWindowOrDevice(scope)) {
+    throw new OstrelError(
+      'forbidden',
+      "security.saveTopic is the person's own save from Settings › Security. In Trust AI mode I change a text by editing its file in <data>/security/trust/ when the person clearly wants the change; in Secure mode the texts are theirs and the app keeps them closed to me.",
+    );
+  }
+  const { mode, topic, text } = params;
+  return services.securityTexts.save(mode, topic, text, changeAuthor(services, scope));
+};
+
+const saveTrustAgreement: Handler<'security.saveTrustAgreement'> = (params, context) => {
+  agentSessionOf(context);
+  const { topic, text } = params;
+  return context.services.securityTexts.save('trust', topic, text, () => agentSessionOf(context));
+};
+
+const listRequests: Handler<'security.requests'> = (_, { services }) => services.security.requests();
+
+/** The gate itself looks at who is calling. */
+const answerRequest: Handler<'security.answer'> = ({ id, answer }, { services }) => {
+  services.security.answer(id, answer);
+  return { ok: true };
+};
+
+const listGrants: Handler<'security.grants'> = (_, { services }) => lastingGrants(services);
+
+/** Taken back already, it is as the person wants it. */
+const takeBack: Handler<'security.takeBack'> = ({ id }, { services }) => {
+  takeBackGrant(services, id);
+  return { ok: true };
+};
+
+const listOpenApps: Handler<'security.apps'> = (_, { services }) => services.computer.openApps();
 
 export const registerSecurityRpc = registrar(securityMethods, {
   'security.topics': { agent: 'open', run: listTopics },

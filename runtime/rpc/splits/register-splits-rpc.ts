@@ -1,6 +1,26 @@
+import { throwNotFound } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
 import { splitMethods } from '../../../common/methods/splits.ts';
-import { registrar } from '../registrar.ts';
-import { getSplit, listSplits, stopSplit } from './splits.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+const listSplits: Handler<'splits.list'> = (params, { services: { agents, splits } }) => {
+  const { agentId, parentRunId, groupId, conversationId, active, limit, skip } = params;
+  if (agentId) agents.require(agentId);
+  return splits.list({ agentId, parentRunId, groupId, conversationId, active, limit, skip });
+};
+
+const getSplit: Handler<'splits.get'> = ({ id }, { services }) =>
+  services.splits.get(id) ?? throwNotFound('Split', { id });
+
+const stopSplit: Handler<'splits.stop'> = (params, { services: { splits } }) => {
+  const { id, groupId } = params;
+  if (!id && !groupId) rejectParam('id', 'a split id or a groupId');
+  const group = id ? splits.get(id)?.group : splits.list({ groupId })[0];
+  if (!group) throwNotFound(id ? 'Split' : 'Split group', id ? { id } : { groupId });
+  if (groupId && group.id !== groupId) rejectParam('groupId', 'the group of that split');
+  return { stopped: splits.stop(id ? { splitId: id } : { groupId: group.id }, humanId) };
+};
 
 export const registerSplitsRpc = registrar(splitMethods, {
   'splits.list': { agent: 'open', run: listSplits },
