@@ -3,7 +3,7 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
-import { repeatedMethods } from '../../../../common/methods/making-methods.ts';
+import { afterLostAnswer } from '../../../../common/methods/changing-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
@@ -124,7 +124,7 @@ export class RpcClient {
       (id) => {
         const request: RpcRequest = dropUndefined({ id: Number(id), ...asked });
         checkSize(request);
-        if (asked.once || repeatedMethods.has(asked.method)) meta.again = request;
+        if (asked.once || afterLostAnswer(asked.method) === 'again') meta.again = request;
         if (link) this.#send(link, request);
         else this.#wait(request);
       },
