@@ -17,15 +17,18 @@ import type { CallerScope } from '../../common/rpc.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { newToken } from '../../machine/companies/new-token.ts';
+import { RuntimeLog } from '../../machine/log/runtime-log.ts';
 import { nextRound } from '../../machine/next-round.ts';
 import type { Outside } from '../outside/outside.ts';
 import { BootState } from '../server/boot/boot-state.ts';
+import { RepairDoor } from '../server/repair/repair-door.ts';
+import { RepairMode } from '../server/repair/repair-mode.ts';
 import { portConnection } from '../server/rpc/port-connection.ts';
+import { makeDataPaths } from '../storage/data-paths.ts';
 import { keyringSeals, type Seals, sealsWithoutKeyring } from '../storage/host/company-seals.ts';
 import { desktopHost, desktopSeals } from '../storage/host/desktop-host.ts';
 import { HostRequests } from '../storage/host/host-requests.ts';
 import { waitForCompany } from './lock-company.ts';
-import { type RepairHandle, startRepair } from './start-repair.ts';
 import { type RuntimeHandle, type StartOptions, startRuntime } from './start-runtime.ts';
 
 /** A start that has run so long did not fail. */
@@ -205,6 +208,30 @@ function recorded(runtime: RuntimeHandle, journal: BootState): RuntimeHandle {
       unrefTimers.clear(timer);
       await runtime.shutdown(reason);
       journal.stopped();
+    },
+  };
+}
+
+type RepairHandle = Pick<RuntimeHandle, 'attach' | 'shutdown'>;
+
+/**
+ * In place of a company that does not start: the repair methods, and nothing that the failed start has used. The data
+ * file stays shut.
+ */
+function startRepair(options: StartOptions, journal: BootState, problem: RepairProblem): RepairHandle {
+  const { host, outside } = options;
+  const paths = makeDataPaths({ data: options.dataDir, resources: options.resourcesDir });
+  const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
+  log.warn('runtime starts in repair mode', { code: problem.code });
+  const repair = new RepairMode({ dataDir: paths.data, host, outside, journal, log, problem });
+  const door = new RepairDoor(repair, log);
+  return {
+    attach: (connection) => door.attach(connection),
+    async shutdown(reason) {
+      log.info('repair mode ends', { reason });
+      repair.stop();
+      door.close();
+      log.close();
     },
   };
 }

@@ -1,17 +1,28 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
+import { trimmed } from '../../../common/json.ts';
 import { accountMethods } from '../../../common/methods/accounts.ts';
 import { githubMethods } from '../../../common/methods/github.ts';
+import { defaultBaseUrl } from '../../../common/models/provider-catalog.ts';
 import { setupAgent } from '../../../common/org/setup-agent.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import { tryAccount } from '../../models/accounts/try/try-account.ts';
 import { ownAgents } from '../../org/agents/own-agents.ts';
-import { passesSecretOn } from '../../security/agent-need.ts';
+import { type AgentNeed, passesSecretOn } from '../../security/agent-need.ts';
+import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
+import { isKey, siteRefusal } from '../../security/secrets/foreign-site.ts';
+import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { guardStoredKey, openUnlessStoredKey } from './stored-key-guard.ts';
+
+/** A test with a handle sends a stored secret to a server of the caller's choice. */
+const openUnlessStoredKey: AgentNeed = ({ apiKey }) => (secretIdOf(trimmed(apiKey)) ? 'accounts' : 'open');
 
 const useFoundLogin: Handler<'accounts.useFound'> = ({ key, thisPcOnly }, { services }) =>
   services.accounts.found.useFound(key, { thisPcOnly });
@@ -175,4 +186,41 @@ function creditNotes(account: Account, plan: string): string {
     `Then add it: accounts.add {provider: "anthropic", label: "${plan} · API credits", apiKey: "secret://<its id>"}${credits ? ', and switch on its plan credits (accounts.update {credits: true})' : ''}.`,
     'Only a step only I can do becomes a short to-do for me, with what you already tried.',
   ].join('\n');
+}
+
+interface KeyUse {
+  provider: string;
+  baseUrl?: string;
+  apiKey?: string;
+}
+
+/**
+ * Accounts read their keys in the system's name. So an agent may name only a secret that it could use
+ * itself, and one of the app's own only for the server that already gets it.
+ */
+function guardStoredKey({ scope, services }: RpcContext, use: KeyUse): void {
+  const id = secretIdOf(use.apiKey);
+  const agentId = callingAgentId(scope);
+  const found = id && agentId ? services.secrets.find(id) : undefined;
+  if (!agentId || !found) return;
+  const { row, group } = found;
+  const ref = { id: row.id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route };
+  const server = originOf(use);
+  // A key may come from another site than the one that takes it; nobody has such a use for a password.
+  const refusal =
+    secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
+    (isKey(row) ? undefined : siteRefusal(services, found, tryParseUrl(server ?? '')?.hostname));
+  if (refusal) throw new OstrelError('forbidden', refusal);
+
+  const getsItAlready = (account: Account) =>
+    keySecretId(account.secretId ?? '') === id && originOf(account) === server;
+  if (!appCredentialIds(services).has(row.id) || (server && services.accounts.list().some(getsItAlready))) return;
+  throw new OstrelError(
+    'forbidden',
+    `${secretHandle(row.id)} is a secret that Tamsel itself uses. Only the person can send it to another server.`,
+  );
+}
+
+function originOf({ provider, baseUrl }: KeyUse): string | undefined {
+  return tryParseUrl(baseUrl?.trim() || defaultBaseUrl(provider) || '')?.origin;
 }

@@ -13,9 +13,7 @@ import { chatSummaryForColleague, memberForColleague } from '../../visibility/ch
 import { idForColleague, idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { messageForColleague } from '../../visibility/message-for-colleague.ts';
 import { summaryFor } from '../../visibility/summary-for.ts';
-import { colleagueCallerOf } from './colleague-caller.ts';
-import { personOfCall } from './person-of-call.ts';
-import { requireLiveCaller } from './require-live-caller.ts';
+import { colleagueCallerOf, personOfCall, requireLiveCaller } from './who-calls.ts';
 
 /** Who calls, what they read, and how ids and records look to them. Made afresh for each call. */
 export interface ChatCallerView {

@@ -25,8 +25,7 @@ import { refuseOldKey } from '../../security/start-address.ts';
 import type { Services } from '../../services.ts';
 import { copyFromPcs } from '../../sync/files/stored/bring-here.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
-import { callerDeviceName } from '../callers/caller-device-name.ts';
-import { requireLiveCaller } from '../callers/require-live-caller.ts';
+import { callerDeviceName, requireLiveCaller } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 // Each is also a colleague's own variant, which no schema has checked.

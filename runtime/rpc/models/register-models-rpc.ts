@@ -15,7 +15,7 @@ import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models
 import { agentStanding } from '../../turns/route/agent-standing.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
 import { personName } from '../../visibility/member-names.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
+import { requireColleague } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listModels: Handler<'models.list'> = async ({ refresh, look }, { services: { catalog, log } }) => {

@@ -10,7 +10,7 @@ import { mentionsAfterEdit, mentionsAhead } from '../../org/chats/lines/line-men
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const updateSchedule: Handler<'schedules.update'> = (params, context) => {

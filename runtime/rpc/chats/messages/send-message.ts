@@ -15,7 +15,7 @@ import { refuseSecretToCompany } from '../../../sync/members/chat-sides.ts';
 import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
-import { personOfCall } from '../../callers/person-of-call.ts';
+import { personOfCall } from '../../callers/who-calls.ts';
 import type { Handler } from '../../registrar.ts';
 import { emptySentDraft } from '../../system/drafts.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';

@@ -11,8 +11,8 @@ const ofChat = ({ conversationId }: { conversationId: string }) => `chat:${conve
 const ofRuns = ({ agentId }: { agentId: string }) => `runs:${agentId}`;
 const ofBrowser = ({ agentId }: { agentId: string }) => `browser:${agentId}`;
 
-/** Who hears of an event: pages that follow its topic. What colleagues hear stands in `colleague-events.ts`. */
-const topics: { [Name in EventName]: Topic<RuntimeEvents[Name]> } = {
+/** Who hears of an event: pages that follow its topic. */
+const topics = {
   'message.created': ofChat,
   'message.updated': ofChat,
   'message.removed': (line) => (line.withChat ? '' : ofChat(line)),
@@ -94,7 +94,16 @@ const topics: { [Name in EventName]: Topic<RuntimeEvents[Name]> } = {
   'phoneUse.attached': nobody,
   'phoneUse.request': nobody,
   'phoneUse.reply': nobody,
-};
+} satisfies { [Name in EventName]: Topic<RuntimeEvents[Name]> };
+
+/** Of chats, tasks and the organisation, colleagues may hear, too: `colleague-events.ts` decides of each. */
+export type CompanyEvent = {
+  [Name in EventName]: (typeof topics)[Name] extends 'chats' | 'tasks' | 'org'
+    ? Name
+    : (typeof topics)[Name] extends string | typeof ofRuns
+      ? never
+      : Name;
+}[EventName];
 
 export function topicOf(event: string, data: unknown): string {
   const topic = (topics as Record<string, Topic<unknown>>)[event] ?? nobody;
@@ -103,7 +112,7 @@ export function topicOf(event: string, data: unknown): string {
 
 /** Of the topics "providers" and "system", not all may. */
 export function mayCrossPlainHttp(event: string): boolean {
-  const topic = topics[event as EventName];
+  const topic: unknown = topics[event as EventName];
   return topic !== 'providers' && topic !== 'system';
 }
 
