@@ -18,7 +18,7 @@ import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import { ComesAgain } from '../members/piles.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
-import { Marks } from './change-marks.ts';
+import { ChangeMarks } from './change-marks.ts';
 import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
@@ -72,7 +72,7 @@ export class SyncRecords {
   readonly #byName: ReadonlyMap<string, SyncKind>;
   /** The devices that number users and devices as this one does. */
   readonly #agreed = new Set<string>();
-  readonly #marks = new Marks(this);
+  readonly #marks = new ChangeMarks(this);
   readonly #applying = new Map<string, SerialQueue>();
   #stamped: Promise<unknown> = Promise.resolve();
   #isAttached = false;

@@ -25,7 +25,7 @@ import { agentFiles } from '../../../storage/agent-folder.ts';
 import { connectorSections } from '../../../storage/connectors/connector-files.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
-import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, NewRecord, OutsideKind } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import { type Disk, realDisk } from '../mirror/disk.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
@@ -145,7 +145,7 @@ export class DataFilesKind implements OutsideKind {
     return Boolean(this.#state(pathOf(key))?.sha);
   }
 
-  async write(key: string, state: JsonObject, arrival: Arrival): Promise<Written> {
+  async write(key: string, state: JsonObject, arrival: Arrival): Promise<HowWritten> {
     const written = await takeState(this.#mirror, pathOf(key), state, arrival);
     if (this.#mirror.tree.entries.get(pathOf(key))?.waits) this.#ask();
     return written;

@@ -12,7 +12,7 @@ import { removeStale } from '../../../media/clean-up/remove-stale.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
 import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
-import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, NewRecord, OutsideKind } from '../../kinds/sync-kind.ts';
 import { otherHomes } from '../../moves/home-pcs.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import { realDisk } from '../mirror/disk.ts';
@@ -98,7 +98,7 @@ export class HomeProjectsKind implements OutsideKind {
     return state !== undefined && !isRemoval(state);
   }
 
-  async write(key: string, state: JsonObject, arrival: Arrival): Promise<Written> {
+  async write(key: string, state: JsonObject, arrival: Arrival): Promise<HowWritten> {
     const named = parseHomeKey(key);
     if (!named) throw new Error('not a home project file');
     const { agentId } = named;

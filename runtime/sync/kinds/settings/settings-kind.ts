@@ -17,7 +17,7 @@ import {
   type Prints,
   withoutOldRemovals,
 } from '../dated-values.ts';
-import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, RecordKind, ReportChange } from '../sync-kind.ts';
 import { ownConnectionsBeside } from './own-connections.ts';
 
 const maxHeldUnits = 100;
@@ -66,7 +66,7 @@ export class SettingsKind implements RecordKind {
     if (unit) this.#times.note(unit);
   }
 
-  write(key: string, state: JsonObject, arrival: Arrival): Written {
+  write(key: string, state: JsonObject, arrival: Arrival): HowWritten {
     const unit = settingsUnits.get(key);
     if (!unit) {
       if (isOfNewerApp(key)) this.#hold(key, state, arrival.at);

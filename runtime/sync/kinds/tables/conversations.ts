@@ -65,14 +65,14 @@ export function conversationRules(services: Services): TableRules {
   };
 }
 
-export interface Moves {
+export interface MemberMoves {
   joined_at: number;
   left_at: number | null;
   /** Those before: when they joined, and below 0 when they left. An older version of the app sends none. */
   moves?: number[];
 }
 
-interface MemberCells extends Moves {
+interface MemberCells extends MemberMoves {
   member_id: string;
   kind: string;
   role: string;
@@ -107,7 +107,7 @@ export function mergeMembers(db: Database, chatId: string, came: unknown): boole
 }
 
 /** What was said after somebody had left on either PC, until they were back, is not for them. */
-export function allMoves(a: Moves, b: Moves): Required<Moves> {
+export function allMoves(a: MemberMoves, b: MemberMoves): Required<MemberMoves> {
   const all = [a, b].flatMap(({ joined_at, left_at, moves = [] }) => [
     ...moves,
     joined_at,
@@ -128,7 +128,7 @@ function membersOf(db: Database, chatId: string): MemberCells[] {
   return db.all(sql, [chatId]).flatMap(readMember);
 }
 
-function lastMove({ joined_at, left_at }: Moves): number {
+function lastMove({ joined_at, left_at }: MemberMoves): number {
   return Math.max(joined_at, left_at ?? 0);
 }
 

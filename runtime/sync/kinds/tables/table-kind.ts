@@ -5,7 +5,7 @@ import { ConversationStore } from '../../../storage/chats/conversation-store.ts'
 import type { Database, SqlValue } from '../../../storage/database.ts';
 import { PartMerge } from '../../parts/part-merge.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
-import type { Arrival, NewRecord, RecordKind, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, NewRecord, RecordKind } from '../sync-kind.ts';
 import { announceRecord } from './announce-record.ts';
 import { type InsertWhole, TableColumns } from './table-columns.ts';
 
@@ -40,7 +40,7 @@ export interface TableRules
   /** What of that counts as a change, less the quiet columns. */
   compared?(state: JsonObject): JsonObject;
   has?(id: string): boolean;
-  write?(incoming: Incoming): Written;
+  write?(incoming: Incoming): HowWritten;
   /** For a table whose rows travel as they stand. */
   writeNew?(records: readonly NewRecord[], insert: InsertWhole): boolean;
   /** Tells of a record from before this PC was in the company in short. False when it has to be told of like any other. */
