@@ -1,9 +1,13 @@
 // A name is what people and agents say, and not the thing: two things may share one. So a name becomes an id once, when it is
 // said, and the id is kept; where several fit, whoever said it is asked.
+import type { Agent } from './records/agent.ts';
 import { firstChars } from './text/cut-text.ts';
 import { nameKey } from './text/name-text.ts';
 
 const maxListed = 5;
+
+/** An agent goes by all that `calledBy` gives. */
+type NamesOf<Thing> = Thing extends Agent ? readonly string[] : string;
 
 /** What was meant by a name. */
 export type Meant<Thing> =
@@ -13,13 +17,15 @@ export type Meant<Thing> =
 export function meantBy<Thing extends { id: string }>(
   said: string,
   things: readonly Thing[],
-  nameOf: (thing: Thing) => string,
+  namesOf: (thing: Thing) => NamesOf<Thing>,
 ): Meant<Thing> {
   const wanted = said.trim();
   const byId = things.find(({ id }) => id === wanted);
   if (byId) return { is: 'one', thing: byId };
   const key = keyOf(wanted);
-  const [first, second, ...others] = key ? things.filter((thing) => keyOf(nameOf(thing)) === key) : [];
+  const [first, second, ...others] = key
+    ? things.filter((thing) => [namesOf(thing)].flat().some((name) => keyOf(name) === key))
+    : [];
   if (!first) return { is: 'none' };
   return second ? { is: 'several', things: [first, second, ...others] } : { is: 'one', thing: first };
 }

@@ -1,7 +1,10 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { noticeKinds } from '../common/notice-kinds.ts';
+import { metaFields } from '../common/records/line-columns.ts';
 import { sharedColumns } from '../common/records/shared-columns.ts';
 import { specFields } from '../common/schedules/schedule-fields.ts';
+import { permissionHints } from '../common/security/security-settings.ts';
 import { appVersion } from '../common/version.ts';
 import { peerRights } from './devices/company/company-rights.ts';
 import { linkProtocol } from './devices/link/handshake.ts';
@@ -25,16 +28,16 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.56': { schema: 148, sent: 'afefb5ec058d' },
   '0.3.57': { schema: 149, sent: 'afefb5ec058d' },
   '0.3.58': { schema: 149, sent: 'afefb5ec058d' },
-  '0.3.59': { schema: 149, sent: 'd7cff33e2c65' },
+  '0.3.59': { schema: 149, sent: '50d74978100c' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {
-  // A PC that doesn't know a limit of a schedule fires it all the same.
-  const schedules = Object.keys(specFields).sort();
-  const sent = JSON.stringify([linkProtocol, Object.keys(peerRights).sort(), sharedTables, sharedColumns, schedules]);
+  // What stands in a column as JSON, and what is sent beside the records.
+  const names = [specFields, metaFields, noticeKinds, permissionHints].map((table) => Object.keys(table).sort());
+  const sent = JSON.stringify([linkProtocol, Object.keys(peerRights).sort(), sharedTables, sharedColumns, names]);
   const now = { schema: currentSchema, sent: createHash('sha1').update(sent).digest('hex').slice(0, 12) };
   const hint =
-    'Raise `appVersion` and the version in package.json, then add a line here. What PCs of older versions would lose or misread belongs into `known-since.ts`.';
+    'What PCs of older versions would lose or misread belongs into `known-since.ts`. Then correct the line of a version that is not out yet. Else raise `appVersion` and the version in package.json, and add a line here.';
   expect(releases[appVersion], hint).toEqual(now);
   expect(Object.keys(releases).at(-1)).toBe(appVersion);
 });

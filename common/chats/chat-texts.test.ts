@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import type { Agent } from '../records/agent.ts';
 import type { Member } from '../records/conversation.ts';
 import { chatTitleFor, titleFromLine } from './chat-title.ts';
-import { mentionsIn } from './mentions.ts';
+import { calledAgent, mentionsIn } from './mentions.ts';
 import { previewText } from './preview-text.ts';
 
 test.each([
@@ -32,7 +33,7 @@ test.each([
       text,
       ['Ann', 'Ann Marie', 'Jörg', ' ', '李', '李明', '민수', '김미', 'İpek', 'Łukasz', 'علي'].map((name) => ({
         id: name,
-        name,
+        names: [name],
       })),
     ),
   ).toEqual(ids);
@@ -48,7 +49,7 @@ test.each([
     { id: 'other', name: 'Ida', role: 'Gardener' },
     { id: 'bo', name: 'Bo', role: '' },
   ];
-  expect(mentionsIn(text, team)).toEqual(ids);
+  expect(mentionsIn(text, (team as Agent[]).map(calledAgent))).toEqual(ids);
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { is } from '../fields/is.ts';
 import type { VoiceChoice } from '../models/realtime-voices.ts';
-import type { AgentNode } from '../org/agent-tree.ts';
 import { instructionsMax } from '../org/instruction-sections.ts';
+import type { AgentNode } from '../org/reporting-chain.ts';
 import type { LiveActivity } from '../records/activity.ts';
 import type { Agent } from '../records/agent.ts';
 import { homeMax } from '../records/agent.ts';

@@ -1,10 +1,10 @@
+import type { ConnectorTransport } from '../connectors/transports.ts';
 import { is } from '../fields/is.ts';
 import { type Params, rejectParam, rejectUnknownParams } from '../fields/params.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import {
   type ConnectedApp,
   type ConnectorTarget,
-  type ConnectorTransport,
   isConnectorId,
   isConnectorTransport,
   maxAddedConnectors,

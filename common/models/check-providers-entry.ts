@@ -1,6 +1,6 @@
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { cliProviders } from './coding-agents.ts';
-import { connectionIdPattern, connectionKeyPattern, connectionProtocols } from './connection-entry.ts';
+import { connectionIdPattern, connectionKeyPattern, protocolIds } from './connection-entry.ts';
 import { isModelName, modelUses } from './model-uses.ts';
 import { resolveConnection } from './resolve-connection.ts';
 
@@ -30,8 +30,8 @@ function fieldProblem(entry: JsonObject): string | undefined {
   if (unknown !== undefined) return `${unknown}: name, protocol, url, key or models`;
   const notText = textFields.find((field) => entry[field] !== undefined && typeof entry[field] !== 'string');
   if (notText) return `${notText}: text`;
-  if (entry.protocol !== undefined && !connectionProtocols.some((protocol) => protocol === entry.protocol)) {
-    return `protocol: ${connectionProtocols.join(' | ')}`;
+  if (entry.protocol !== undefined && !protocolIds.some((protocol) => protocol === entry.protocol)) {
+    return `protocol: ${protocolIds.join(' | ')}`;
   }
   if (typeof entry.key === 'string' && !connectionKeyPattern.test(entry.key.trim())) {
     return 'key: a handle secret://<id> of the secrets catalog (the value itself stays out of this file)';

@@ -1,19 +1,48 @@
 import type { ModelUse } from './model-uses.ts';
+import type { AccountProvider } from './providers.ts';
 
-export const connectionProtocols = ['openai-chat', 'openai-responses', 'anthropic', 'decision'] as const;
+interface ProtocolFacts {
+  /** Of the accounts that speak it to a server without a provider of its own. */
+  provider: AccountProvider;
+  label: string;
+  /** What a server has to answer. */
+  hint: string;
+}
 
-export type ConnectionProtocol = (typeof connectionProtocols)[number];
+export const connectionProtocols = {
+  'openai-chat': {
+    provider: 'compatible',
+    label: 'OpenAI chat',
+    hint: 'POST <url>/chat/completions with messages, GET <url>/models – what most servers speak',
+  },
+  'openai-responses': {
+    provider: 'openai',
+    label: 'OpenAI responses',
+    hint: "POST <url>/responses, GET <url>/models – OpenAI's own",
+  },
+  anthropic: {
+    provider: 'anthropic',
+    label: 'Anthropic messages',
+    hint: 'POST <url>/messages with an x-api-key header, GET <url>/models',
+  },
+  decision: {
+    provider: 'decision-api',
+    label: 'Decision',
+    hint: 'POST <url>/divaduriv: typed choice, score and yes/no answers with confidence; serves routing.decision only, list its model under models',
+  },
+} as const satisfies Record<string, ProtocolFacts>;
+
+export type ConnectionProtocol = keyof typeof connectionProtocols;
+
+export const protocolIds = Object.keys(connectionProtocols) as ConnectionProtocol[];
+
+/** Most servers speak the first. */
+export function protocolFor(provider: string | undefined): ConnectionProtocol {
+  return protocolIds.find((id) => connectionProtocols[id].provider === provider) ?? 'openai-chat';
+}
 
 export const connectionIdPattern = /^[a-z][a-z0-9-]{0,39}$/;
 export const connectionKeyPattern = /^secret:\/\/[A-Za-z0-9_-]+$/;
-
-export const connectionProtocolTexts: Record<ConnectionProtocol, string> = {
-  'openai-chat': 'POST <url>/chat/completions with messages, GET <url>/models – what most servers speak',
-  'openai-responses': "POST <url>/responses, GET <url>/models – OpenAI's own",
-  anthropic: 'POST <url>/messages with an x-api-key header, GET <url>/models',
-  decision:
-    'POST <url>/divaduriv: typed choice, score and yes/no answers with confidence; serves routing.decision only, list its model under models',
-};
 
 interface ConnectionModel {
   id: string;

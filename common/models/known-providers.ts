@@ -4,7 +4,10 @@ export interface ProviderCatalogEntry {
   /** Its accounts' entries in settings.json go by it, so it stays. */
   id: string;
   name: string;
-  /** The provider of the account that it creates: "compatible" for whatever speaks the usual chat completions. */
+  /**
+   * The provider of the account that it creates: "compatible" for whatever speaks the usual chat completions. Only one of
+   * its own is found by its key in the environment (`keyVariablesOf`).
+   */
   provider: AccountProvider;
   kind: 'api' | 'media' | 'local';
   /** Empty where the person has to name the server. */

@@ -3,16 +3,6 @@ import { compareText } from '../text/compare-text.ts';
 import { functionOfUse, type MediaFunction, type ModelUse } from './model-uses.ts';
 import { neverStrength } from './work-categories.ts';
 
-const realtimeDefaults = new Map([
-  ['openai', 'gpt-realtime-2.1'],
-  ['google', 'gemini-4-live'],
-]);
-
-/** The model of a provider's live calls. */
-export function realtimeDefault(provider: string): string | undefined {
-  return realtimeDefaults.get(provider);
-}
-
 export function isRealtimeModel(model: string): boolean {
   return (
     /(?:^|[-_.:/])realtime(?:[-_.]|$)/i.test(model) ||

@@ -44,26 +44,34 @@ const providerNames = new Map<string, string>([
 
 export const accountProviders = [...providerNames.keys()] as AccountProvider[];
 
-export type EngineKind = 'codex' | 'claude' | 'openai' | 'anthropic' | 'compatible' | 'acp';
+export const engineKinds = ['codex', 'claude', 'openai', 'anthropic', 'compatible', 'acp'] as const;
+export type EngineKind = (typeof engineKinds)[number];
 
-/** The environment variables that hold provider keys. Coding CLIs are started without them. */
-export const providerKeyVariables = {
-  OPENAI_API_KEY: 'openai',
-  ANTHROPIC_API_KEY: 'anthropic',
-  OPENROUTER_API_KEY: 'openrouter',
-  GEMINI_API_KEY: 'google',
-  GOOGLE_API_KEY: 'google',
-  XAI_API_KEY: 'xai',
-  DEEPSEEK_API_KEY: 'deepseek',
-  OLLAMA_API_KEY: 'ollama',
-  GROQ_API_KEY: 'groq',
-  ELEVENLABS_API_KEY: 'elevenlabs',
-  FAL_KEY: 'fal',
-} as const satisfies Record<string, AccountProvider>;
+/**
+ * The environment variables that hold a service's keys: each goes to its own address alone, so "compatible" can have none.
+ * Coding CLIs are started without them, or would bill a key in place of a plan.
+ */
+const keyVariablesOf = {
+  openai: ['OPENAI_API_KEY'],
+  anthropic: ['ANTHROPIC_API_KEY'],
+  openrouter: ['OPENROUTER_API_KEY'],
+  google: ['GEMINI_API_KEY', 'GOOGLE_API_KEY'],
+  xai: ['XAI_API_KEY'],
+  deepseek: ['DEEPSEEK_API_KEY'],
+  ollama: ['OLLAMA_API_KEY'],
+  groq: ['GROQ_API_KEY'],
+  elevenlabs: ['ELEVENLABS_API_KEY'],
+  fal: ['FAL_KEY'],
+  lmstudio: [],
+  llamacpp: [],
+  vllm: [],
+  compatible: [],
+  'decision-api': [],
+} as const satisfies Record<ServiceProvider, readonly string[]>;
 
-export type KeyVariable = keyof typeof providerKeyVariables;
+export type KeyVariable = (typeof keyVariablesOf)[ServiceProvider][number];
 
-export const keyVariables = Object.keys(providerKeyVariables) as KeyVariable[];
+export const keyVariables: readonly KeyVariable[] = Object.values(keyVariablesOf).flat();
 
 export const loopbackHosts: readonly string[] = ['localhost', '127.0.0.1', '[::1]', '::1'];
 
@@ -118,6 +126,6 @@ export interface ServerPlace {
 }
 
 export function providerOfKeyVariable(name: string): AccountProvider | undefined {
-  const variable = keyVariables.find((known) => known === name);
-  return variable && providerKeyVariables[variable];
+  const services = Object.keys(keyVariablesOf) as ServiceProvider[];
+  return services.find((service) => keyVariablesOf[service].some((known) => known === name));
 }

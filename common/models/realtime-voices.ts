@@ -1,7 +1,27 @@
 import type { Account } from '../records/account.ts';
 import { capitalized } from '../text/cut-text.ts';
+import type { AccountProvider } from './providers.ts';
 
 type VoiceProvider = 'openai' | 'google';
+
+export interface SocketVoice {
+  engine: 'gpt-realtime' | 'gemini-live';
+  /** Whose voices it speaks with. */
+  voices: VoiceProvider;
+  /** The model that its live calls usually take. */
+  model: string | undefined;
+}
+
+/** The providers whose keys carry a live voice over a socket. */
+const socketVoices = {
+  openai: { engine: 'gpt-realtime', voices: 'openai', model: 'gpt-realtime-2.1' },
+  compatible: { engine: 'gpt-realtime', voices: 'openai', model: undefined },
+  google: { engine: 'gemini-live', voices: 'google', model: 'gemini-4-live' },
+} satisfies Partial<Record<AccountProvider, SocketVoice>>;
+
+export function socketVoiceOf(provider: string): SocketVoice | undefined {
+  return new Map<string, SocketVoice>(Object.entries(socketVoices)).get(provider);
+}
 
 const table: [VoiceProvider, 'low' | 'high', string[]][] = [
   ['openai', 'low', ['cedar', 'ash', 'echo', 'ballad', 'verse']],
@@ -36,8 +56,7 @@ export function voicesForAccounts(accounts: readonly VoiceAccount[]): VoiceChoic
 }
 
 function voiceProviderOf({ provider, planVoice }: VoiceAccount): VoiceProvider | undefined {
-  if (provider === 'openai' || provider === 'compatible' || (provider === 'codex' && planVoice)) return 'openai';
-  return provider === 'google' ? 'google' : undefined;
+  return provider === 'codex' && planVoice ? 'openai' : socketVoiceOf(provider)?.voices;
 }
 
 /** An agent keeps its tone on another provider: it gets the voice at the same place among those of that tone. */

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../columns.ts';
 import { typedLabel } from './accounts/account-labels.ts';
-import type { ConnectionEntry, ConnectionProtocol } from './connection-entry.ts';
+import { type ConnectionEntry, connectionProtocols, protocolFor } from './connection-entry.ts';
 import { entryForConnectionId, localServerByUrl, providerByBaseUrl } from './provider-catalog.ts';
 import type { AccountProvider } from './providers.ts';
 
@@ -11,23 +11,6 @@ export interface Connection {
   auth: 'local' | 'api_key' | 'none';
   baseUrl?: string;
   secretId?: string;
-}
-
-const providerOfProtocol: Record<ConnectionProtocol, AccountProvider> = {
-  'openai-chat': 'compatible',
-  'openai-responses': 'openai',
-  anthropic: 'anthropic',
-  decision: 'decision-api',
-};
-
-export function protocolFor(provider: string | undefined): ConnectionProtocol {
-  if (provider === 'openai') return 'openai-responses';
-  if (provider === 'anthropic') return 'anthropic';
-  return provider === 'decision-api' ? 'decision' : 'openai-chat';
-}
-
-function providerForProtocol(protocol: ConnectionProtocol): AccountProvider {
-  return providerOfProtocol[protocol];
 }
 
 /** What the entry leaves out comes from the known provider of its id. */
@@ -42,7 +25,7 @@ export function resolveConnection(id: string, entry: ConnectionEntry): Connectio
   const isServed = served && protocol === 'openai-chat' && protocolFor(served) === protocol;
   const secretId = entry.key?.trim() || undefined;
   return dropUndefined<Connection>({
-    provider: isServed ? served : providerForProtocol(protocol),
+    provider: isServed ? served : connectionProtocols[protocol].provider,
     label: typedLabel(entry.name) || known?.name || id,
     auth: localServer || known?.kind === 'local' ? 'local' : secretId ? 'api_key' : 'none',
     baseUrl,

@@ -1,5 +1,6 @@
+import type { Agent } from '../records/agent.ts';
 import { countOf } from '../text/cut-text.ts';
-import { pausedLine } from './agent-pause.ts';
+import { pauseOf } from './agent-pause.ts';
 
 /** The type of the status line that says that an agent cannot answer yet. */
 export const heldStatus = 'work_held';
@@ -20,11 +21,10 @@ interface LineWait {
 }
 
 /**
- * Every reason for which a person's line waits for an agent. The chat's words come from here, so a new one needs its words and its
- * end.
+ * Every reason for which a person's line waits for an agent that isn't paused. The chat's words come from here, so a new one
+ * needs its words and its end.
  */
 const lineWaits = {
-  paused: pausedLine,
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
   crowded: { why: ({ count }) => `Waits: ${count} agents are at work`, end: 'answers when one is done' },
   /** The agent works on another of the person's PCs, which is off, asleep or cut off. */
@@ -55,13 +55,19 @@ const lineWaits = {
 export type WaitCause = keyof typeof lineWaits;
 
 /** Of these the runtime alone knows; the page sees the others itself. */
-export type HeldCause = Exclude<WaitCause, 'paused' | 'elsewhere' | 'pcAway' | 'companyAway'>;
+export type HeldCause = Exclude<WaitCause, 'elsewhere' | 'pcAway' | 'companyAway'>;
 
 export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
   return lineWaits[cause].why(facts);
 }
 
-/** "Paused · answers when resumed" */
+/** "Paused · answers when resumed"; nothing while the agent works. */
+export function pauseText(agent: Agent): string | undefined {
+  const pause = pauseOf(agent);
+  return pause && `${pause.label} · ${pause.lineWaits}`;
+}
+
+/** "On laptop, which cannot be reached · goes on once it is back" */
 export function waitText(cause: WaitCause, facts: WaitFacts = {}): string {
   const { end }: LineWait = lineWaits[cause];
   return `${waitReason(cause, facts)} · ${typeof end === 'string' ? end : end(facts)}`;

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Agent } from '../records/agent.ts';
 import { agentRole } from './agent-role.ts';
-import { agentTree } from './agent-tree.ts';
 import { avatarColorIndex, initialsAvatar, nameInitials } from './avatars.ts';
+import { chainReaches } from './chain-reaches.ts';
 import { defaultAgentName } from './default-agent-name.ts';
-import { chainReaches } from './reporting-chain.ts';
+import { agentTree } from './reporting-chain.ts';
 import { spreadAvatars } from './spread-avatars.ts';
 
 const agent = (id: string, fields: Partial<Agent> = {}) => ({ id, mode: 'general', ...fields }) as Agent;

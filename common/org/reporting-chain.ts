@@ -1,17 +1,5 @@
 import type { Agent } from '../records/agent.ts';
 
-const maxChainLength = 500;
-
-/** Whether the walk from `start` up through `managerOf` meets `target`; the start itself counts. */
-export function chainReaches(managerOf: (id: string) => string | undefined, start: string, target: string): boolean {
-  const seen = new Set<string>();
-  for (let id: string | undefined = start; id && !seen.has(id) && seen.size < maxChainLength; id = managerOf(id)) {
-    if (id === target) return true;
-    seen.add(id);
-  }
-  return false;
-}
-
 /** The active agents above one, nearest first. A person, an archived agent or a loop ends the walk. */
 export function managersAbove(agent: Agent, agentById: (id: string) => Agent | undefined): Agent[] {
   const managers: Agent[] = [];
@@ -24,4 +12,20 @@ export function managersAbove(agent: Agent, agentById: (id: string) => Agent | u
     id = manager.managerId;
   }
   return managers;
+}
+
+export interface AgentNode {
+  agent: Agent;
+  reports: AgentNode[];
+}
+
+/** Built from the roots down, so agents whose managers only form a loop are left out. */
+export function agentTree(agents: readonly Agent[]): AgentNode[] {
+  const nodes = new Map(agents.map((agent): [string, AgentNode] => [agent.id, { agent, reports: [] }]));
+  const roots: AgentNode[] = [];
+  for (const node of nodes.values()) {
+    const manager = nodes.get(node.agent.managerId ?? '');
+    (manager?.reports ?? roots).push(node);
+  }
+  return roots;
 }

@@ -1,6 +1,6 @@
 import type { AccountProvider } from '../models/providers.ts';
 
-type AccountAuth = 'cli' | 'api_key' | 'env' | 'local' | 'none';
+export const accountAuths = ['cli', 'api_key', 'env', 'local', 'none'] as const;
 
 export type AccountState = 'unknown' | 'ok' | 'needs_login' | 'error' | 'cooling' | 'unreachable' | 'disabled';
 
@@ -9,7 +9,7 @@ export interface Account {
   id: string;
   provider: AccountProvider;
   label: string;
-  auth: AccountAuth;
+  auth: (typeof accountAuths)[number];
   /** The CLI's home folder of a plan login. */
   home?: string;
   baseUrl?: string;
@@ -113,7 +113,8 @@ export interface AddedAccount extends Account, Pick<SignInStart, 'code' | 'paste
   signInUrl?: string;
 }
 
-export type ResetOutcome = 'reset' | 'nothingToReset' | 'noCredit' | 'alreadyRedeemed';
+export const resetOutcomes = ['reset', 'nothingToReset', 'noCredit', 'alreadyRedeemed'] as const;
+export type ResetOutcome = (typeof resetOutcomes)[number];
 
 export type AccountTestResult =
   | { ok: true; ms: number; model: string }

@@ -43,6 +43,7 @@ export const agentColumns = {
   model_policy: { kept: object<JsonObject>({}), ...single },
   permissions: single,
   budget: single,
+  /** The PC on which it works: whoever writes it moves the agent. */
   device_id: { kept: maybeText, ...read },
   /** The PCs it is at home on; absent means all of the owner's. */
   homes: { kept: homes, with: 'device_id' },

@@ -13,7 +13,7 @@ export interface Avatar {
 /** How an agent speaks with a live voice. The free voice reads all agents alike: `ReadingAloud` gets their words alone. */
 export interface AgentVoice {
   name?: string;
-  /** `voiceSpeeds` says which voices heed it. */
+  /** `voiceTraits` says which voices heed it. */
   speed?: number;
 }
 

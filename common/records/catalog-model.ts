@@ -1,6 +1,7 @@
 import type { Effort } from '../models/effort-levels.ts';
 import { type ModelTier, tierCosts } from '../models/model-tiers.ts';
 import type { MediaFunction, ModelUse } from '../models/model-uses.ts';
+import type { EngineKind } from '../models/providers.ts';
 
 export interface ModelCaps {
   vision?: boolean;
@@ -28,7 +29,7 @@ export interface CatalogModel {
   /** The provider's name for it. */
   model: string;
   name: string;
-  engine: 'codex' | 'claude' | 'openai' | 'anthropic' | 'compatible' | 'acp' | 'fake';
+  engine: EngineKind | 'fake';
   efforts: Effort[];
   defaultEffort?: Effort;
   caps: ModelCaps;

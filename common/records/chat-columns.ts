@@ -8,7 +8,7 @@ interface Setting<Value, By extends 'people' | 'app'> extends Field {
   by?: By;
 }
 
-/** People set it by `chats.update`: `common/methods/chats.ts` then asks for its bound. */
+/** People set it by `chats.update`: `common/methods/chat-settings-field.ts` then asks for its bound. */
 function people<Value>(field: Field): Setting<Value, 'people'> {
   return field;
 }

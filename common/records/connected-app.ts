@@ -1,10 +1,6 @@
+import { type ConnectorTransport, transports } from '../connectors/transports.ts';
 import { cleanName } from '../text/clean-name.ts';
 import { brief } from '../text/cut-text.ts';
-
-const connectorTransports = ['http', 'stdio', 'mail'] as const;
-
-/** A remote MCP server, a local MCP program, or a mailbox. */
-export type ConnectorTransport = (typeof connectorTransports)[number];
 
 /** "waiting": its sign-in page is open. "signin": it refuses access until the person does something. */
 export type ConnectorStatus = 'ok' | 'connecting' | 'waiting' | 'signin' | 'error' | 'off';
@@ -43,7 +39,7 @@ export interface ConnectedApp {
 
 /** How texts name it. Most mailboxes are called by their address, which tells one from another. */
 export function appName({ name, transport }: Pick<ConnectedApp, 'name' | 'transport'>): string {
-  return transport === 'mail' ? brief(name, 60) : cleanName(name);
+  return transports[transport].namedByAddress ? brief(name, 60) : cleanName(name);
 }
 
 /** One connector as the caller last saw it. */
@@ -77,5 +73,5 @@ export function isConnectorId(value: unknown): value is string {
 }
 
 export function isConnectorTransport(value: unknown): value is ConnectorTransport {
-  return connectorTransports.some((transport) => transport === value);
+  return typeof value === 'string' && Object.hasOwn(transports, value);
 }

@@ -78,30 +78,42 @@ export interface Takeover {
   at: number;
 }
 
-export interface DeviceView extends Omit<Device, 'publicKey'> {
+interface AnyView extends Omit<Device, keyof PcRelation | 'kind' | 'publicKey'> {
   userName?: string;
   link?: LinkStats;
-  /** It is linked only for its update, to `version` or newer. */
-  outdated?: { version?: string };
-  /** It links with this PC only for the update of this one. */
-  findsUsOutdated?: true;
   /** The company lists it as this person's, who has yet to say that it is. */
   unclaimed?: true;
   /** How many of the company's changes it lacks at most, while it is away. */
   behind?: number;
-  /** While it is away: which of its agents go on without it. */
-  takeovers?: Takeover[];
   /** PCs that it removed, and that their person may still have. `owner`: whose they are, when not this person's. */
   disputed?: { id: string; name: string; owner?: string }[];
   /** Another device has renamed it of late: what it was called here before. */
   former?: { name: string; until: number };
-  /** The phone or browser that asks for the list. */
-  asks?: true;
   /** On a member's PC: somebody else's, and only listed here. */
   ofCompany?: true;
+}
+
+export interface PcView extends AnyView, PcRelation {
+  kind: 'pc';
+  /** It is linked only for its update, to `version` or newer. */
+  outdated?: { version?: string };
+  /** It links with this PC only for the update of this one. */
+  findsUsOutdated?: true;
+  /** While it is away: which of its agents go on without it. */
+  takeovers?: Takeover[];
   /** A PC of the firm, and this one that of a person who works there, also once they lead it. */
   ofFirm?: true;
 }
+
+/** `isOwnDevice` tells whose it is. */
+interface ClientView extends AnyView {
+  kind: 'phone' | 'browser';
+  /** The one that asks for the list. */
+  asks?: true;
+}
+
+/** A device as pages show it. */
+export type DeviceView = PcView | ClientView;
 
 export function deviceFromRow(row: Row): Device {
   const device: Device = {
@@ -128,6 +140,11 @@ export function deviceFromRow(row: Row): Device {
 
 export function isOtherPc(device: Pick<Device, 'kind' | 'self'>): boolean {
   return device.kind === 'pc' && !device.self;
+}
+
+/** Whether it belongs to the person at `self`. Of phones and browsers, nothing else tells. */
+export function isOwnDevice(device: Pick<Device, 'user'> | undefined, self: Pick<Device, 'user'> | undefined): boolean {
+  return device?.user !== undefined && device.user === self?.user;
 }
 
 export function relationFromAllow(column: unknown): PcRelation {

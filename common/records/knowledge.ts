@@ -47,6 +47,7 @@ export interface KnowledgeItem {
   /** The item that this version belongs to or replaces. */
   supersedes?: string;
   createdBy: string;
+  /** Nothing counts in these two any more: they are what earlier versions left. */
   uses: number;
   lastUsedAt?: number;
 }

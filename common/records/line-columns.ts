@@ -3,7 +3,7 @@ import { jsonList, textOrUndefined, toJson } from '../columns.ts';
 import { unturned } from '../text/unturned.ts';
 import { cell, flag, list, maybeNumber, number, object, text, word } from './cells.ts';
 import type { Attachment, AuthorKind, MessageKind, MessageMeta, MessageState } from './message.ts';
-import { type SharedColumn, whole, wholeRead } from './shared-column.ts';
+import { type SharedColumn, type Told, whole, wholeRead } from './shared-column.ts';
 
 /** Earlier versions stored an empty text for none. */
 const maybeId = cell(
@@ -22,32 +22,34 @@ interface MetaField {
    * What a colleague in the chat gets of it: all, a form that `messageForColleague` makes, as it names people or says more
    * than is theirs to know, or nothing. Of their own lines they get no more.
    */
-  colleague: 'all' | 'form' | 'none';
+  colleague: Told;
+  /** What the outside agent in the chat gets of it. */
+  outsider: Told;
   /** Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew. */
   fromMember: 'person' | 'agent' | 'none';
 }
 
-const shown = { colleague: 'all', fromMember: 'none' } as const;
-const shownInForm = { colleague: 'form', fromMember: 'none' } as const;
-const companysOwn = { colleague: 'none', fromMember: 'none' } as const;
+const shown = { colleague: 'all', outsider: 'none', fromMember: 'none' } as const;
+const ofPerson = { ...shown, fromMember: 'person' } as const;
+const companysOwn = { ...shown, colleague: 'none' } as const;
 
 export const metaFields = {
-  status: shownInForm,
+  status: { colleague: 'form', outsider: 'form', fromMember: 'none' },
   via: shown,
-  speech: { colleague: 'all', fromMember: 'person' },
-  marks: { colleague: 'all', fromMember: 'person' },
+  speech: ofPerson,
+  marks: ofPerson,
   pasted: shown,
-  waitedMs: { colleague: 'all', fromMember: 'person' },
+  waitedMs: ofPerson,
   dictation: shown,
-  modelHint: shown,
+  modelHint: { ...shown, outsider: 'all' },
   model: shown,
   effort: shown,
   temperature: shown,
   secrets: companysOwn,
-  ultra: { colleague: 'all', fromMember: 'person' },
+  ultra: ofPerson,
   scheduleId: shown,
   plannedAt: shown,
-  call: { colleague: 'form', fromMember: 'person' },
+  call: { ...ofPerson, colleague: 'form' },
   bridge: shown,
   unsent: shown,
   answer: shown,
@@ -57,10 +59,10 @@ export const metaFields = {
   /** A member's PC needs it, too: what others had filled in is no word of its person. */
   answersFor: shown,
   answers: shown,
-  readThere: { colleague: 'none', fromMember: 'agent' },
+  readThere: { ...companysOwn, fromMember: 'agent' },
   pc: companysOwn,
   withTask: shown,
-  asks: shownInForm,
+  asks: { ...shown, colleague: 'form' },
   offer: shown,
   imported: shown,
   begunAt: shown,

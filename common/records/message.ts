@@ -86,13 +86,26 @@ interface LineBridge {
   owner?: true;
 }
 
+interface LineWay {
+  /** The person was there when it went out. */
+  isThere: boolean;
+  /** What stands under their name orders and answers something. */
+  orders: boolean;
+}
+
+/** How a line came that nobody typed into a chat's page. */
+export const lineWays = {
+  voice: { isThere: true, orders: true },
+  /** The bubble of the phone's app: a line that was written on a phone's page doesn't say so. */
+  phone: { isThere: true, orders: true },
+  schedule: { isThere: false, orders: true },
+  bridge: { isThere: true, orders: true },
+  script: { isThere: false, orders: false },
+} as const satisfies Record<string, LineWay>;
+
 export interface MessageMeta {
   status?: StatusLine;
-  /**
-   * A script's line stands under the person's name, scheduled ones too, but orders nothing in it. "phone" is the bubble of the
-   * phone's app: a line that was written on a phone's page doesn't say so.
-   */
-  via?: 'voice' | 'phone' | 'schedule' | 'bridge' | 'script';
+  via?: keyof typeof lineWays;
   speech?: Speech;
   marks?: DictationMarks;
   /** On a person's line: where it holds what they pasted, which may be somebody else's words. */
@@ -165,12 +178,17 @@ export interface Message extends RecordOf<typeof lineColumns> {
 
 /** The person was not there when their line went out. */
 export function isSentAlone({ meta: { via } }: Pick<Message, 'meta'>): boolean {
-  return via === 'schedule' || via === 'script';
+  return wayOf(via)?.isThere === false;
 }
 
 /** A line under a person's name orders and answers nothing in it when a script or somebody else wrote it. */
 export function isInOwnWords({ meta: { via, passedOn } }: Pick<Message, 'meta'>): boolean {
-  return via !== 'script' && !passedOn;
+  return wayOf(via)?.orders !== false && !passedOn;
+}
+
+/** A newer version may know more of them. */
+function wayOf(via: MessageMeta['via']): LineWay | undefined {
+  return via && lineWays[via];
 }
 
 /**

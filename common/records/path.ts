@@ -1,4 +1,7 @@
-/** Also from other PCs, where an earlier version may run: what it gains later is optional. */
+/** "same": unchanged since the stamp that the caller gave. */
+export const pathStates = ['text', 'same', 'missing', 'folder', 'binary', 'large'] as const;
+
+/** Also from other PCs, where an earlier version may run: `pathAnswers` reads each field. */
 export interface PathEntry {
   name: string;
   path: string;
@@ -13,8 +16,7 @@ export interface PathWritten {
 }
 
 export interface PathRead extends PathWritten {
-  /** "same": unchanged since the stamp that the caller gave. */
-  state: 'text' | 'same' | 'missing' | 'folder' | 'binary' | 'large';
+  state: (typeof pathStates)[number];
   text?: string;
   /** For a missing path: what may have been meant. */
   near?: PathEntry[];

@@ -26,6 +26,15 @@ export type RecordOf<Of extends Columns> = {
   [Name in Kept<Of> & MayLack<Of> & string as FieldOf<Name>]?: ValueOf<Of[Name]>;
 };
 
+type ChangedWith<Column> = Column extends { with: infer First } ? Exclude<First, 'record'> : never;
+
+/** By field: what is changed together with it (`with`). */
+export type Companions<Of extends Columns> = {
+  [First in ChangedWith<Of[Kept<Of>]> & string as FieldOf<First>]: {
+    [Name in Kept<Of> & string as Of[Name] extends { with: First } ? FieldOf<Name> : never]: ValueOf<Of[Name]>;
+  };
+};
+
 /** Between the rows of a table and its records, as the columns say. */
 export class RowForm<Of extends Columns> {
   readonly #kept: readonly { column: string; field: string; cell: Cell<unknown> }[];

@@ -33,3 +33,6 @@ export const wholeRead = { with: 'record', member: 'read' } as const;
 export const read = { member: 'read' } as const;
 export const own = { own: true } as const;
 export const single = {} as const;
+
+/** What a reader gets of a field: all of it, a form that is made for them, or nothing. */
+export type Told = 'all' | 'form' | 'none';

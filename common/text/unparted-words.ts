@@ -18,7 +18,10 @@ export function isUnparted(word: string): boolean {
   return anySign.test(word);
 }
 
-/** Folded as full-text indexes hold it: they find whole words alone, so there each of these signs is one. Done again, it changes nothing. */
+/**
+ * Folded as full-text indexes hold it: they find whole words alone, so there each of these signs is one. Done again, it changes nothing.
+ * Indexes keep what it gave: a change here raises `fold` in `renew-indexes.ts`.
+ */
 export function indexText(text: string): string {
   return foldText(text).replace(beforeNext, '$& ').trim();
 }

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { debInstallCommand } from '../../common/desktop/deb-install-command.ts';
+import { linkRole } from '../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../common/errors.ts';
-import type { Device } from '../../common/records/device.ts';
+import { type Device, isOtherPc } from '../../common/records/device.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { RuntimeLink } from '../runtime/runtime-link.ts';
@@ -153,8 +154,9 @@ export class UpdateFacade {
   }
 
   /** One of the person's own PCs may run a newer version. */
-  deviceSeen({ kind, self, personId, joinedAs, status, caps }: Omit<Device, 'publicKey'>): void {
-    const isOwnPc = kind === 'pc' && !self && !personId && joinedAs !== 'employee' && status === 'online';
+  deviceSeen(device: Omit<Device, 'publicKey'>): void {
+    const { caps } = device;
+    const isOwnPc = isOtherPc(device) && linkRole(device) === 'ceo' && device.status === 'online';
     if (isOwnPc && typeof caps.version === 'string') void this.service.siblingVersion(caps.version);
   }
 

@@ -5,7 +5,7 @@ import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import { secretPatterns } from '../../common/redaction/secret-patterns.ts';
 import { isHeldFile } from '../../machine/files/held-files.ts';
-import { hasEnded } from '../memory/knowledge/note-end.ts';
+import { noteHasEnded } from '../memory/knowledge/note-end.ts';
 import type { Services } from '../services.ts';
 import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
 
@@ -103,5 +103,5 @@ async function validNotes(
   agentId: string,
 ): Promise<KnowledgeItem[]> {
   const notes = await knowledge.list({ scope: 'agent', scopeId: agentId, limit: limits.notes });
-  return notes.filter((note) => !hasEnded(note, clock.now())).reverse();
+  return notes.filter((note) => !noteHasEnded(note, clock.now())).reverse();
 }

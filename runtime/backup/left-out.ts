@@ -1,3 +1,5 @@
+import { entriesOutsideBackups } from '../storage/data-entries.ts';
+
 /** The profile of the app's own window, which may lie in the data folder. */
 const browserEntries = [
   'blob_storage',
@@ -40,50 +42,9 @@ const browserEntries = [
   'WebStorage',
 ];
 
-/** What belongs to this PC, to the running process, or to an earlier state of the company. */
-const ownEntries = [
-  'ostrel.db-wal',
-  'ostrel.db-shm',
-  'ostrel.db-journal',
-  'backups',
-  'pre-upgrade',
-  'accounts',
-  'logs',
-  'diagnostics',
-  'tmp',
-  'engine-cwd',
-  'engine-prompts',
-  'engine-transcripts',
-  'chats',
-  'custom',
-  'bin',
-  'workspace',
-  'restore-from.json',
-  'restore-failed.json',
-  'restore-result.json',
-  'company-removed.json',
-  'damaged.json',
-  'runtime.json',
-  'runtime.key',
-  'runtime.lock',
-  'boot.json',
-  'boot-auto-retry.json',
-  'run-state.json',
-  'next-due.json',
-  'places.json',
-  'wake.json',
-  'wake.lock',
-  'window-state.json',
-  // What waits in this PC's bubble: a backup would bring back what was sent since.
-  'float-bar.json',
-  'float-held',
-  // Says that this PC's system has a task which starts the company.
-  'launcher.json',
-];
-
 // Some disks ignore case: there, another spelling in a hostile backup would name the same file.
-const lowerCase = (names: string[]) => new Set(names.map((name) => name.toLowerCase()));
-const [browserNames, ownNames] = [lowerCase(browserEntries), lowerCase(ownEntries)];
+const lowerCase = (names: readonly string[]) => new Set(names.map((name) => name.toLowerCase()));
+const [browserNames, ownNames] = [lowerCase(browserEntries), lowerCase(entriesOutsideBackups)];
 
 /** Whether no backup holds this entry of the data folder, so that no restore takes it from one either. */
 export function isLeftOut(name: string): boolean {

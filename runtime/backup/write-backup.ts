@@ -19,7 +19,7 @@ import { innerLinkText } from './copy/link-text.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
 import { agentSkills, backupEntries, companyEntries, placeOfEntry } from './places.ts';
-import { endOf } from './restore/kept-copy.ts';
+import { closedAt } from './restore/kept-copy.ts';
 
 interface BackupSource {
   paths: DataPaths;
@@ -84,7 +84,7 @@ function madeAt({ data }: DataPaths, now: number): Made {
 
 /** What a restore replaced ends where the company was closed for it, and not with this copy. */
 function keptAt(kept: string, now: number): Made {
-  return { createdAt: Math.min(now, endOf(kept)) };
+  return { createdAt: Math.min(now, closedAt(kept)) };
 }
 
 /** SQLite, which writes first, only says that it cannot open its file. */

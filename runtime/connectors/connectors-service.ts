@@ -1,23 +1,33 @@
+import { statSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import { connectorHas } from '../../common/connectors/transports.ts';
 import { errorText, OstrelError } from '../../common/errors.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
 import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
 import { SerialQueue } from '../../common/serial-queue.ts';
-import { unrefTimers } from '../../common/time/timers.ts';
+import { type Timers, unrefTimers } from '../../common/time/timers.ts';
+import { pathWithin } from '../../machine/files/real-path.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
 import { type ConnectorChange, changeConnectors } from '../storage/connectors/change-connectors.ts';
 import type { Connector, MailConnector } from '../storage/connectors/connector.ts';
 import { readConnectors } from '../storage/connectors/read-connectors.ts';
 import { connectorsOf } from '../storage/connectors/written-connectors.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { programPlaces } from './files/connector-programs.ts';
+import type { Need } from '../tools/tool-definition.ts';
 import { nameMailAgentsById } from './files/mail-agent-ids.ts';
 import { moveClearSecrets } from './files/move-clear-secrets.ts';
 import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
+import { stopNeeds } from './mail/rules/contact-stops.ts';
 import type { AppConsent } from './service/app-consent.ts';
 import type { AppItem } from './service/app-item.ts';
 import { AppParts, type AppPartsOptions } from './service/app-parts.ts';
 import { FollowedFiles } from './service/followed-files.ts';
-import { StatusReport } from './service/status-report.ts';
+
+/** What an interpreter is given to run. Other files in the arguments are a program's data. */
+const scriptName = /\.(?:[cm]?[jt]s|py|rb|pl|php|lua|sh|ps1|jar|exe|bat|cmd)$/i;
+
+const gatherMs = 200;
 
 type ConnectorsOptions = Omit<AppPartsOptions, 'onChange' | 'timers'> & Partial<Pick<AppPartsOptions, 'timers'>>;
 
@@ -145,6 +155,11 @@ export class ConnectorsService {
     return connectorsOf('mcp', changeConnectors(this.#parts.files, change, { validateOnly: true }));
   }
 
+  /** What an agent needs to put a text there, where it is a mailbox's list of contact stops. */
+  stopNeeds(path: string, text: string): Need[] {
+    return stopNeeds(this.connectors(), this.options.services.paths.workspace, path, text);
+  }
+
   /** Settles when no connection is being made and no sign-in is under way. */
   idle(): Promise<void> {
     return this.#parts.idle();
@@ -190,7 +205,7 @@ export class ConnectorsService {
 
   async #connectAnew(item: AppItem, how: { signIn: boolean }): Promise<void> {
     const { slots, guards, connecting } = this.#parts;
-    if (item.connector.transport === 'mail') guards.of(item.connector).grant();
+    if (connectorHas(item.connector, 'password')) guards.of(item.connector).grant();
     slots.retire(item.connector.id);
     await connecting.attempt(item, how);
   }
@@ -222,5 +237,43 @@ export class ConnectorsService {
     const { paths, clock, rootWatcher } = this.options.services;
     const problems = [...this.#followed.problems, ...unmatchedPriceProblems(this.#parts.items.all())];
     writeConnectorStatus(paths.data, { apps: this.list(), problems, now: clock.now() }, rootWatcher);
+  }
+}
+
+/**
+ * Where the programs of these connectors lie, as far as their entries name it: whoever writes there changes what runs.
+ * Of a folder that holds all of `shared`, only the script itself counts.
+ */
+function programPlaces(connectors: readonly Connector[], shared: string): string[] {
+  return connectors.flatMap((connector) => {
+    if (connector.transport !== 'stdio') return [];
+    const { command, args, cwd } = connector;
+    const scripts = [command, ...args.filter((arg) => scriptName.test(arg))]
+      .map((word) => resolve(cwd ?? '.', word))
+      .filter((path) => attempt(() => statSync(path))?.isFile());
+    const folders = [...scripts.map((path) => dirname(path)), ...(cwd ? [resolve(cwd)] : [])];
+    return [...scripts, ...folders.filter((folder) => !pathWithin(folder, shared))];
+  });
+}
+
+/** Writes the status file soon after a change, once for all that come together. */
+class StatusReport {
+  #timer: unknown;
+
+  constructor(
+    private readonly timers: Timers,
+    private readonly write: () => void,
+  ) {}
+
+  schedule(): void {
+    this.#timer ??= this.timers.set(() => this.flush(), gatherMs);
+  }
+
+  /** Writes at once what still waits. */
+  flush(): void {
+    if (this.#timer === undefined) return;
+    this.timers.clear(this.#timer);
+    this.#timer = undefined;
+    this.write();
   }
 }

@@ -93,7 +93,7 @@ export function isPaidThere({ services, agent }: Turn, facts: StepFacts): boolea
   return paid.get(services.security)?.get(agent.id) === payeeOf(facts);
 }
 
-/** The agent goes elsewhere by itself. */
+/** Whatever opens an address for an agent calls it: one yes to pay holds for one checkout. */
 export function endCheckout({ services, agent, runId }: Turn): void {
   open.get(services.security)?.delete(runId);
   paid.get(services.security)?.delete(agent.id);

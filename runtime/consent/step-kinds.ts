@@ -5,8 +5,8 @@ import { secretIdOf } from '../../common/secrets/secret-handles.ts';
 
 type PressKind = 'enter' | 'space' | 'elsewhere' | 'shortcut' | 'letter' | 'arrow';
 
-const modifiers = /^(control|ctrl|meta|cmd|command|controlormeta|alt|altgraph|shift)(left|right)?$/;
-const commanding = /^(control|ctrl|meta|cmd|command|controlormeta|alt)(left|right)?$/;
+const modifiers = /^(control|ctrl|meta|cmd|command|controlormeta|win|super|alt|altgraph|shift)(left|right)?$/;
+const commanding = /^(control|ctrl|meta|cmd|command|controlormeta|win|super|alt)(left|right)?$/;
 /** They move, delete or leave. */
 const quietKeys = /^(tab|escape|esc|backspace|delete|insert|capslock|numlock)$/;
 /** They move too, and choose in a drop-down. */

@@ -1,5 +1,5 @@
 import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
-import { type Device, withoutPublicKey } from '../../common/records/device.ts';
+import { type Device, isOwnDevice, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
@@ -35,8 +35,8 @@ export class CompanyPcs {
 
   /** The PCs of the company at which that person sits, but for this one. */
   of(personId: string): Device[] {
-    const user = this.self()?.user;
-    if (personId === this.person()) return this.own((pc) => pc.user === user);
+    const self = this.self();
+    if (personId === this.person()) return this.own((pc) => isOwnDevice(pc, self));
     const whoAt = (n = 0) => this.#read.get(`who at ${n}`, () => seatOf(this.services.db, n)?.who);
     return this.linked().filter((pc) => pc.personId === personId || whoAt(pc.n) === personId);
   }
@@ -74,7 +74,7 @@ export class CompanyPcs {
    */
   roleOf(device: Device): LinkRole {
     const role = linkRole(device);
-    if (role !== 'ceo' || device.user === this.self()?.user || !this.isMembers()) return role;
+    if (role !== 'ceo' || isOwnDevice(device, this.self()) || !this.isMembers()) return role;
     return this.memberAt(device) === undefined ? 'employer' : 'employee';
   }
 
@@ -94,8 +94,8 @@ export class CompanyPcs {
   }
 
   /** On a member's PC: the company lists and names the device, for it is somebody else's. */
-  isOnlyListed({ user }: Pick<Device, 'user'>): boolean {
-    return this.hasEmployer() && user !== this.self()?.user;
+  isOnlyListed(device: Pick<Device, 'user'>): boolean {
+    return this.hasEmployer() && !isOwnDevice(device, this.self());
   }
 
   isOwn(deviceId: string): boolean {
@@ -113,7 +113,7 @@ export class CompanyPcs {
     return this.isThisPc(deviceId) ? undefined : deviceId;
   }
 
-  /** Whether the schedules of an agent, or of a person, fire on this PC rather than on a linked one. */
+  /** Whether the schedules of an agent, or of a person, fire on this PC: while an agent moves, on the one that it is leaving. */
   ownerRunsHere(ownerId: string): boolean {
     return this.services.agents.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
   }

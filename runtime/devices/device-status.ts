@@ -82,7 +82,8 @@ function stateOf(
     return phone && (devices.isOnline(id) ? { state: 'linked' } : { state: 'waiting', since });
   }
   if (!view || view.status === 'pairing' || device.joinedAs === 'colleague') return undefined;
-  if (view.outdated) return { state: 'outdated', since, version: cleanVersion(view.outdated.version) };
+  if (view.kind === 'pc' && view.outdated)
+    return { state: 'outdated', since, version: cleanVersion(view.outdated.version) };
   if (view.status !== 'online') return { state: 'waiting', since };
   return { state: 'linked', since, rttMs: view.link?.rttMs, slow: view.link?.slow };
 }

@@ -11,7 +11,7 @@ import { isHomeChat } from '../models/home/home-chats.ts';
 import type { Services } from '../services.ts';
 import { scopeFolder } from './folder/scopes.ts';
 import type { KnowledgeService } from './knowledge/knowledge-service.ts';
-import { endOf, type NoteEnd } from './knowledge/note-end.ts';
+import { type NoteEnd, nextNoteEnd } from './knowledge/note-end.ts';
 import type { KnowledgeHit, KnowledgeQuery } from './search/knowledge-query.ts';
 
 export const referenceKinds = ['example', 'reason', 'goal', 'exception', 'style', 'correction'] as const;
@@ -90,7 +90,7 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
     body,
     source: { kind: messageId ? 'message' : 'agent', ref: withMarks(messageId ?? by, marks), trusted: true },
     validFrom,
-    validTo: endOf(undefined, validTo, 0),
+    validTo: nextNoteEnd(undefined, validTo, 0),
     createdBy: by,
     toldAtHome,
   });

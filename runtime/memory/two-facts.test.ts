@@ -5,7 +5,7 @@ import type { StructuredRequest } from '../models/helper-calls/structured-runner
 import { companionCompany, lineOf, numberOf } from './companion/companion.test-support.ts';
 import { forgetEverywhere } from './knowledge/forget-everywhere.ts';
 import { keepThoughts } from './thoughts.ts';
-import { newestFirst } from './words/dated-facts.ts';
+import { newestFactsFirst } from './words/dated-facts.ts';
 
 interface Told {
   title: string;
@@ -76,7 +76,7 @@ test('under one title the agent reads what no longer stands there, and the compa
 
   const [grown] = (await noted(facts, 'companion')).notes;
   expect(
-    newestFirst(grown!.body)
+    newestFactsFirst(grown!.body)
       .split('\n\n')
       .map((fact) => fact.replace(/^.*?\d\d:\d\d: /, '')),
   ).toEqual([facts[1]!.text, facts[0]!.text]);

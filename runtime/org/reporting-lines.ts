@@ -1,7 +1,7 @@
 // People report to agents and agents to people, so every check here walks across both.
 import { OstrelError, throwNotFound } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId } from '../../common/ids.ts';
-import { chainReaches } from '../../common/org/reporting-chain.ts';
+import { chainReaches } from '../../common/org/chain-reaches.ts';
 import type { Services } from '../services.ts';
 import { isActivePerson, personManagerId } from '../storage/people-store.ts';
 import { isLiveAgentId } from '../visibility/member-ids.ts';

@@ -11,7 +11,10 @@ interface CallingTurn {
   runId: string;
 }
 
-/** The environment of a program that runs for an agent: its `ot` is on the PATH and calls as that agent in that turn. */
+/**
+ * The environment of every program that runs for an agent: its `ot` is on the PATH and calls as that agent in that turn. With
+ * another one, it would speak as the person.
+ */
 export function agentChildEnv(
   services: Pick<Services, 'paths' | 'host' | 'outside'>,
   turn?: CallingTurn,

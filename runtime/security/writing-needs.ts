@@ -31,8 +31,13 @@ export function writingNeeds(
     const home = trimmed(asObject(tryParseJson(normalizeText(before + text))).home);
     if (home) needs.push({ capability: 'read', path: home, about: homeProjectText(home) });
   }
-  // What is appended there waits until the person allows it.
-  return append ? needs : [...needs, ...services.apps.consent.needs(writtenConnectors(paths, path, text))];
+  // What is appended to a connector file waits until the person allows it; a list of contact stops is broken by it.
+  if (append) return needs;
+  return [
+    ...needs,
+    ...services.apps.consent.needs(writtenConnectors(paths, path, text)),
+    ...services.apps.stopNeeds(path, text),
+  ];
 }
 
 /** Once the needs of this text were met, or for the person: what it sets up may take effect. */

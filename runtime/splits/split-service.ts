@@ -18,7 +18,7 @@ import { splitIdOf } from '../../common/threads.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { longestCallMs } from '../turns/run/attempt-watchdog.ts';
+import { longestCallMs } from '../turns/run/brakes.ts';
 import { openThreadsOfParts } from '../turns/sessions/close-thread.ts';
 import { markAsked } from './asked-groups.ts';
 import { storeCall } from './making/create-group.ts';

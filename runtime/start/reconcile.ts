@@ -8,8 +8,8 @@ import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import { takeOlderGrants } from '../security/lasting-grants/take-older-grants.ts';
 import type { Services } from '../services.ts';
 import { endTakenWork } from '../tasks/work/taken/stop-task-turns.ts';
-import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
-import { signed } from '../turns/input/words-of.ts';
+import { armOpenWorkCheckIn } from '../turns/check-ins/check-ins.ts';
+import { signedWake } from '../turns/input/words-of.ts';
 import { bookCutRuns } from '../turns/pricing/book-attempt.ts';
 import { endStoppedRuns } from '../work-stop/end-stopped-work.ts';
 
@@ -25,7 +25,9 @@ export function reconcile(services: Services): LeftOpen {
   const streaming = services.chats.reconcileStreaming();
   const { unknownEffects, runIds: cutRunIds, stoppedIds } = services.runs.reconcile();
   bookCutRuns(services, cutRunIds);
-  guarded(services.log, 'old wakes not signed', () => services.wakes.signOld((wake) => signed(services, wake).wokenBy));
+  guarded(services.log, 'old wakes not signed', () =>
+    services.wakes.signOld((wake) => signedWake(services, wake).wokenBy),
+  );
   guarded(services.log, 'older grants not taken over', () => takeOlderGrants(services));
   const stopped = services.workStop.stopped ? cutRunIds : stoppedIds;
   guarded(services.log, 'stopped turns not ended', () => endStoppedRuns(services, stopped));

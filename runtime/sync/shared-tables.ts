@@ -34,6 +34,7 @@ export const sharedTables = {
     local: ['state', 'limits', 'cooling_until', 'checked_at', 'device_id', 'plan_voice', 'check_message'],
     quiet: ['home'],
   },
+  // Lines stand in another order on each PC, so no `seq` tells another what was read.
   messages: { local: ['seq', 'client_id'] },
   chat_notes: { key: 'conversation_id', quiet: ['lines'] },
   knowledge: { local: ['uses', 'last_used_at', 'embedding', 'embedding_profile'] },

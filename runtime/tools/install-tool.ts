@@ -16,7 +16,7 @@ export const installTool = defineTool({
   category: 'write_system',
   does: 'changes',
   shows: 'inside',
-  needs: { gate: 'setup' },
+  needs: { gate: 'setup', byOt: ['system.install'] },
   refusedToGuests: 'Only in my own company am I told whether it landed: I install from there.',
   refusedNow: (_, { installer }) => (installer.trim() ? undefined : 'installer is the full path of the Setup .exe.'),
   describe: ({ installer }) => ({

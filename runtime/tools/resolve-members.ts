@@ -1,3 +1,4 @@
+import { type Called, calledBy, calledOwner } from '../../common/chats/mentions.ts';
 // How a tool turns what an agent calls somebody into a member id.
 
 import { isExternalId } from '../../common/chats/external-ids.ts';
@@ -100,11 +101,12 @@ export function spacesCheck({ services }: NamingContext, current: readonly strin
 
 function nameableMembers(context: NamingContext): Record<'agents' | 'people' | 'person', Named[]> {
   const { services, runId } = context;
-  const ownNames = [services.settings.get().profile.name.trim(), 'CEO', 'Human', 'You'].filter(Boolean);
+  const named = ({ id, names }: Called) => names.map((name) => ({ id, name }));
+  const agents = agentsFor(services, ownerReads).filter(mayName(context));
   return {
-    agents: agentsFor(services, ownerReads).filter(mayName(context)),
+    agents: agents.flatMap((agent) => named({ id: agent.id, names: calledBy(agent) })),
     people: peopleFor(services, readerOfTurn(services, runId)).filter(isActiveColleague),
-    person: ownNames.map((name) => ({ id: humanId, name })),
+    person: named(calledOwner(services.settings.get().profile.name)),
   };
 }
 

@@ -3,7 +3,7 @@ import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
-import { changedText } from './text-changes.ts';
+import { withChanges } from './text-changes.ts';
 
 const noSecrets = { secrets: { redact: (text: string) => text } } as never;
 
@@ -33,17 +33,17 @@ test.each([
     '- Corn\n- Salt',
   ],
 ])('a text with %s', (_, changes, text, before = '- Oats\n- Salt') => {
-  expect(changedText(noSecrets, before, changes, 'it')).toBe(text);
+  expect(withChanges(noSecrets, before, changes, 'it')).toBe(text);
 });
 
 test.each(['Milk', '- '])('words that do not stand there once are refused with the text as it is: "%s"', (old) => {
-  const change = () => changedText(noSecrets, '- Oats\n- Salt', [{ new: 'x' }, { old, new: '' }], 'the list');
+  const change = () => withChanges(noSecrets, '- Oats\n- Salt', [{ new: 'x' }, { old, new: '' }], 'the list');
   expect(change).toThrow(/^Nothing was written: the list .*\n\n- Oats\n- Salt$/s);
 });
 
 test('a text that is sent whole, as if it took the place of the old one, is not put below that', () => {
   const send = (text: string) =>
-    changedText(noSecrets, '- [ ] Oats\n- [ ] Salt\n- [ ] Tea', [{ new: text }], 'the list');
+    withChanges(noSecrets, '- [ ] Oats\n- [ ] Salt\n- [ ] Tea', [{ new: text }], 'the list');
   expect(() => send('- [x] Oats\n- [ ] Salt\n- [ ] Milk')).toThrow('holds most of this already');
   expect(send('- [ ] Salt')).toMatch(/Tea\n- \[ \] Salt$/);
 });

@@ -20,7 +20,7 @@ type TextChange = ReadOf<typeof changeFields>;
 export const textChanges = is.list(is.record(changeFields), 40);
 
 /** The text with the changes. Where words are replaced, it is as the agent reads it: whoever writes it puts the masked values back. */
-export function changedText(
+export function withChanges(
   services: Pick<Services, 'secrets'>,
   present: string,
   changes: readonly TextChange[],

@@ -1,5 +1,6 @@
 import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
+import type { Method } from '../../common/methods/methods.ts';
 import type { ModeWorkspace } from '../../common/records/mode.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { GateStep } from '../security/gate/gate-request.ts';
@@ -72,9 +73,14 @@ export interface ToolNeeds<Args = JsonObject> {
   personal?(person: string): string;
   /** It turns `secret://` handles into their values. A tool that only passes handles on asks nothing for them. */
   secrets?: boolean;
-  /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
+  /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends, deletes or runs. */
   series?: true | ((args: Args, context: ToolContext) => boolean);
   more?(args: Args, context: ToolContext): Need[];
+  /**
+   * The methods by which an agent's `ot` does the same: they ask at least as much, or `same-deed.test.ts` says by what rule
+   * of their own they don't.
+   */
+  byOt?: readonly Method[];
   /**
    * What it does to files, where it does nothing else: in a turn of the owner's own it needs no more than that, as long as
    * all of it is open.
@@ -133,8 +139,7 @@ export interface ToolDefinition<Args = JsonObject> {
   ownersAlone?: true;
   /** Who wrote letters and who got some, where it keeps them all: those whose name or address has this in it. */
   lettersWith?(who: string, context: ToolContext): Promise<{ from: Addressee[]; to: Addressee[] }>;
-  /** Without it, the category and the usual path arguments say what the gate is asked. */
-  needs?: ToolNeeds<Args>;
+  needs: ToolNeeds<Args>;
   /** It can run on another PC, and gets the argument `device`. */
   remote?: boolean;
   requires?: 'device';

@@ -1,15 +1,20 @@
 import type { HeldWork } from '../../common/records/activity.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
+import { unrefTimers } from '../../common/time/timers.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import type { Services } from '../services.ts';
+import type { WakeChange } from '../tasks/wakes/wake-queue.ts';
+import { maxIdleReturns } from '../tasks/wakes/wake-returns.ts';
+import { whoHearsOfTrouble } from '../visibility/who-hears-of-trouble.ts';
+import { colleaguesIn } from '../visibility/whose-words.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
-import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
 import { PartLanes, type PartStart } from './dispatch/part-lanes.ts';
-import { tellStuck } from './dispatch/tell-stuck.ts';
 import { followPauses } from './follow-pauses.ts';
+import { scrubbedPreview } from './journal/scrubbed-preview.ts';
+import { isRetryNote } from './retry-note.ts';
 import type { Turn } from './run/turn.ts';
 
 const quietDelayMs = 2 * minuteMs;
@@ -169,4 +174,61 @@ export class Dispatcher {
     this.#lookAgain([...this.#lanes.held.agentIdsFor('crowded'), agent.id]);
     if (this.#subscriptions) this.idle(agent.id);
   }
+}
+
+/** The keys by which others keep an agent from starting turns. Each runs out by itself. */
+class LaneHolds {
+  readonly #timers = new Map<string, Map<string, unknown>>();
+
+  constructor(private readonly onFree: (agentId: string) => void) {}
+
+  has(agentId: string): boolean {
+    return this.#timers.has(agentId);
+  }
+
+  hold(agentId: string, key: string, ms: number): void {
+    const timers = this.#timers.get(agentId) ?? new Map<string, unknown>();
+    unrefTimers.clear(timers.get(key));
+    timers.set(
+      key,
+      unrefTimers.set(() => this.release(agentId, key), ms),
+    );
+    this.#timers.set(agentId, timers);
+  }
+
+  release(agentId: string, key: string): boolean {
+    const timers = this.#timers.get(agentId);
+    unrefTimers.clear(timers?.get(key));
+    if (!timers?.delete(key)) return false;
+    if (timers.size === 0) {
+      this.#timers.delete(agentId);
+      this.onFree(agentId);
+    }
+    return true;
+  }
+}
+
+/** Tells the person what the agent came back to again and again, and got nowhere with. */
+function tellStuck(services: Services, { agentId, dueAt, stuck }: WakeChange): void {
+  const { agents, chats, log, notifications, secrets } = services;
+  const agent = agents.get(agentId);
+  if (!stuck || !agent) return;
+  const { reason, conversationId, taskId } = stuck;
+  log.warn('wake came back again and again', { agentId, reason, stopped: dueAt === undefined });
+  const notes = stuck.note?.split('\n\n').filter((note) => !isRetryNote(note)) ?? [];
+  const about = notes.length > 0 ? ` It was about: ${scrubbedPreview(secrets, notes.join(' '), 200)}` : '';
+  const next =
+    dueAt === undefined
+      ? `${agent.name} leaves it now. If it still matters, write to ${agent.name}.`
+      : `${agent.name} tries again later, or as soon as you write.`;
+  const notice = {
+    kind: 'blocker',
+    title: `${agent.name} does not get on`,
+    body: `${agent.name} began ${maxIdleReturns} times with the same thing and got nothing done. ${next}${about}`,
+    tag: `stuck:${agentId}`,
+    taskId,
+    conversationId: conversationId && chats.get(conversationId) ? conversationId : undefined,
+  } as const;
+  const hearers = whoHearsOfTrouble(services, colleaguesIn(stuck.wokenBy), stuck);
+  for (const person of hearers) notifications.notify({ person }, notice);
 }

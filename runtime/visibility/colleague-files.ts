@@ -4,6 +4,7 @@ import type { StoredFile } from '../../common/records/stored-file.ts';
 import type { Database } from '../storage/database.ts';
 import { readsAt, readsFrom } from './chat-access.ts';
 import { colleagueUploaded, type FileNaming } from './colleague-uploads.ts';
+import { inForm, toAll, toldTo } from './told.ts';
 
 const maxLinesLookedAt = 20;
 
@@ -34,8 +35,22 @@ export function colleagueMaySeeFile(
 
 /** The store keeps one name for equal bytes, and that may be what somebody else called them elsewhere. */
 export function fileForColleague(db: Database, personId: string, file: StoredFile): StoredFile {
-  return { ...file, ...(colleagueUploaded(db, personId, file.id) ?? firstAttachment(db, personId, file.id)) };
+  const { name, createdAt } =
+    colleagueUploaded(db, personId, file.id) ?? firstAttachment(db, personId, file.id) ?? file;
+  return toldTo('colleague', file, fileTells, { name, createdAt });
 }
+
+const fileTells = {
+  id: toAll,
+  name: inForm,
+  mime: toAll,
+  size: toAll,
+  createdAt: inForm,
+  textPreview: toAll,
+  width: toAll,
+  height: toAll,
+  durationMs: toAll,
+} as const satisfies Record<keyof StoredFile, object>;
 
 function firstAttachment(db: Database, personId: string, fileId: string): FileNaming | undefined {
   return db.get<FileNaming>(

@@ -1,7 +1,9 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
 import { nameAmong, type Trait } from '../../common/named.ts';
+import type { Device } from '../../common/records/device.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import type { Task } from '../../common/records/task.ts';
+import { describeSchedule } from '../../common/schedules/schedule-for-agents.ts';
 import { brief } from '../../common/text/cut-text.ts';
 import { quoted } from '../../common/text/wording.ts';
 import { dateAndTime, whenLabel } from '../../common/time/format-time.ts';
@@ -11,7 +13,6 @@ import { personZone } from '../storage/person-zone.ts';
 import { chatTitleOf } from './chat-title-of.ts';
 import { type ColleagueTurnNeeds, colleagueView } from './colleague-turn.ts';
 import { knownMemberName } from './member-names.ts';
-import { type OwnersThings, ownersThingName } from './owners-things.ts';
 
 export type NamingNeeds = ColleagueTurnNeeds &
   Pick<Services, 'settings' | 'agents' | 'chats' | 'tasks' | 'people' | 'files'> &
@@ -77,4 +78,29 @@ function todoName({ title, at, minutes }: Task, zone: string): string {
 /** Strangers name files and groups: what they write must not end the name and go on as the question. */
 function titled(name: string): string {
   return quoted(name.replaceAll('"', "'"), 80);
+}
+
+type OwnersThings = Pick<Services, 'secrets' | 'calendarSources' | 'accounts' | 'apps' | 'scheduler' | 'pcs'>;
+
+/** What the owner calls something that is theirs alone: never for a turn that others read. */
+function ownersThingName(services: OwnersThings, id: string): string | undefined {
+  const name =
+    services.secrets.nameOf(id) ??
+    services.calendarSources.nameOf(id) ??
+    accountOrApp(services, id) ??
+    deviceName(services, id);
+  if (name) return quoted(name.replaceAll('"', "'"), 120);
+  const note = services.scheduler.get(id);
+  return note ? `${quoted(note.title, 80)} (${describeSchedule(note.spec)})` : services.calendarSources.entryNameOf(id);
+}
+
+function deviceName({ pcs }: OwnersThings, id: string): string | undefined {
+  if (!pcs.store.get(id)) return undefined;
+  const numbered = ({ n }: Device) => (n === undefined ? undefined : `no. ${n}`);
+  return nameAmong(id, pcs.store.list(), ({ name }) => name, [({ kind }) => kind, numbered]);
+}
+
+function accountOrApp({ accounts, apps }: OwnersThings, id: string): string | undefined {
+  if (!accounts.get(id)) return apps.list().find((app) => app.id === id)?.name;
+  return nameAmong(id, accounts.list(), ({ label }) => label, [({ email }) => email, ({ provider }) => provider]);
 }

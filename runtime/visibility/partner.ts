@@ -1,5 +1,7 @@
 // A partner leads the company besides the owner, and has all of it on a PC of their own. What they say there is their own line
 // or task, under their name, and counts for agents as the wish of whoever leads the company.
+import { isDirectChat } from '../../common/chats/direct-pair.ts';
+import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { isPartnersLine, type Message } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
@@ -47,4 +49,17 @@ export function leaderOfWork(
   const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
   const last = lines.findLast(({ authorKind, kind }) => authorKind === 'human' && kind !== 'status');
   return last && ledLine(db, last) ? last.authorId : humanId;
+}
+
+/** A partner reads the one-to-one chats of two others, and neither writes nor answers there. */
+export function refuseInOthersChat(
+  services: Pick<Services, 'chats' | 'pcs'>,
+  conversationId: string,
+  personId: string,
+): void {
+  if (!isPartnerHere(services, personId) || services.chats.isMember(conversationId, personId)) return;
+  const chat = services.chats.get(conversationId);
+  if (!chat || !isDirectChat(chat)) return;
+  const text = 'This is a chat between two others. Write in a chat of your own: "New chat" opens it.';
+  throw new OstrelError('forbidden', text, { details: { conversationId } });
 }

@@ -12,7 +12,7 @@ import { TasksRepo } from '../tasks/store/tasks-repo.ts';
 import { colleagueChatAccess } from './chat-access.ts';
 import { colleagueMaySeeFile, fileForColleague } from './colleague-files.ts';
 import { recordColleagueUpload } from './colleague-uploads.ts';
-import { messageForColleague } from './message-for-colleague.ts';
+import { messageForColleague } from './lines-for-others.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
 import { taskForColleague } from './task-for-colleague.ts';
 

@@ -1,10 +1,10 @@
-import { dropUndefined } from '../../common/columns.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import type { Database } from '../storage/database.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { sharedSpaces } from './private-work-sql.ts';
+import { toldTo } from './told.ts';
 
 /** The spaces that a person was given. What belongs to none is not within the scope of some. */
 export function spacesOfPerson(db: Database, { scopes: { spaces } }: Person): (spaceId: string | undefined) => boolean {
@@ -23,13 +23,41 @@ export function agentsVisibleTo(db: Database, colleague: Person): (agent: Agent)
     hasSpace(spaceId) || chatMates.has(id) || id === colleague.managerId || managerId === colleague.id;
 }
 
-/** A CEO gets the `full` record; a member learns who the agent is, not how it is set up. */
-export function agentForColleague(personId: string, agent: Agent, full: boolean): Agent {
-  const { id, name, role, avatar, spaceId, team, mode, status, createdAt, updatedAt, archivedAt } = agent;
-  const short = { id, name, role, avatar, spaceId, team, mode, status, createdAt, updatedAt, archivedAt };
-  return dropUndefined({
-    ...(full ? agent : { ...short, skills: [], modelPolicy: {} }),
+const toBoth = { ceo: 'all', member: 'all' } as const;
+const inForm = { ceo: 'form', member: 'form' } as const;
+const toCeo = { ceo: 'all', member: 'none' } as const;
+
+/** A member learns who the agent is, not how it is set up. */
+const agentTells = {
+  id: toBoth,
+  name: toBoth,
+  role: toBoth,
+  avatar: toBoth,
+  look: toCeo,
+  spaceId: toBoth,
+  managerId: inForm,
+  team: toBoth,
+  mode: toBoth,
+  skills: { ceo: 'all', member: 'form' },
+  modelPolicy: { ceo: 'all', member: 'form' },
+  deviceId: toCeo,
+  homes: toCeo,
+  status: toBoth,
+  template: toCeo,
+  createdBy: inForm,
+  createdAt: toBoth,
+  updatedAt: toBoth,
+  archivedAt: toBoth,
+  voice: toCeo,
+  ofCompany: toCeo,
+} as const satisfies Record<keyof Agent, object>;
+
+export function agentForColleague(personId: string, agent: Agent, toLeader: boolean): Agent {
+  const forms = {
     managerId: agent.managerId && idForColleague(personId, agent.managerId),
     createdBy: idForColleague(personId, agent.createdBy),
-  });
+  };
+  return toLeader
+    ? toldTo('ceo', agent, agentTells, forms)
+    : toldTo('member', agent, agentTells, { ...forms, skills: [], modelPolicy: {} });
 }

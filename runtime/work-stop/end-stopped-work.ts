@@ -8,7 +8,7 @@ import type { Services } from '../services.ts';
 import type { Wake } from '../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
 import { postStopped } from '../turns/answer/post-turn-answer.ts';
-import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
+import { subjectOfWake, wakeIds } from '../turns/dispatch/claim-work.ts';
 import type { MarkReadNeeds } from '../turns/end/mark-read.ts';
 import { markLinesRead } from '../turns/end/mark-read.ts';
 import { noteStopped } from '../turns/end/seen-to.ts';
@@ -16,7 +16,7 @@ import { hasUnread } from '../turns/input/chat-delta.ts';
 import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
 import { isOfTurn } from '../turns/input/speakers.ts';
 import { wordsOfChat } from '../turns/input/words-of.ts';
-import { stops, whyEnded } from '../turns/journal/why-ended.ts';
+import { stopKinds, whyEnded } from '../turns/journal/why-ended.ts';
 import { wasBegun } from '../turns/ways-back.ts';
 import { colleaguesBehind, isForSame } from '../visibility/colleague-turn.ts';
 
@@ -33,7 +33,7 @@ export function endStoppedRuns(services: EndStoppedWorkNeeds, stoppedRunIds: rea
   db.tx(() => {
     for (const run of stopped) {
       // All work is stopped, and this one had not heard of it.
-      if (whyEnded(run) === 'shutdown') runs.update(run.id, { error: stops.turn.text });
+      if (whyEnded(run) === 'shutdown') runs.update(run.id, { error: stopKinds.turn.text });
       const claimed = wakes.list(run.agentId).filter((wake) => wake.claimedAt && isAlike(run, wake));
       end(services, run, claimed);
     }
@@ -81,7 +81,7 @@ export function endBegunWork(services: EndStoppedWorkNeeds, scope: Scope = {}): 
   const pieces = new Map<string, Piece>();
   for (const wake of wakes.waiting(agentIds)) {
     if (!wasBegun(wake) || !isThere(wake) || (sparesTasks && wake.taskId)) continue;
-    const key = `${wake.agentId}\n${subjectOf(services, wake)}`;
+    const key = `${wake.agentId}\n${subjectOfWake(services, wake)}`;
     const piece = pieces.get(key) ?? { wakes: [], broken: brokenRun(services, wake), isAtWork: isAtWork(wake) };
     if (!piece.broken || !isMeant || isMeant(piece.broken)) pieces.set(key, piece);
     piece.wakes.push(wake);
@@ -153,7 +153,7 @@ function endBroken(services: EndStoppedWorkNeeds, woke: readonly Wake[], broken:
   const { runs, chats } = services;
   const { id: brokenId, conversationId } = broken;
   // So the agent hears of the stop in its next turn.
-  if (brokenId) runs.update(brokenId, { status: 'interrupted', error: stops.turn.text });
+  if (brokenId) runs.update(brokenId, { status: 'interrupted', error: stopKinds.turn.text });
   end(services, broken, woke);
   // It said that the work is tried again.
   for (const { id, state, body, runId } of brokenId && conversationId ? chats.messages(conversationId) : [])
@@ -161,7 +161,7 @@ function endBroken(services: EndStoppedWorkNeeds, woke: readonly Wake[], broken:
 }
 
 function endWakes(services: Pick<Services, 'clock' | 'kv' | 'wakes'>, agentId: string, woke: readonly Wake[]): void {
-  services.wakes.done(idsOf(woke));
+  services.wakes.done(wakeIds(woke));
   endOrders(services, agentId, woke);
 }
 

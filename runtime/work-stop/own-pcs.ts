@@ -1,5 +1,5 @@
 import { errorText, OstrelError } from '../../common/errors.ts';
-import type { Device } from '../../common/records/device.ts';
+import { type Device, isOwnDevice } from '../../common/records/device.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import type { Services } from '../services.ts';
 import { type Press, readPress } from './press.ts';
@@ -50,8 +50,8 @@ export class OwnPcs {
     const { db, pcs } = this.services;
     // The runtime may end while a Stop is still at its work.
     if (!db.isOpen) return [];
-    const user = pcs.self()?.user;
-    return pcs.own().filter((pc) => pc.user === user);
+    const self = pcs.self();
+    return pcs.own().filter((pc) => isOwnDevice(pc, self));
   }
 
   #holdsLast({ id }: Pick<Device, 'id'>): boolean {

@@ -7,7 +7,7 @@ import { overruledRemover, removedPlace } from '../devices/company/own-removal.t
 import type { Services } from '../services.ts';
 import { lengthenGap } from '../storage/gap-in-records.ts';
 import { isMembersPc } from '../sync/members/companys-part.ts';
-import { type Stop, stops } from '../turns/journal/why-ended.ts';
+import { type Stop, stopKinds } from '../turns/journal/why-ended.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
 import { endCommands } from './end-commands.ts';
 import type { EndStoppedWorkNeeds } from './end-stopped-work.ts';
@@ -34,7 +34,7 @@ type Needs = EndStoppedWorkNeeds &
   >;
 
 /** Why a step is refused meanwhile. */
-export const workStopped = stops.allWork.text;
+export const workStopped = stopKinds.allWork.text;
 const byPerson = {
   by: humanId,
   kind: 'allWork',
@@ -159,7 +159,8 @@ export class WorkStopSwitch {
   }
 
   async resume(from?: string): Promise<WorkState> {
-    if (this.isClosed) throw new OstrelError('conflict', `${stops.pcRemoved.text} Its agents work on the other PCs.`);
+    if (this.isClosed)
+      throw new OstrelError('conflict', `${stopKinds.pcRemoved.text} Its agents work on the other PCs.`);
     if (!this.#stop) return this.current();
     this.#lift({ at: this.#pressedAt(), from });
     await this.#pcs.tell();
@@ -292,5 +293,5 @@ export class WorkStopSwitch {
 }
 
 function stopError(kind: Stop['kind']): OstrelError {
-  return new OstrelError('cancelled', stops[kind].text);
+  return new OstrelError('cancelled', stopKinds[kind].text);
 }

@@ -3,6 +3,16 @@ import type { Stop } from '../turns/journal/why-ended.ts';
 import type { FarStopsNeeds } from './far-stops.ts';
 import { tellHomes } from './far-stops.ts';
 
+// Every stop is written where work begins again, and read there:
+//   of a turn, a chat, an archived agent        in the run (`writeStop`); at the start, by `endStoppedRuns`
+//   of what was begun and waits to go on        its wakes end at once (`endBegunWork`)
+//   of a part                                   in the part and its run; at the start, by `reconcileSplits`
+//   of a task: taken, dropped, deleted          in the task; at the start, by `endTakenWork`, and as it comes from another PC
+//   of an agent that is paused                  in its record; before each turn
+//   of work on another PC                       here, until that PC has it (`keepFarStop`)
+//   of a turn here that another may take over   here, until that PC has it (`tellHomes`)
+//   of all work                                 in `kv`, on each of the person's PCs; before anything begins
+
 declare const isWritten: unique symbol;
 
 /**

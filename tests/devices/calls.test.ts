@@ -92,7 +92,7 @@ test('a member’s PC hears of the calls of its person’s chats alone, and they
   await there.call('calls.end', { callId: annsCall });
 
   // One that works on her PC rings her there, and not the owner.
-  const annsPc = (await home.call('devices.list')).find(({ personId }) => personId === ann)?.id;
+  const annsPc = (await home.call('devices.list')).find((pc) => pc.kind === 'pc' && pc.personId === ann)?.id;
   await home.call('agents.update', { id: mara, patch: { deviceId: annsPc } });
   const { id: direct } = await anns.call('chats.direct', { memberId: mara });
   await expect.poll(async () => (await anns.call('agents.get', { id: mara })).deviceId, poll).toBeUndefined();

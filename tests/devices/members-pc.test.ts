@@ -86,7 +86,7 @@ test('a member’s PC holds what its person may read and nothing else, whatever 
   await expect.poll(() => answers('xqannslinexq'), poll).toHaveLength(1);
 
   // An agent works on her PC for a while, and tells its lines apart by who wrote them.
-  const annsPc = (await home.call('devices.list')).find(({ personId }) => personId === ann)?.id;
+  const annsPc = (await home.call('devices.list')).find((pc) => pc.kind === 'pc' && pc.personId === ann)?.id;
   await home.call('agents.update', { id: mara, patch: { deviceId: annsPc } });
   await rest('two');
   await say(home, shared, 'xqtherexq');
@@ -163,7 +163,9 @@ test('a member changes the company’s records from their own PC as far as they 
 
   await anns.call('devices.leave');
   const annsPcs = async () =>
-    (await home.call('devices.list')).filter(({ personId, status }) => personId === ann && status !== 'revoked');
+    (await home.call('devices.list')).filter(
+      (pc) => pc.kind === 'pc' && pc.personId === ann && pc.status !== 'revoked',
+    );
   await expect.poll(annsPcs, poll).toEqual([]);
   expect(await anns.call('work.state')).toMatchObject({ left: true });
   await expect(say(anns, shared, 'Is anybody there?')).rejects.toThrow('removed from the company');

@@ -6,7 +6,8 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { ScriptedDevice } from './scripted-device.ts';
 import { joinAs, sayYes, twoPcs } from './two-pcs.ts';
 
-const otherPc = async (at: RuntimeProcess) => (await at.call('devices.list')).find(({ self }) => !self);
+const otherPc = async (at: RuntimeProcess) =>
+  (await at.call('devices.list')).filter((device) => device.kind === 'pc').find(({ self }) => !self);
 
 test('a PC joins by the company’s ID, works with it, and does not come back once it is removed', async () => {
   const [home, laptop] = await twoPcs();

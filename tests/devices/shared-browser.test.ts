@@ -14,7 +14,8 @@ test("an agent's browser is watched and used on a colleague's PC until it is tak
   const [request] = (await home.call('remote.state')).incoming;
   await home.call('remote.decide', { id: request?.id, accept: true });
   await sayYes(anns);
-  const annsPc = async () => (await home.call('devices.list')).find(({ self }) => !self);
+  const annsPc = async () =>
+    (await home.call('devices.list')).filter((device) => device.kind === 'pc').find(({ self }) => !self);
   await expect.poll(async () => (await annsPc())?.status, { timeout: 15_000 }).toBe('online');
   const ann = (await annsPc())?.personId ?? '';
 

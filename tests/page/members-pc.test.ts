@@ -63,7 +63,7 @@ test('a colleague at their own PC leaves a chat, starts one with the owner, and 
   await page.getByRole('dialog').getByRole('button', { name: 'Leave' }).click();
   await page.getByText('This PC has left the company.').waitFor();
   await expect.poll(() => leave.count()).toBe(0);
-  expect((await home.call('devices.list')).filter(({ personId }) => personId === ann)).toEqual([]);
+  expect((await home.call('devices.list')).filter((pc) => pc.kind === 'pc' && pc.personId === ann)).toEqual([]);
 }, 120_000);
 
 test('a chat’s notes follow on a colleague’s own PC, and keep what both sides wrote without a link', async () => {

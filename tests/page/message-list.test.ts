@@ -142,7 +142,7 @@ test('a quote leads to its line, pages of history away, and scrolling leads back
   );
   await runtime.call('messages.send', { conversationId: chatId, body: 'about that', replyTo: id });
   await page.reload();
-  await chat.log.getByRole('button', { name: 'Earlier message' }).click();
+  await chat.log.getByRole('button', { name: 'the needle' }).click();
   const row = chat.log.locator(`[data-message-id="${id}"]`);
   await row.and(page.locator('[data-flash]')).waitFor();
   await row.and(page.locator(':not([data-flash])')).waitFor();
@@ -157,13 +157,16 @@ test('a quote leads to its line, pages of history away, and scrolling leads back
   await expect.poll(scrollDown, { interval: 20 }).toBe(1);
 
   await page.reload();
-  await chat.log.getByRole('button', { name: 'Earlier message' }).click();
+  await chat.log.getByRole('button', { name: 'the needle' }).click();
   await row.waitFor();
   await runtime.call('messages.edit', { id, body: 'the pin' });
   await row.getByText('the pin').waitFor();
   await page.getByRole('button', { name: 'Go to the newest message' }).click();
   await chat.log.getByText('about that').waitFor();
   await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+  await chat.log.getByRole('button', { name: 'the pin' }).waitFor();
+  await runtime.call('messages.delete', { id });
+  await chat.log.getByRole('button', { name: 'Deleted message' }).waitFor();
 });
 
 test('a chat opens where its news begins, and a button leads to its end', async () => {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import type { PeerAnswer } from '../../common/devices/peer-answer.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
@@ -15,7 +16,14 @@ import { type MemoryLog, memoryLog } from './memory-log.ts';
 import { watchForSilentWrites } from './silent-writes.ts';
 import { tempFolder } from './temp-folder.ts';
 
-export type StandIns = { [Name in keyof Services]?: Partial<Services[Name]> };
+/** What another device answers may be anything. */
+type StandIn<Service> = {
+  [Key in keyof Service]?: Service[Key] extends (...args: infer Args) => Promise<PeerAnswer>
+    ? (...args: Args) => Promise<unknown>
+    : Service[Key];
+};
+
+export type StandIns = { [Name in keyof Services]?: StandIn<Services[Name]> };
 
 type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeHost };
 

@@ -1,4 +1,4 @@
-import { pausedLabel } from '../../../common/org/agent-pause.ts';
+import { pauseOf } from '../../../common/org/agent-pause.ts';
 import { waitText } from '../../../common/org/line-waits.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -11,18 +11,19 @@ const statusLabels = {
   open: 'Has open work',
   stuck: 'Stuck',
   idle: 'No open work',
-  paused: pausedLabel,
 };
 
 export interface AgentStatus {
-  key: keyof typeof statusLabels;
+  key: keyof typeof statusLabels | 'paused';
   label: string;
   tip?: string;
 }
 
-export function agentStatus({ id, status }: Pick<Agent, 'id' | 'status'>): AgentStatus {
-  const as = (key: AgentStatus['key'], tip?: string) => ({ key, label: statusLabels[key], tip });
-  if (status === 'paused') return as('paused');
+export function agentStatus(agent: Agent): AgentStatus {
+  const { id } = agent;
+  const as = (key: keyof typeof statusLabels, tip?: string) => ({ key, label: statusLabels[key], tip });
+  const pause = pauseOf(agent);
+  if (pause) return { key: 'paused', label: pause.label };
   if (isAgentWorking(id)) return as('working');
   const work = openWorkOf(id);
   if (!work) return as('idle');

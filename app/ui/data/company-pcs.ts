@@ -2,7 +2,7 @@ import { computed } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { DeviceView } from '../../../common/records/device.ts';
+import type { DeviceView, PcView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { pcText } from '../foundation/pc-text.ts';
 import { deviceList } from './devices.ts';
@@ -10,7 +10,7 @@ import { systemInfo } from './load/store-state.ts';
 import { activeAgentList, agentList } from './organisation.ts';
 import type { Owned } from './owned.ts';
 
-type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'ofFirm'>;
+type Pc = Pick<PcView, 'id' | 'name' | 'self' | 'status' | 'ofFirm'>;
 
 export interface AgentPlace {
   /** Absent for this PC. */
@@ -22,13 +22,14 @@ export interface AgentPlace {
   online: boolean;
 }
 
-export function companyPcs(devices: readonly DeviceView[]): DeviceView[] {
-  return devices.filter(({ kind, status }) => kind === 'pc' && status !== 'revoked' && status !== 'pairing');
+export function companyPcs(devices: readonly DeviceView[]): PcView[] {
+  const pcs = devices.filter((device) => device.kind === 'pc');
+  return pcs.filter(({ status }) => status !== 'revoked' && status !== 'pairing');
 }
 
 /** On a member's PC: none of the company's can be reached, so what is said or asked there waits. */
 export const companyIsAway = computed(() => {
-  const firms = deviceList.items.value.filter(({ ofFirm }) => ofFirm);
+  const firms = deviceList.items.value.filter((device) => device.kind === 'pc' && device.ofFirm);
   return firms.length > 0 && !firms.some(({ status }) => status === 'online');
 });
 

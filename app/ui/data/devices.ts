@@ -2,7 +2,7 @@ import { computed } from '@preact/signals';
 import { canCall } from '../foundation/link/session.ts';
 import { liveList } from './live-list.ts';
 
-export const deviceList = liveList({ method: 'devices.list', reread: ['device.upserted'] });
+export const deviceList = liveList({ method: 'devices.list', reread: ['device.upserted', 'person.upserted'] });
 
 export const pairingState = liveList({
   method: 'remote.state',

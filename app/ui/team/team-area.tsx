@@ -1,3 +1,4 @@
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import './team-overview.css';
 import type { Agent } from '../../../common/records/agent.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
@@ -78,7 +79,7 @@ function Headline() {
 function teamHeadline(agents: readonly Agent[]): string {
   const working = new Set(liveRuns.value.map(({ agentId }) => agentId));
   const resting = agents.filter(({ id }) => !working.has(id));
-  const paused = resting.filter(({ status }) => status === 'paused').length;
+  const paused = resting.filter(isAgentPaused).length;
   const waiting = agentOpenWork.value.flatMap(({ agentId }) => allAgentsById.value.get(agentId) ?? []);
   return presentTexts([
     countOf(agents.length, 'agent'),

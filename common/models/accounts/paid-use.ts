@@ -2,7 +2,7 @@ import { attempt } from '../../attempt.ts';
 import { dropUndefined } from '../../columns.ts';
 import { OstrelError } from '../../errors.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
-import type { Account, UsageLimits } from '../../records/account.ts';
+import { type Account, accountAuths, type UsageLimits } from '../../records/account.ts';
 import { cleanName } from '../../text/clean-name.ts';
 import { billingClass, extraUsagePossible } from './billing-class.ts';
 import { mergeUsage } from './merge-usage.ts';
@@ -23,7 +23,6 @@ interface Use {
 }
 
 const offReason = 'paid_fallback_off';
-const knownAuths: readonly string[] = ['cli', 'api_key', 'env', 'local', 'none'];
 
 /** Settings that cannot be read allow nothing. */
 export function paidFallbackAllowed(settings: PaidUseSettings): boolean {
@@ -43,7 +42,7 @@ export function latestQuotaReset(limits: UsageLimits | undefined, now: number, m
 
 /** Why a use of the account could cost extra. What cannot be ruled out counts as paid. */
 export function paidUseCause(account: Account | undefined, now: number, model?: string): PaidUseCause | undefined {
-  if (!account || !knownAuths.includes(account.auth)) return 'unclassified';
+  if (!account || !accountAuths.includes(account.auth)) return 'unclassified';
   const billing = billingClass(account);
   if (billing === 'free') return undefined;
   if (billing === 'paid') return 'pay_per_use';

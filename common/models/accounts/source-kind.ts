@@ -4,7 +4,9 @@ import { isCliProvider } from '../coding-agents.ts';
 import { isLocalProvider } from '../providers.ts';
 import { billingClass } from './billing-class.ts';
 
-export type SourceKind = 'plan' | 'local' | 'endpoint' | 'API key';
+/** What is paid already comes first. */
+export const sourceKinds = ['plan', 'local', 'endpoint', 'API key'] as const;
+export type SourceKind = (typeof sourceKinds)[number];
 
 /** How a turn on the model is paid. */
 export function sourceKind({ provider }: Pick<CatalogModel, 'provider'>, account?: Account): SourceKind {

@@ -1,13 +1,31 @@
-import { rmdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readlinkSync, rmdirSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
+import { isFileId } from '../../../common/ids.ts';
+import { asObject, type JsonObject } from '../../../common/json.ts';
+import { dateStamp } from '../../../common/time/date-stamp.ts';
+import { nextDatedName } from '../../../machine/files/order-of-making.ts';
+import { pathWithin } from '../../../machine/files/real-path.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { deviceIdentityPlace } from '../../devices/device-identity.ts';
+import { Blobs } from '../../media/store/blobs.ts';
 import { clearDamageMark } from '../../storage/data-file/damage.ts';
-import type { DataPaths } from '../../storage/data-paths.ts';
+import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
+import { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { checkBackup, innerLink } from '../check-backup.ts';
+import { companyBackups } from '../company-backups.ts';
+import type { ListedLinks } from '../contents.ts';
+import { copyTree } from '../copy/copy-tree.ts';
+import { innerLinkText } from '../copy/link-text.ts';
+import { agentSkills, backupEntries, companyEntries, placeOfEntry } from '../places.ts';
 import { copyFolder, exchange, undoExchange } from './exchange.ts';
-import { type OpensKey, prepareCopy } from './prepare-copy.ts';
+import { fitDatabase } from './fit-database.ts';
+import { keepSecuritySettings } from './keep-orders.ts';
+import { keptPrefix } from './kept-copy.ts';
 import {
   type ExchangePlan,
   hasStagedRestore,
@@ -16,6 +34,10 @@ import {
   setMarkerAside,
   writeMarker,
 } from './restore-marker.ts';
+import { fitToOtherPcs } from './whole-company.ts';
+
+/** These go even when the backup has none, or the restored company would begin with another one's. */
+const alwaysGone = ['ostrel.db-wal', 'ostrel.db-shm', 'settings.json', 'theme.css', 'agents', 'memory'];
 
 /** The company in the data folder is neither the old one nor the new one, so it must not be opened. */
 export class HalfRestored extends Error {}
@@ -85,4 +107,93 @@ function refuseWaiting(dataDir: string): void {
 
 function writeResult(dataDir: string, result: object): void {
   attempt(() => writeFileAtomic(join(dataDir, 'restore-result.json'), `${JSON.stringify(result, null, 2)}\n`));
+}
+
+/** Whether this PC opens the sealed key of a device. */
+type OpensKey = (record: JsonObject) => Promise<boolean>;
+
+interface Preparing {
+  now: number;
+  log: Log;
+  opensKey: OpensKey;
+  whole?: boolean;
+  /** It becomes a company of its own. */
+  copy?: boolean;
+}
+
+/** Makes the company of the backup, whole and with this PC's identity, beside the one in place. */
+async function prepareCopy(
+  paths: DataPaths,
+  backup: string,
+  { now, log, opensKey, whole = false, copy: isCopy = false }: Preparing,
+): Promise<ExchangePlan> {
+  const { createdAt, links } = await checkBackup(paths, backup);
+  const copy = copyFolder(paths);
+  rmSync(copy, { recursive: true, force: true });
+  await mkdir(join(copy, agentSkills), { recursive: true, mode: 0o700 });
+  const entries = backupEntries(backup);
+  for (const entry of entries) {
+    await copyTree(join(backup, entry), join(copy, entry), {
+      linkText: (path, target) => innerLink(paths, entry, path, target),
+      timestamps: true,
+      flush: true,
+    });
+  }
+  relink(paths, copy, links);
+  const isOwn = companyBackups(paths.data).some(({ path }) => path === backup);
+  const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
+  const file = databaseFile({ data: copy });
+  fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, isCopy, log });
+  const isWhole = existsSync(databaseFile(paths)) && fitToOtherPcs(copy, databaseFile(paths), { now, log, whole });
+  keepSecuritySettings(copy);
+  const missingFiles = attempt(() => countMissing(copy)) ?? 0;
+  if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
+  const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
+  return {
+    before: nextDatedName(paths.data, keptPrefix, dateStamp(now, { seconds: true })),
+    backupAt: createdAt,
+    missingFiles: missingFiles || undefined,
+    whole: isWhole || undefined,
+    entries,
+    gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),
+  };
+}
+
+/** Of the listed links, one that leads out of the company comes back only where it still stands: no backup plants one. */
+function relink(paths: DataPaths, copy: string, links: ListedLinks): void {
+  for (const [path, target] of Object.entries(links)) {
+    const parts = path.split('/');
+    const entry = parts.splice(0, isAgentSkills(path) ? 2 : 1).join('/');
+    const { root, path: place } = placeOfEntry(paths, entry);
+    const live = join(place, ...parts);
+    const link = join(copy, path);
+    if (parts.length === 0 || path.split('/').includes('..') || !pathWithin(copy, dirname(link))) continue;
+    const stands = attempt(() => readlinkSync(live)) === target;
+    const text = innerLinkText(root, live, target) ?? (stands ? target : undefined);
+    if (text !== undefined) attempt(() => symlinkSync(text, link));
+  }
+}
+
+/** How many of the stored files that the database knows have no bytes. */
+function countMissing(copy: string): number {
+  const db = new Database(databaseFile({ data: copy }));
+  const blobs = new Blobs(join(copy, 'blobs'));
+  try {
+    return db.all('SELECT id FROM files').filter(({ id }) => isFileId(id) && !existsSync(blobs.path(id))).length;
+  } finally {
+    db.close();
+  }
+}
+
+function identityIn(copy: string): JsonObject {
+  const db = new Database(databaseFile({ data: copy }), { readonly: true });
+  try {
+    return asObject(new KvStore(db).get(...deviceIdentityPlace));
+  } finally {
+    db.close();
+  }
+}
+
+function isAgentSkills(entry: string): boolean {
+  return entry.startsWith(`${agentSkills}/`);
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { measuredCopies } from './kept-copy.ts';
+import { keptCopies, measuredCopies } from './kept-copy.ts';
 
 test('replaced data is as large as all its files', async () => {
   const data = tempFolder();
@@ -11,5 +11,5 @@ test('replaced data is as large as all its files', async () => {
     join(data, 'before-restore-20270101-120000'),
     Object.fromEntries(names.map((name) => [name, 'x'.repeat(1000)])),
   );
-  expect(await measuredCopies(data)).toMatchObject([{ bytes: 31_000 }]);
+  expect(await measuredCopies(keptCopies(data))).toMatchObject([{ bytes: 31_000 }]);
 });

@@ -11,7 +11,7 @@ export const keptPrefix = 'before-restore-';
 const deletedFolder = 'deleted.part';
 
 /** The folders to which restores moved the company that they replaced, the newest first. */
-function keptCopies(dataDir: string): { path: string; at: number }[] {
+export function keptCopies(dataDir: string): { path: string; at: number }[] {
   return datedNames(dataDir, keptPrefix)
     .map((name) => join(dataDir, name))
     .filter((path) => isKeptCopy(dataDir, path))
@@ -23,8 +23,9 @@ export function keptCopy(dataDir: string): { path: string; at: number } | undefi
   return keptCopies(dataDir)[0];
 }
 
-export function measuredCopies(dataDir: string): Promise<{ path: string; at: number; bytes: number }[]> {
-  return Promise.all(keptCopies(dataDir).map(async (copy) => ({ ...copy, bytes: await bytesIn(copy.path) })));
+/** Of replaced data or of backups: what each of these folders takes up. */
+export function measuredCopies<Copy extends { path: string }>(copies: Copy[]): Promise<(Copy & { bytes: number })[]> {
+  return Promise.all(copies.map(async (copy) => ({ ...copy, bytes: await bytesIn(copy.path) })));
 }
 
 export function isKeptCopy(dataDir: string, path: string): boolean {
@@ -48,11 +49,11 @@ export async function deleteSpareCopies(dataDir: string): Promise<void> {
   if (hasStagedRestore(dataDir)) return;
   const backedUp = new Set(backupsIn(dataDir).map(({ manifest }) => manifest.createdAt));
   for (const { path } of keptCopies(dataDir).slice(1))
-    if (backedUp.has(endOf(path))) await deleteKeptCopy(dataDir, path);
+    if (backedUp.has(closedAt(path))) await deleteKeptCopy(dataDir, path);
 }
 
 /** When the company in there was closed. A backup that was made of it bears this date. */
-export function endOf(kept: string): number {
+export function closedAt(kept: string): number {
   return Math.floor(statSync(join(kept, 'ostrel.db')).mtimeMs);
 }
 

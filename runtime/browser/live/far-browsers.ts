@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../common/errors.ts';
-import { asText } from '../../../common/json.ts';
-import type { AgentBrowserFrame, AgentBrowserState, HeldView, PulledView } from '../../../common/records/live-view.ts';
+import type { HeldView } from '../../../common/records/live-view.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { callPc } from '../../pane/shares/pane-calls.ts';
 import { otherPcOfAgent } from '../../pane/shares/pane-entry.ts';
 import type { Services } from '../../services.ts';
+import { viewAnswers } from './view-answers.ts';
 
 const waitMs = 20_000;
 const answerMs = 30_000;
@@ -59,16 +59,12 @@ export class FarBrowsers {
     const ask = (method: string, params: object) =>
       callPc(this.services, pc, method, { agentId, ...params }, { signal, timeoutMs: answerMs });
     const request = { after, maxBytes: mebibyte, waitMs };
-    const {
-      state,
-      frame,
-      parts = 1,
-    } = (await ask('browser.pull', request)) as PulledView<AgentBrowserState, AgentBrowserFrame>;
+    const { state, frame, parts = 1 } = viewAnswers['browser.pull'](await ask('browser.pull', request));
     const data = [frame?.data];
     for (let index = 1; frame && index < parts; index++) {
-      const part = (await ask('browser.pullPart', { at: frame.at, index })) as { data?: unknown };
-      data.push(asText(part.data));
+      data.push(viewAnswers['browser.pullPart'](await ask('browser.pullPart', { at: frame.at, index })).data);
     }
-    return { state, frame: frame && { ...frame, data: data.join('') } };
+    // Of another agent, that PC says nothing here.
+    return { state: { ...state, agentId }, frame: frame && { ...frame, agentId, data: data.join('') } };
   }
 }

@@ -88,7 +88,7 @@ test("a colleague's turn reaches their chat's area, and nothing of the owner's",
   const refused = [{ where: 'global' }, { where: 'chat', tab: 'web-owners' }];
   for (const place of refused)
     expect((await call('browser.snapshot', place)).isError, JSON.stringify(place)).toBe(true);
-  for (const key of ['Control+V', 'cmd+KeyV', 'Control+v+a', 'Shift+Insert']) {
+  for (const key of ['Control+V', 'cmd+KeyV', 'Control+v+a', 'super + v', 'Shift+Insert']) {
     const pasted = await call('browser.act', { action: 'press', key, where: 'chat' });
     expect(pasted.text, key).toContain('what the person copied last');
   }

@@ -61,6 +61,7 @@ export async function actOnElement(element: ActedOn, step: BrowserStep, place: A
   const { timeoutMs: timeout, pressMs: delay } = place;
   switch (action) {
     case 'click':
+      // Never tried out before (`trial`): in a frame that presses.
       return element.click({ timeout, delay });
     case 'double_click':
       return element.dblclick({ timeout });

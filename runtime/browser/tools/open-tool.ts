@@ -47,7 +47,7 @@ export const openTool = defineTool({
   does: 'sends',
   ...ofBrowser,
   waitsOn: 'page',
-  needs: { gate: 'web', web: 'open', series: true, more: needsOfPlace },
+  needs: { gate: 'web', web: 'open', series: true, more: needsOfPlace, byOt: ['browser.navigate', 'side.open'] },
   refusedNow(_, { url }) {
     // What a handle stands for is known once it may be filled in.
     if (secretHandleIds(url).length === 0) checkPageUrl(url);

@@ -24,7 +24,7 @@ export const storing = {
   does: 'changes',
   shows: 'theirs',
   requires: 'device',
-  needs: { gate: 'accounts' },
+  needs: { gate: 'accounts', byOt: ['secrets.capture', 'secrets.save'] },
 } as const;
 
 export const saveShownSecretTool = defineTool({

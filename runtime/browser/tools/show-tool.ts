@@ -54,6 +54,7 @@ export const showTool = defineTool({
       const showing = back ? [] : needsOfShowing(context, wish);
       return showing.length === 0 && wish.url ? needsOfOwnersPage(context) : showing;
     },
+    byOt: ['side.open', 'pane.open', 'pane.share'],
   },
   reaches: 'nobody',
   refusedNow: inOwnTurn(({ services }, { person }) =>

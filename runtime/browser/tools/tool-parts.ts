@@ -20,7 +20,11 @@ export const ofBrowser = {
   shows: ({ where = 'own' }: { where?: string }) => (where === 'own' ? 'outside' : 'private'),
 } as const;
 /** In a tab that is open already. */
-export const inTab = { gate: 'web', web: 'tab' } satisfies ToolNeeds;
+export const inTab = {
+  gate: 'web',
+  web: 'tab',
+  byOt: ['browser.subscribe', 'browser.pull', 'browser.navigate', 'browser.input'],
+} satisfies ToolNeeds;
 
 export interface PlaceChoice {
   tab?: string;

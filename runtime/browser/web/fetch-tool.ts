@@ -49,7 +49,7 @@ export const fetchTool = defineTool({
   does: 'sends',
   // With a key, or from the owner's own network, it is none for everybody.
   shows: ({ url, headers }) => (headers || isInnerHost(urlHost(url)) ? 'private' : 'outside'),
-  needs: { gate: 'web', web: 'open', series: true },
+  needs: { gate: 'web', web: 'open', series: true, byOt: [] },
   describe({ url, headers = {} }, context) {
     const { href } = webAddress(url);
     checkHeaders(headers);

@@ -36,7 +36,7 @@ export const searchTool = defineTool({
   category: 'read',
   does: 'reads',
   shows: 'outside',
-  needs: { gate: 'web', web: 'search' },
+  needs: { gate: 'web', web: 'search', byOt: [] },
   describe({ query }) {
     if (!query.trim()) throwBadRequest('query is empty.');
     return reversibleEffect(`Search the web for "${brief(query, 200)}"`);

@@ -3,7 +3,7 @@ import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
-import type { DeviceMesh } from '../../devices/mesh/device-mesh.ts';
+import type { StandIns } from '../../../tests/support/test-services.ts';
 import { addLinkedPc } from '../linked-pc.test-support.ts';
 import { calendarWho } from '../who/calendar-who.ts';
 import { busyOfMany, freeGaps, freeSlotsOn, sharedGaps } from './free-slots.ts';
@@ -50,7 +50,7 @@ async function withAnnsPc(online = true) {
     bufferMin: 500,
     busy: [{ startAt: 5 }],
   };
-  const devices: Partial<DeviceMesh> = {
+  const devices: StandIns['devices'] = {
     isOnline: () => online,
     call: async (_, method, request) => {
       asked.push([method, request]);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { asObject } from '../../../common/json.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
-import type { DeviceMesh } from '../../devices/mesh/device-mesh.ts';
+import type { StandIns } from '../../../tests/support/test-services.ts';
 import { addLinkedPc } from '../linked-pc.test-support.ts';
 import { calendarWho } from '../who/calendar-who.ts';
 import { targetCalendar } from '../who/target-calendar.ts';
@@ -49,7 +49,7 @@ test('a linked PC learns what its place in the company allows, and books only fr
 test('what only another PC of the person reads is taken time too, for agents and for colleagues', async () => {
   const there = { startAt: endAt, endAt: endAt + hourMs };
   const asked: unknown[] = [];
-  const devices: Partial<DeviceMesh> = {
+  const devices: StandIns['devices'] = {
     isOnline: () => true,
     call: async (pc, _, request) => {
       asked.push(pc);

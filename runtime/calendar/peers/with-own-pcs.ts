@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
+import { isOwnDevice } from '../../../common/records/device.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -35,9 +36,9 @@ export async function askOwnPcs(
   { from, to, signal }: Asked,
 ): Promise<{ pc: string; answer: BusyAnswer }[]> {
   const { pcs, devices, log } = services;
-  const mine = pcs.self()?.user;
+  const self = pcs.self();
   // Another CEO's PC keeps the company's records too, but its calendars are theirs.
-  const online = pcs.own().filter(({ id, user = mine }) => user === mine && devices.isOnline(id));
+  const online = pcs.own().filter((pc) => isOwnDevice(pc, self) && devices.isOnline(pc.id));
   const answers = await Promise.all(
     online.map(({ id: deviceId, name: pc }) => {
       const timeUp = AbortSignal.timeout(waitMs);

@@ -26,7 +26,7 @@ interface OAuthTokensOptions {
 
 const marginMs = minuteMs;
 
-/** The access tokens of one provider's connected calendars, held in memory and renewed as they run out. */
+/** The access tokens of one provider's connected calendars, held in memory and renewed as they run out, here alone. */
 export class OAuthTokens {
   readonly #held = new Map<string, { token: string; expiresAt: number }>();
   readonly #renewals = new SharedWork<string>();

@@ -95,6 +95,15 @@ export const connectCalendarTool = defineTool({
         ? [{ capability: 'web', site: hostOfAddress(url.trim()), address: url.trim() } as const]
         : []),
     ],
+    byOt: [
+      'calendar.addIcs',
+      'calendar.addCaldav',
+      'calendar.connectGoogle',
+      'calendar.connectMicrosoft',
+      'calendar.setPassword',
+      'calendar.updateSource',
+      'calendar.removeSource',
+    ],
   },
   refusedNow(context, args) {
     checks[args.action]?.(args, context);

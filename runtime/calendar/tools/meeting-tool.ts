@@ -51,6 +51,7 @@ export const meetingTool = defineTool({
   shows: 'theirs',
   needs: {
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
+    byOt: ['calendar.add', 'calendar.move', 'calendar.remove'],
   },
   refusedNow(context, args) {
     if (args.action === 'create') {

@@ -7,7 +7,7 @@ import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { voiceEngineLabels } from '../../../common/records/voice-offer.ts';
 import { coughMs } from '../../../common/sound/hush-times.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { voiceTransports } from '../../models/voices/voice-offers.ts';
+import { voiceTraits } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { SpeechEdges } from '../providers/speech-edges.ts';
 import { audioPortKey } from '../voices/voice-hub.ts';
@@ -104,7 +104,7 @@ export class AudioPortLink {
 
     const source = this.#sourceOf(asked);
     const candidates = calls.voices.candidates();
-    const transport = voiceTransports[candidates.find(({ offer }) => offer.available)?.offer.id ?? 'talker'];
+    const transport = voiceTraits[candidates.find(({ offer }) => offer.available)?.offer.id ?? 'talker'].transport;
     if (transport === 'device-speech') throw new OstrelError('unavailable', noVoiceText(candidates));
     if (transport === 'socket' && source !== 'person')
       throw new OstrelError(

@@ -2,7 +2,9 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { OstrelError } from '../../../common/errors.ts';
+import { systemId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { newToken } from '../../../machine/companies/new-token.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { KeepAlive } from '../../devices/keep-alive.ts';
 import { isLoopback } from '../../net/incoming/addresses.ts';
@@ -11,9 +13,9 @@ import { bearerToken, tokensEqual } from '../../net/incoming/bearer-token.ts';
 import { boundedServer, countAsKnown } from '../../net/incoming/bounded-server.ts';
 import { type Bound, isPortTaken, listenOnFirstFree } from '../../net/incoming/listen.ts';
 import { runOfProof } from '../../security/agent-proof.ts';
+import { audioPortSecretId } from '../../security/secrets/secret-refusal.ts';
 import type { Services } from '../../services.ts';
 import { AudioPortLink } from './audio-port-link.ts';
-import { newPortToken, storedPortToken } from './audio-port-token.ts';
 
 interface AudioPortInfo {
   on: boolean;
@@ -161,4 +163,25 @@ class AudioPortServer {
     const agentId = url.searchParams.get('agent');
     return agentId === null || runOfProof(agentId, url.searchParams.get('proof')) ? undefined : 403;
   }
+}
+
+/** Nothing when there is none yet, or when it cannot be read. */
+async function storedPortToken({ secrets }: Pick<Services, 'secrets'>): Promise<string | undefined> {
+  if (!secrets.find(audioPortSecretId)) return undefined;
+  return secrets.use(audioPortSecretId, systemId, '127.0.0.1').catch(() => undefined);
+}
+
+/** Whoever holds the old token gets in no more. */
+export async function newPortToken({ secrets }: Pick<Services, 'secrets'>): Promise<string> {
+  const value = newToken('runtime');
+  await secrets.save({
+    id: audioPortSecretId,
+    label: 'Tamsel Audio Port token',
+    kind: 'token',
+    value,
+    route: 'tamsel',
+    description:
+      'Lets apps on this PC send and hear call audio on the Audio Port (ws://127.0.0.1…/calls/audio). Settings › Calls shows it; rotate it there.',
+  });
+  return value;
 }

@@ -1,3 +1,4 @@
+import { calledBy } from '../../../common/chats/mentions.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { type Meant, meantBy, severalText } from '../../../common/named.ts';
@@ -123,8 +124,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
 /** One of the call's agents, else another of its chat. */
 function callAgentMeant(services: Services, call: LiveCall, said: string): Meant<{ id: string; name: string }> {
   const { agents, conversationId } = call.state;
-  const nameOf = ({ name }: { name: string }) => name;
   const inCall = agents.map(({ agentId, name }) => ({ id: agentId, name }));
-  const meant = meantBy(said, inCall, nameOf);
-  return meant.is === 'none' ? meantBy(said, callAgentsOf(services, conversationId), nameOf) : meant;
+  const meant = meantBy(said, inCall, ({ name }) => name);
+  return meant.is === 'none' ? meantBy(said, callAgentsOf(services, conversationId), calledBy) : meant;
 }

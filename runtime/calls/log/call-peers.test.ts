@@ -8,7 +8,7 @@ test("the windows of two people's PCs find each other in a call, and nobody else
   const { services, calls, chatId, seat, ann, heard } = await callingCompany();
   const { devices, pcs, chats } = services;
   const register = vi.spyOn(devices, 'register');
-  const call = vi.spyOn(devices, 'call').mockResolvedValue({ ok: true });
+  const call = vi.spyOn(devices, 'call').mockResolvedValue({ ok: true } as never);
   const peers = new CallPeers(services, calls);
   const answer = register.mock.calls[0]?.[1] as PeerHandler;
   pcs.store.upsert(testDevice('anns', { status: 'online', personId: ann, user: 2 }));

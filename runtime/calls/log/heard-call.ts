@@ -8,7 +8,7 @@ import { callAgentsOf, hasAgentsAtCompany } from '../words/voice-agent.ts';
 type Needs = Pick<Services, 'agents' | 'chats' | 'pcs'>;
 
 /** Somebody else is in the call, and hears what a person says there. While it only rings, nobody does. */
-export function isHeard(services: Needs, chatId: string, record: CallRecord): boolean {
+export function somebodyHears(services: Needs, chatId: string, record: CallRecord): boolean {
   if (hasSeveralPeople(record)) return true;
   const { attendance, pc } = record;
   if (attendance?.some(isThereNow)) return true;
@@ -24,7 +24,7 @@ export function refuseUnheard(services: Needs & Pick<Services, 'calls'>, chatId:
   const { log } = services.calls;
   const record = log.record(chatId, callId ?? log.current?.(chatId)?.callId ?? '');
   // The last words of somebody may come when the others have left.
-  const isSaid = record ? record.met || isHeard(services, chatId, record) : hasAgents(services, chatId);
+  const isSaid = record ? record.met || somebodyHears(services, chatId, record) : hasAgents(services, chatId);
   if (isSaid) return;
   throw new OstrelError('conflict', 'Nobody else is in the call yet, so nothing was sent.', { details: { callId } });
 }

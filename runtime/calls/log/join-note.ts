@@ -32,7 +32,7 @@ export function sendJoinNote(services: Services, conversationId: string, { pc }:
   const params = { op: 'note', conversationId, ...note };
   // It ends a call of two, to which their last words still belong. Among agents these are answered in the chat.
   const isLast = note.left && isOfTwoPeople(services, conversationId);
-  const tell = () =>
+  const tell = (): Promise<unknown> =>
     isLast ? sync.links.after(pc, 'calls.peer', params) : devices.call(pc, 'calls.peer', params, { timeoutMs: noteMs });
   void guardedAsync(log, 'call note did not reach the PC holding the call', tell, { callId });
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { voiceMethods } from '../../../common/methods/voice.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
-import { speedFor, voiceSpeeds } from '../../models/voices/voice-offers.ts';
+import { speedFor, voiceTraits } from '../../models/voices/voice-offers.ts';
 import type { MadeAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { geminiSetup } from './gemini-live.ts';
@@ -109,9 +109,11 @@ const told: Record<VoiceEngineId, (config: VoiceConfig) => object> = {
 test.each(Object.entries(told))('%s is told an agent’s speed if it heeds one', (engine, toldBy) => {
   const id = engine as VoiceEngineId;
   const withSpeed = JSON.stringify(toldBy({ instructions: '', speed: 1.23 }));
-  expect(/speed|1\.23/.test(withSpeed)).toBe(voiceSpeeds[id] !== 'none');
+  expect(/speed|1\.23/.test(withSpeed)).toBe(voiceTraits[id].speeds !== 'none');
   expect([2, 0.1, undefined].map((speed) => speedFor(id, speed))).toEqual(
-    voiceSpeeds[id] === 'none' ? [undefined, undefined, undefined] : [...voiceSpeeds[id].toReversed(), undefined],
+    voiceTraits[id].speeds === 'none'
+      ? [undefined, undefined, undefined]
+      : [...voiceTraits[id].speeds.toReversed(), undefined],
   );
 });
 

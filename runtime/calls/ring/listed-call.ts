@@ -14,7 +14,7 @@ import type { Services } from '../../services.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
 import { isOthersChat } from '../log/call-chat.ts';
 import type { CallRow } from '../log/call-rows.ts';
-import { isHeard } from '../log/heard-call.ts';
+import { somebodyHears } from '../log/heard-call.ts';
 import { phoneAlerts } from './ring-alerts.ts';
 
 /** A call as pages list it. `present` are the agents that are in now. */
@@ -34,7 +34,7 @@ export function listedCall(
     state: isRinging ? 'ringing' : 'running',
     ...(!isRinging && running(services, record, personId, present)),
     colleagues: (!isRinging && isOthersChat(services, row.conversationId)) || undefined,
-    unheard: (!isRinging && !isHeard(services, row.conversationId, record)) || undefined,
+    unheard: (!isRinging && !somebodyHears(services, row.conversationId, record)) || undefined,
     ...(ring && { agentName: nameOf(ring.by), why: ring.why, until: ring.until }),
     ...(ring &&
       isRinging && { alert, phones: phoneAlerts(services, ring), also: ring.also?.map(nameOf), say: ring.say }),

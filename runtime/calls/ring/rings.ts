@@ -5,7 +5,7 @@ import type { CalledPerson, CallRecord, CallRing, ListedCall } from '../../../co
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
@@ -19,7 +19,6 @@ import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import { clearRing, ringBody, ringTag } from './ring-push.ts';
 import { ringWaiting } from './ring-request.ts';
-import { sayFirst } from './say-first.ts';
 import { postRing, type RingRequest, ringPhones } from './start-ring.ts';
 
 const followedMs = 2 * hourMs;
@@ -353,4 +352,19 @@ function tellRinger(services: Services, { row, record, state }: CallRow, ring: C
   const coalesceKey = chatCoalesceKey(conversationId);
   const wokenBy = ring.behind ? wordsFor(ring.behind) : lastingWords(wordsOfChat(services, by, conversationId));
   services.wakes.wake({ agentId: by, reason: 'message', conversationId, note, coalesceKey, wokenBy });
+}
+
+/** The agent that rang opens the call. Gives its words. */
+export function sayFirst(
+  services: Services,
+  { chatId, callId }: { chatId: string; callId: string },
+  { by, behind = [], say, why }: CallRing,
+): string {
+  const body = services.secrets.redact(say ?? why);
+  const name = ringerName(services, by);
+  const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
+  const meta = { via: 'voice', call, ...(behind.length > 0 && { behind }) } as const;
+  const line = { conversationId: chatId, authorId: by, body, meta };
+  guarded(services.log, 'call opening line not stored', () => services.chats.send(line), { callId });
+  return body;
 }

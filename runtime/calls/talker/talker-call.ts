@@ -5,7 +5,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import type { LineAnswer, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../services.ts';
 import { answerNowNote, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
-import { parseVoiceAnswer, speakablePrefix, speakerParts, type VoiceAnswer } from '../words/talker/voice-answer.ts';
+import { parseVoiceAnswer, speakerParts, spokenSoFar, type VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { TalkerLine } from './talker-line.ts';
 import { answerSpeaker, type TalkerSpeaker } from './talker-team.ts';
 
@@ -246,7 +246,7 @@ class TalkerAnswer {
       const agentId = answerSpeaker(this.speaker, part);
       const line = agentId ? this.#lineOf(index, agentId) : undefined;
       if (!agentId || !line || line.isClosed) continue;
-      hasBegun ||= speakablePrefix(part).trim() !== '';
+      hasBegun ||= spokenSoFar(part).trim() !== '';
       const isWhole = index < parts.length - 1;
       const text = isWhole ? (parseVoiceAnswer(part).say ?? '') : sayablePrefix(part);
       if (text.length > line.shown.length) {
@@ -312,7 +312,7 @@ const abbreviations =
 
 /** Of an answer that is still being written, what can be read aloud already: whole sentences, else a first clause. */
 function sayablePrefix(answer: string): string {
-  const text = speakablePrefix(answer);
+  const text = spokenSoFar(answer);
   let end = 0;
   for (const { 0: mark, index } of text.matchAll(sentenceEnd)) {
     const at = index + mark.length;

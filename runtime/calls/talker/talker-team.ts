@@ -1,4 +1,6 @@
 import { meantBy } from '../../../common/named.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
@@ -19,7 +21,8 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const { agents, lead, conversationId } = state;
   const present = agents.filter(({ role }) => role === 'in' || role === 'listening');
   const isIn = ({ agentId }: { agentId: string }) => agents.some((one) => one.agentId === agentId && one.role === 'in');
-  const awake = present.filter(({ agentId }) => services.agents.get(agentId)?.status !== 'paused');
+  const isAwake = (agent: Agent | undefined) => !agent || !isAgentPaused(agent);
+  const awake = present.filter(({ agentId }) => isAwake(services.agents.get(agentId)));
   const able = awake.length > 0 ? awake : present;
   const first = able.find((agent) => agent.agentId === lead && isIn(agent)) ?? able.find(isIn) ?? able[0];
   if (!first) return undefined;

@@ -6,7 +6,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { sayFirst } from '../ring/say-first.ts';
+import { sayFirst } from '../ring/rings.ts';
 import { spokenCall } from './talker.test-support.ts';
 import { TalkerVoice } from './talker-voice.ts';
 

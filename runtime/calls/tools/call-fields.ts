@@ -33,7 +33,7 @@ export function wantedDevices(devices: 'auto' | readonly string[] | undefined): 
 /** The call that an agent means: the named one, that of its chat, or the person's, when it takes part there. */
 export function callFor(context: ToolContext, callId?: string): LiveCall | undefined {
   const call = meantCall(context, callId);
-  return call && openCall(context, call);
+  return call && callOpenToTurn(context, call);
 }
 
 /** Whoever reads in its chat may hear the call. */
@@ -53,7 +53,7 @@ function meantCall(context: ToolContext, callId?: string): LiveCall | undefined 
 }
 
 /** Refuses a call that is closed to somebody for whom the agent works now. What it says there is theirs. */
-export function openCall(context: ToolContext, call: LiveCall): LiveCall {
+export function callOpenToTurn(context: ToolContext, call: LiveCall): LiveCall {
   requireToolChat(context, call.state.conversationId, { mustBeMember: false });
   for (const id of colleaguesBehind(context.services, context.runId)) call.toldFor.add(id);
   return call;

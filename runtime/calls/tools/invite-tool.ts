@@ -1,3 +1,4 @@
+import { calledBy } from '../../../common/chats/mentions.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { isHumanId } from '../../../common/ids.ts';
@@ -100,7 +101,7 @@ function invite(
   const active = agentsFor(services, readerOfTurn(services, runId)).filter(
     ({ archivedAt }) => archivedAt === undefined,
   );
-  const meant = meantBy(given, active, ({ name }) => name);
+  const meant = meantBy(given, active, calledBy);
   if (meant.is === 'several') {
     result.refused.push({ name: given, why: severalText(given, meant.things) });
     return;

@@ -12,7 +12,7 @@ import type { ToolContent } from '../../tools/tool-result.ts';
 import { nameHere } from '../../visibility/member-names.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import type { CallShare } from '../log/shares.ts';
-import { callFor, noCallText, openCall } from './call-fields.ts';
+import { callFor, callOpenToTurn, noCallText } from './call-fields.ts';
 
 const mostFrames = 5;
 const data =
@@ -44,7 +44,7 @@ export const lookAtSharedScreenTool = defineTool({
     const { calls, catalog } = services;
     const call = room ? calls.live.hub.ofChat(room) : callFor(context);
     if (!call) throwBadRequest(room ? 'No call runs in that chat.' : noCallText(undefined));
-    openCall(context, call);
+    callOpenToTurn(context, call);
     if (!['in', 'listening'].includes(call.agent(agent.id)?.role ?? '')) throwBadRequest('I am not in this call.');
     const asListener = { by: `agent:${agent.id}`, purpose: 'listening' } as const;
     const reason = whyNotInCall(services, call.state.conversationId, agent.id, asListener);

@@ -1,4 +1,5 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { calledBy } from '../../../common/chats/mentions.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -20,7 +21,7 @@ import { isOwnersAlone } from '../../visibility/whom-it-reaches.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
-import { alertField, cleanWords, devicesField, openCall, wantedDevices } from './call-fields.ts';
+import { alertField, callOpenToTurn, cleanWords, devicesField, wantedDevices } from './call-fields.ts';
 
 const mostAgents = 5;
 
@@ -168,7 +169,7 @@ function joinCall(context: ToolContext, chatId: string, why: string) {
       throwBadRequest('The call in this room runs on another PC; I can join it from there.');
     return { ok: false, chatId, note: `Nobody is in ${chat.title || 'this room'} now.` };
   }
-  openCall(context, call);
+  callOpenToTurn(context, call);
   const by = `agent:${agent.id}`;
   const reason = whyNotInCall(services, chatId, agent.id, { by });
   if (reason) throwBadRequest(reason);
@@ -198,7 +199,7 @@ function personOfWork({ services, conversationId, taskId }: ToolContext): string
 function companions({ services, agent }: ToolContext, chatId: string, names: readonly string[]): string[] {
   const others = callAgentsOf(services, chatId).filter(({ id }) => id !== agent.id);
   const found = names.slice(0, mostAgents).map((given) => {
-    const other = meantBy(given, others, ({ name }) => name);
+    const other = meantBy(given, others, calledBy);
     if (other.is === 'one') return other.thing.id;
     const problem = `${given} is no agent of this chat besides me. with takes agents of the chat the call rings in.`;
     return throwBadRequest(other.is === 'several' ? severalText(given, other.things) : problem);

@@ -6,7 +6,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { nobodysWords } from '../../visibility/whose-words.ts';
 import { mainVoice } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
-import { openCall } from './call-fields.ts';
+import { callOpenToTurn } from './call-fields.ts';
 
 const mostChars = 600;
 
@@ -44,7 +44,7 @@ export const sayTool = defineTool({
     const own = hub.ofAgent(agent.id);
     const call = callId ? hub.get(callId) : (own[0] ?? undefined);
     if (!call) throwBadRequest(callId ? `No live call ${callId} on this PC.` : 'I am in no live call on this PC.');
-    openCall(context, call);
+    callOpenToTurn(context, call);
     const { conversationId } = call.state;
     const purpose = 'listening';
     const reason = own.includes(call)

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { voiceTransports } from '../../models/voices/voice-offers.ts';
+import { voiceTraits } from '../../models/voices/voice-offers.ts';
 import type { SpeechSource } from '../../visibility/whose-voice.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { stoppedRules } from '../work/call-stops.ts';
@@ -73,7 +73,7 @@ export class HeldVoice implements VoiceSession {
     readonly plan: VoicePlan,
     private readonly needs: HeldVoiceNeeds,
   ) {
-    this.transport = voiceTransports[plan.candidate.offer.id];
+    this.transport = voiceTraits[plan.candidate.offer.id].transport;
     this.#rules = plan.config.instructions;
   }
 

@@ -54,12 +54,12 @@ export class VoiceOpener {
 
   /** A main voice for the call is on its way. */
   isBusy(callId: string): boolean {
-    return this.#newest.has(placeOf({ callId }));
+    return this.#newest.has(voiceKey({ callId }));
   }
 
   /** Whatever is on its way comes too late. */
   giveUp(callId: string): void {
-    this.#newest.delete(placeOf({ callId }));
+    this.#newest.delete(voiceKey({ callId }));
   }
 
   open(candidate: VoiceCandidate, opening: Opening, means: Means = {}): Promise<OpenedVoice> {
@@ -121,7 +121,7 @@ export class VoiceOpener {
   }
 
   async #asNewest<Result>(opening: Opening, open: (isWanted: () => boolean) => Promise<Result>): Promise<Result> {
-    const place = placeOf(opening);
+    const place = voiceKey(opening);
     const mine = {};
     this.#newest.set(place, mine);
     const isNewest = () => this.#newest.get(place) === mine;
@@ -143,7 +143,7 @@ export class VoiceOpener {
   }
 }
 
-function placeOf({ callId, ownOf = mainVoice }: Pick<Opening, 'callId' | 'ownOf'>): string {
+function voiceKey({ callId, ownOf = mainVoice }: Pick<Opening, 'callId' | 'ownOf'>): string {
   return `${callId} ${ownOf}`;
 }
 

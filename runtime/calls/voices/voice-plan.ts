@@ -4,7 +4,7 @@ import type { AgentVoice } from '../../../common/records/agent.ts';
 import type { CallVoice } from '../../../common/records/call.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
 import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
-import { speedFor, voiceTransports } from '../../models/voices/voice-offers.ts';
+import { speedFor, voiceTraits } from '../../models/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
@@ -59,7 +59,7 @@ export function shownVoice({ account, offer }: VoiceCandidate): CallVoice {
   return {
     engine,
     model,
-    transport: voiceTransports[engine],
+    transport: voiceTraits[engine].transport,
     paid,
     mode: 'live',
     wordsSpoken: 0,

@@ -9,7 +9,7 @@ import { staysNearbyOn } from '../../models/routing/policy/bond.ts';
 import type { Services } from '../../services.ts';
 
 /** What the agent's work knows is for models on this PC or in its network, and the person chose no other helper model. */
-export function staysNearby(services: Services, agentId: string): boolean {
+export function wordsStayNearby(services: Services, agentId: string): boolean {
   const { agents, settings } = services;
   return worksAtHome(services, agents.get(agentId)) && !pinnedRouting(settings.get().routing, 'decision');
 }
@@ -21,7 +21,7 @@ export function boundCall(services: Services, chatId: string, agentIds: readonly
     const { modelId } = chatModelHintFor(settings, id) ?? {};
     return modelId !== undefined && staysNearbyOn(services, modelId);
   };
-  return nearbyWhere(agentIds.some((id) => staysNearby(services, id) || isPickedNearby(id)));
+  return nearbyWhere(agentIds.some((id) => wordsStayNearby(services, id) || isPickedNearby(id)));
 }
 
 export function boundLiveCall(

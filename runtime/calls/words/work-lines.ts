@@ -1,6 +1,6 @@
 import type { Services } from '../../services.ts';
 import { hasColleagues } from '../../turns/answer/answer-rule.ts';
-import { staysNearby } from './nearby-words.ts';
+import { wordsStayNearby } from './nearby-words.ts';
 
 /** What the agents of a call are doing, one line for each. */
 export interface WorkLines {
@@ -13,7 +13,7 @@ export interface WorkLines {
  */
 export function mayTellWork(services: Services, chatId: string, isNearby = false): (agentId: string) => boolean {
   const isShared = hasColleagues(services, chatId);
-  return (agentId) => !isShared && (isNearby || !staysNearby(services, agentId));
+  return (agentId) => !isShared && (isNearby || !wordsStayNearby(services, agentId));
 }
 
 /** As the voices of the chat may tell it. */

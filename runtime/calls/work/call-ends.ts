@@ -5,7 +5,7 @@ import type { TalkerCall } from '../talker/talker-call.ts';
 import { boundLiveCall } from '../words/nearby-words.ts';
 import { hasLeftChat } from '../words/voice-agent.ts';
 import type { CallAtWork } from './call-at-work.ts';
-import { isHeard, wordsAfterCall } from './call-speakers.ts';
+import { isSaidToAgents, wordsAfterCall } from './call-speakers.ts';
 import { endBlock } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import type { EndedCall, EndVerdicts } from './end-verdicts.ts';
@@ -60,7 +60,7 @@ export class CallEnds {
       skip: (agentId: string) => decided.includes(agentId),
       unread: (agentId: string) => blocks.get(agentId),
       asked: (agentId: string) =>
-        (left.get(agentId) ?? []).flatMap((line) => (isHeard(line) && line.messageId ? line.messageId : [])),
+        (left.get(agentId) ?? []).flatMap((line) => (isSaidToAgents(line) && line.messageId ? line.messageId : [])),
     };
     const talker = needs.takeTalker(call.id);
     const ask = async () => {
@@ -74,7 +74,7 @@ export class CallEnds {
         return;
       }
       if (talker) await this.#askTalker(talker, asked, said);
-      else if (call.lines.some(isHeard)) {
+      else if (call.lines.some(isSaidToAgents)) {
         const present = agents.filter(({ isIn }) => isIn);
         const toldAll = present.filter(({ id }) => !blocks.get(id));
         const fallback = present.flatMap(({ id }) => (blocks.get(id) ? id : []));

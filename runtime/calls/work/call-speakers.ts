@@ -15,7 +15,7 @@ import {
 import type { LineInCall } from '../words/call-line-text.ts';
 import type { CallAtWork } from './call-at-work.ts';
 
-export function isHeard({ who }: Pick<LineInCall, 'who'>): boolean {
+export function isSaidToAgents({ who }: Pick<LineInCall, 'who'>): boolean {
   return who === 'person' || who === 'caller' || who === 'app';
 }
 
@@ -25,7 +25,7 @@ export function isHeard({ who }: Pick<LineInCall, 'who'>): boolean {
  */
 export function wordsInCall(call: Pick<CallAtWork, 'lines' | 'seats' | 'answers'>): WhoseWords {
   const [first = nobodysWords, ...more] = [...call.seats.values()].map((source) => wordsOfSource(source, call));
-  return call.lines.findLast(isHeard)?.whose ?? joinedWords(first, ...more);
+  return call.lines.findLast(isSaidToAgents)?.whose ?? joinedWords(first, ...more);
 }
 
 /** What the owner answered in these lines goes along, whoever spoke last. */
@@ -49,7 +49,7 @@ export function isOutsideOnLine(call: Pick<CallAtWork, 'lines' | 'seats' | 'answ
 
 /** Nobody's, when the lines are the agents' own. */
 export function speakersOfLines(lines: readonly LineInCall[]): Speakers {
-  const line = lines.findLast(isHeard);
+  const line = lines.findLast(isSaidToAgents);
   return line ? speakersOfWords(line.whose) : { person: false, colleagues: [] };
 }
 

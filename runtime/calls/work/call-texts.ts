@@ -1,10 +1,10 @@
 import { playTime } from '../../../common/media/media-time.ts';
 import { endsPortion } from '../../../common/portion.ts';
 import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
-import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines, dotted, joined } from '../../../common/text/wording.ts';
+import { voiceTraits } from '../../models/voices/voice-offers.ts';
 import { type CallReader, callLineText, fitCallLines, type LineInCall, tokensOf } from '../words/call-line-text.ts';
 import type { CallView } from './call-view.ts';
 import type { Unseen } from './unseen-lines.ts';
@@ -24,14 +24,6 @@ export interface HandedOver extends Unseen {
   voiceRead?: { text: string; mode: CallMode };
 }
 
-const engineLabels: Record<VoiceEngineId, string> = {
-  'codex-live': 'ChatGPT Live on the plan, unofficial',
-  'gpt-live': 'GPT-Live · API key',
-  'gpt-realtime': 'GPT Realtime · API key',
-  'gemini-live': 'Gemini Live · API key',
-  talker: 'Free voice',
-};
-
 /** What an agent's prompt says about the call that it is in. */
 export function callSection(
   state: LiveCallState,
@@ -49,7 +41,7 @@ export function callSection(
   const place = dotted([
     `in ${title ? inQuotes(title, titleChars) : 'this chat'}`,
     playTime(Math.max(0, now - startedAt)),
-    voice && engineLabels[voice.engine],
+    voice && voiceTraits[voice.engine].told,
   ]);
   const shown = shares.map(({ shows, name }) => `${shows} (${name})`).join(', ');
   return asLines([

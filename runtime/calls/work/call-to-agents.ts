@@ -14,7 +14,7 @@ import type { LineInCall } from '../words/call-line-text.ts';
 import { handedOver } from '../words/handed-over.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
 import {
-  isHeard,
+  isSaidToAgents,
   mayEnterTurn,
   mayFollowCall,
   speakersOfLines,
@@ -152,7 +152,7 @@ export class CallToAgents {
     const answered = call.lines.findLast(({ who }) => who === 'voice')?.seq ?? -1;
     const from = Math.max(answered + 1, this.#handedOver.get(call) ?? 0);
     this.#handedOver.set(call, nextSeqOf(call));
-    const isNew = (line: LineInCall) => line.seq >= from && line.at >= heldSince(call.record) && isHeard(line);
+    const isNew = (line: LineInCall) => line.seq >= from && line.at >= heldSince(call.record) && isSaidToAgents(line);
     return call.lines.flatMap((line) => (isNew(line) && line.messageId ? line.messageId : []));
   }
 

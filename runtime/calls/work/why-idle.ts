@@ -1,4 +1,4 @@
-import { pausedInCall } from '../../../common/org/agent-pause.ts';
+import { pauseOf } from '../../../common/org/agent-pause.ts';
 import type { Services } from '../../services.ts';
 import { nameHere } from '../../visibility/member-names.ts';
 
@@ -9,7 +9,8 @@ export function whyIdle(services: Services, agentId: string): string | undefined
   const name = agent?.name ?? 'The agent';
   const person = nameHere(services);
   if (workStop.holds('turns')) return `All agent work is stopped: ${name} begins once ${person} presses Resume.`;
-  if (agent?.status === 'paused') return pausedInCall(name, person);
+  const pause = agent && pauseOf(agent);
+  if (pause) return pause.promised(person);
   const held = dispatcher.heldWork(agentId);
   return held && `${name} cannot begin yet. ${held.why}`;
 }

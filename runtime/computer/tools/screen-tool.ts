@@ -69,7 +69,7 @@ export function screenTool<F extends Fields>({
     category: 'device',
     remote: true,
     requires: 'device',
-    needs: { gate: 'computer', apps: appsOf, lists, series: isSeries },
+    needs: { gate: 'computer', apps: appsOf, lists, series: isSeries, byOt: ['computer.preview'] },
     describe(args, context) {
       refuseFarSecrets(args as JsonObject, context);
       const [app] = appsOf(args, context);

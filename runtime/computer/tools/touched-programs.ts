@@ -9,7 +9,7 @@ import type { ScreenTool } from './screen-tool.ts';
 /** The programs in whose windows a step works, as they are now. */
 export async function programsOf(tool: ScreenTool, args: JsonObject, context: ToolContext): Promise<string[]> {
   await listWindows(context);
-  return [...new Set(tool.needs?.apps?.(args, context).map(({ app }) => app))].sort();
+  return [...new Set(tool.needs.apps?.(args, context).map(({ app }) => app))].sort();
 }
 
 /** Those windows, for the person who is asked. */

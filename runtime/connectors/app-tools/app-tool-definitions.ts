@@ -1,4 +1,5 @@
-import { type ConnectorTransport, isConnectorId } from '../../../common/records/connected-app.ts';
+import type { ConnectorTransport } from '../../../common/connectors/transports.ts';
+import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';

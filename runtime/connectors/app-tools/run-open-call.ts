@@ -1,3 +1,4 @@
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { textPortion } from '../../../common/portion.ts';
@@ -9,8 +10,8 @@ import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { wholeInFile } from '../../tools/pipeline/long-output.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, type ToolContent, withLine } from '../../tools/tool-result.ts';
+import { signInHint } from '../connector-facts.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
-import { signInHint } from '../service/connection-texts.ts';
 import type { AppTool } from './app-tool.ts';
 import { ConnectorChanged } from './app-tool.ts';
 import { appCallFailure, failed, priceRefusal, signInText } from './call-failure.ts';
@@ -50,7 +51,7 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
   const mayKeep = () => !tool.isProtected();
   if (!mayKeep()) return projectionRefusal('error', tool);
   const target = newFileOf(tool, args, context);
-  const isMail = tool.connector.transport === 'mail';
+  const isMail = connectorHas(tool.connector, 'letters');
   const kept = await saveAppFiles(answer, { context, app: tool.app, secrets, mayKeep, target, isMail });
   if (!mayKeep()) return projectionRefusal('error', tool);
   const result = appResultToTool(kept, tool.app, mask, (text) => wholeInFile(context, text));
@@ -60,7 +61,7 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
 function callFailure(tool: AppTool, error: unknown, { signal }: ToolContext): ToolCallResult {
   const { app, connector, mayAct, priceText } = tool;
   if (error instanceof ConnectorChanged) return failed(error.message);
-  if (error instanceof ReconnectNeeded && connector.transport === 'mail') {
+  if (error instanceof ReconnectNeeded && connectorHas(connector, 'password')) {
     const reason = plainSnippet(error.message, 200).replace(/[.\s]+$/, '') || 'The mail server refused the login';
     return failed(
       `${app}: ${reason}. Tamsel tries the login again by itself in a few minutes; apps.reconnect {"id":"${connector.id}"} tries now. If it keeps failing, check "user" and "password" in mail.json.`,
@@ -87,7 +88,7 @@ function appStatusText({ app, connector, host }: AppTool): string | undefined {
     case 'waiting':
       return `${app} waits for the person to finish signing in.`;
     case 'signin':
-      if (current.transport === 'mail') {
+      if (connectorHas(current, 'password')) {
         const reason = plainSnippet(error ?? signInHint(current), 400);
         return `${app}: ${reason} It is "user" and "password" in mail.json; then apps.reconnect {"id":"${current.id}"} logs in again.`;
       }

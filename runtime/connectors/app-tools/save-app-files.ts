@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { errorText, systemErrorCode, throwBadRequest } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { baseType, extensionOfType } from '../../../common/media/mime-type.ts';
@@ -171,7 +172,7 @@ function savedName(file: { address: string; app: string; kind: string; mime: str
 // An attachment that is filed among somebody's files: always as a new one, so that filing never costs what was there.
 
 export function savesFile({ connector, tool }: AppTool): boolean {
-  return connector.transport === 'mail' && tool.name === 'save_attachment';
+  return connectorHas(connector, 'letters') && tool.name === 'save_attachment';
 }
 
 /** Where the call files what the app gives. */

@@ -1,18 +1,17 @@
+import { type ConnectorTransport, connectorHas } from '../../../common/connectors/transports.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
-import type { Origin } from '../../../common/origin.ts';
+import { appSource, type Origin } from '../../../common/origin.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
-import type { Connector, MailConnector } from '../../storage/connectors/connector.ts';
+import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { hideOwnSecrets } from '../files/own-secrets.ts';
+import { factsOf, hideOwnSecrets } from '../connector-facts.ts';
 import { newMessageId } from '../mail/mime/build-message.ts';
 import { parseAddresses } from '../mail/mime/mail-address.ts';
 import { noteExchange } from '../mail/rules/exchanges.ts';
-import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
 import { noteSendingTurn } from '../mail/sending-turns.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import type { AppTool } from './app-tool.ts';
@@ -21,7 +20,7 @@ import { withMailFiles } from './mail-files.ts';
 /** Takes the secrets that the arguments name. Nothing was sent when it fails. */
 export async function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolRun): Promise<UsedSecrets> {
   refuseMasks(JSON.stringify(args));
-  return useSecrets(context, [JSON.stringify(args)], placeOf(connector));
+  return useSecrets(context, [JSON.stringify(args)], factsOf(connector).receiver(connector));
 }
 
 /** Calls the app, and books what that costs. */
@@ -34,15 +33,14 @@ export async function sendCall(
   const { services, agent, signal } = context;
   const filled = maskStrings(args, secrets.fill);
   const connectorOf = (id: string) => host.state(id)?.connector;
-  const sent =
-    connector.transport === 'mail'
-      ? withMessageId(
-          connector,
-          tool.name,
-          markAutoReply(connector, await withMailFiles(filled, context), startOf(context), connectorOf),
-          context,
-        )
-      : filled;
+  const sent = connectorHas(connector, 'letters')
+    ? withMessageId(
+        connector,
+        tool.name,
+        markAutoReply(connector, await withMailFiles(filled, context), startOf(context), connectorOf),
+        context,
+      )
+    : filled;
   const result = await host.call(connector, tool.name, sent, signal);
   if (sent.autoReplied && tool.name === 'reply' && !result.isError) {
     for (const { address } of parseAddresses(asText(asObject(result.structuredContent).to)))
@@ -76,14 +74,20 @@ function startOf({ services, agent, runId, origin, taskId, conversationId }: Too
   return origin ?? (taskId && !conversationId ? services.tasks.repo.get(taskId)?.origin : undefined);
 }
 
-function placeOf(connector: Connector): string | { site: string } {
-  switch (connector.transport) {
-    case 'http':
-      return { site: tryParseUrl(connector.url)?.hostname ?? connector.name };
-    case 'mail':
-      // Whoever gets the mail can read it.
-      return { site: 'e-mail' };
-    case 'stdio':
-      return connector.command;
-  }
+interface AppConnector {
+  transport: ConnectorTransport;
+}
+
+/** Mail that is sent in work which new mail started says so, so that two machines never answer each other for ever. */
+export function markAutoReply(
+  connector: AppConnector,
+  args: JsonObject,
+  origin: Pick<Origin, 'source'> | undefined,
+  connectorOf: (appId: string) => AppConnector | undefined,
+): JsonObject {
+  const prefix = appSource('');
+  const { source = '' } = origin ?? {};
+  const isStartedByMail =
+    source.startsWith(prefix) && connectorHas(connectorOf(source.slice(prefix.length)), 'letters');
+  return connectorHas(connector, 'letters') && isStartedByMail ? { ...args, autoReplied: true } : args;
 }

@@ -1,3 +1,4 @@
+import { calledBy } from '../../../common/chats/mentions.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import { meantBy } from '../../../common/named.ts';
@@ -28,6 +29,6 @@ export function nameMailAgentsById(file: ConnectorFiles['mail'], agents: readonl
 
 /** Nobody where two agents have the name. */
 export function agentMeant(said: string, agents: readonly Agent[]): Agent | undefined {
-  const meant = meantBy(said, agents, ({ name }) => name);
+  const meant = meantBy(said, agents, calledBy);
   return meant.is === 'one' ? meant.thing : undefined;
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { transports } from '../../../common/connectors/transports.ts';
 import type { ConnectedApp } from '../../../common/records/connected-app.ts';
 import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
@@ -23,7 +24,7 @@ export function writeConnectorStatus(
     app.name,
     dropUndefined({
       id: app.id,
-      type: app.transport === 'mail' ? 'mail' : 'mcp',
+      type: transports[app.transport].file,
       status: app.status,
       tools: app.tools,
       error: app.error ?? app.full,

@@ -1,9 +1,11 @@
 import { letterId, mailboxOfLetter } from '../../../common/connectors/letter-id.ts';
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { ConnectorChanged } from '../app-tools/app-tool.ts';
+import { signInHint } from '../connector-facts.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
@@ -11,7 +13,6 @@ import type { MailboxLogins } from '../pool/mailbox-logins.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppItems } from './app-items.ts';
 import type { Connecting } from './connecting.ts';
-import { signInHint } from './connection-texts.ts';
 
 interface AppCallsOptions {
   items: AppItems;
@@ -39,7 +40,7 @@ export class AppCalls {
       if (items.get(offered.id)?.connector !== offered) throw new ConnectorChanged();
     };
     checkUnchanged();
-    const shared = offered.transport === 'mail' && (await this.#sharedId(offered, args, signal));
+    const shared = connectorHas(offered, 'letters') && (await this.#sharedId(offered, args, signal));
     if (shared) return { content: [{ type: 'text', text: shared }], isError: true };
     const { renewed = false } = item;
     try {
@@ -69,7 +70,7 @@ export class AppCalls {
     if (!letter) return undefined;
     const others = this.options.items
       .all()
-      .filter(({ connector, status }) => connector.transport === 'mail' && connector.id !== id && status !== 'off');
+      .filter(({ connector, status }) => connectorHas(connector, 'letters') && connector.id !== id && status !== 'off');
     for (const { connector, status } of others) {
       const find = () => this.call(connector, 'find', { id: letterId(connector.id, letter) }, signal);
       const found = status === 'ok' ? await find().catch(() => undefined) : undefined;
@@ -81,8 +82,8 @@ export class AppCalls {
 
   #learn(item: AppItem, error: unknown, isRefused: boolean): void {
     const { items, logins } = this.options;
-    const { id, transport } = item.connector;
-    if (transport === 'mail') {
+    const { id } = item.connector;
+    if (connectorHas(item.connector, 'password')) {
       if (isRefused) logins.refused(id, error);
       else if (error instanceof McpTransportError) logins.hold(id);
     } else if (isRefused && item.status !== 'waiting') {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -123,4 +123,44 @@ test('an app stays allowed as the address in its file moves into the secrets, on
   await services.apps.idle();
   expect(services.apps.connectors()).toMatchObject([{ env: { SLACK_WEBHOOK_URL: 'secret://left' } }]);
   expect([only()?.status, services.secrets.list().length]).toEqual(['ok', 3]);
+});
+
+test('no agent lifts by itself what holds it back, neither in the entry nor in the file that it names', async () => {
+  const { services, call, write, asked, restart } = await company({ mode: 'trust', setup: 'yes' });
+  const list = join(services.paths.workspace, 'stops.json');
+  const stops = (...addresses: string[]) => JSON.stringify([{ status: 'DNC', addresses }]);
+  const servers = { imap: { host: 'x.de' }, smtp: { host: 'x.de' } };
+  const post = { address: 'me@x.de', password: 'secret://bank', ...servers };
+  const rules = { resultProjection: { listItems: { rowsField: 'rows', fields: ['id'] } } };
+  const priced = (usdPerCall: number, held: JsonObject = rules) => ({
+    Shop: { ...server, ...held, tools: { add: { cost: { usdPerCall } } } },
+  });
+  writeFileSync(list, stops('ann@x.de'));
+  write.mail({ Post: { ...post, contactStopFile: 'stops.json' } });
+  write.mcp(priced(2));
+  await restart();
+  await services.apps.idle();
+  const put = async (path: string, value: JsonObject | string) => {
+    await call('files.read', { path });
+    return (await call('files.write', { path, content: typeof value === 'string' ? value : JSON.stringify(value) }))
+      .text;
+  };
+  const folder = join(services.paths.data, 'connectors');
+  expect(await put(list, stops('ann@x.de', 'ben@x.de'))).toContain('Wrote');
+  expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3) })).toContain('Wrote');
+  await services.apps.idle();
+  expect(await put(list, stops('ben@x.de'))).toContain('BLOCKED');
+  expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(1) })).toContain('BLOCKED');
+  expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3, {}) })).toContain('BLOCKED');
+  expect(await put(join(folder, 'mail.json'), { mailboxes: { Mine: post } })).toContain('BLOCKED');
+  expect(asked()).toEqual(Array(4).fill('setup'));
+
+  // By a program, say.
+  write.mail({ Mine: post });
+  await restart();
+  await services.apps.idle();
+  const mine = () => services.apps.list().find(({ id }) => id === 'mine');
+  expect(mine()?.waits?.asks).toContain('stops.json');
+  services.apps.consent.allowKeys([mine()!.waits!.key]);
+  expect(await services.apps.reconnect('mine')).toMatchObject({ status: 'ok' });
 });

@@ -2,8 +2,8 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { AppWaits, ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
+import { factsOf } from '../connector-facts.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import type { StartedSignIn } from '../sign-in/app-sign-in.ts';
@@ -39,7 +39,7 @@ export function connectedApp({ connector, status, error, waits, tools, registere
     id,
     name,
     transport,
-    address: addressOf(connector),
+    address: factsOf(connector).address(connector),
     status,
     tools: registered.length,
     toolNames: tools.slice(0, maxTitles).map(toolTitle),
@@ -51,16 +51,4 @@ export function connectedApp({ connector, status, error, waits, tools, registere
 
 function toolTitle({ title, annotations, name }: McpTool): string {
   return plainSnippet(title || annotations?.title || name, maxTitleChars) || firstChars(name, maxTitleChars);
-}
-
-/** Nothing of it is secret: an address may hold a key behind its host, and a command in its arguments. */
-function addressOf(connector: Connector): string {
-  switch (connector.transport) {
-    case 'mail':
-      return connector.mail.address;
-    case 'http':
-      return tryParseUrl(connector.url)?.host ?? '';
-    case 'stdio':
-      return (connector.command.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|ps1|com)$/i, '');
-  }
 }

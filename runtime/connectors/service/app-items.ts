@@ -1,11 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { AppToolHost } from '../app-tools/app-tool.ts';
 import { appToolDefinitions } from '../app-tools/app-tool-definitions.ts';
-import { hideOwnSecrets } from '../files/own-secrets.ts';
+import { hideOwnSecrets } from '../connector-facts.ts';
 import { mailWakeAgent } from '../mail/watch/new-mail-wake.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import { type AppItem, connectedApp } from './app-item.ts';
@@ -37,7 +38,7 @@ export class AppItems {
     const { services, kept } = this.options;
     return this.all().map((item) => {
       const { connector } = item;
-      if (connector.transport !== 'mail') return connectedApp(item);
+      if (!connectorHas(connector, 'wakes')) return connectedApp(item);
       const full = item.status === 'ok' ? kept.mailFull(connector) : undefined;
       return dropUndefined({ ...connectedApp(item), full, newMailWakes: mailWakeAgent(services, connector)?.id });
     });

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { backoffDelay } from '../../../common/backoff.ts';
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { asObject } from '../../../common/json.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
@@ -10,13 +12,13 @@ import { type ConnectorFiles, openConnectorFiles } from '../../storage/connector
 import { personZone } from '../../storage/person-zone.ts';
 import type { ValueMemory } from '../../storage/text-files/open-file.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
+import { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 import type { NewMailWake } from '../mail/watch/new-mail-wake.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';
 import { McpTransportError } from '../mcp/mcp-errors.ts';
 import { buildTarget, type MailServers, type TargetSources } from '../pool/build-target.ts';
 import type { ConnectTarget } from '../pool/connect-connector.ts';
 import { ConnectionSlots } from '../pool/connection-slots.ts';
-import { LoginGuards } from '../pool/login-guards.ts';
 import { MailboxLogins } from '../pool/mailbox-logins.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
@@ -99,14 +101,14 @@ export class AppParts {
       isStopped: () => this.isStopped,
       track: (work) => this.track(work),
       connected: ({ connector: { id } }) => this.logins.hold(id),
-      failed: ({ connector: { id, transport } }) => transport === 'mail' && this.logins.retry(id),
+      failed: ({ connector }) => connectorHas(connector, 'password') && this.logins.retry(connector.id),
     });
     this.calls = new AppCalls(this);
   }
 
   connectedMailbox(id: string): MailConnector | undefined {
     const { connector, status } = this.items.get(id) ?? {};
-    return connector?.transport === 'mail' && status === 'ok' ? connector : undefined;
+    return connectorHas(connector, 'wakes') && status === 'ok' ? connector : undefined;
   }
 
   /** For work in the background, whose failures are handled in it. */
@@ -275,5 +277,20 @@ class Relisting {
     this.#timers.delete(id);
     this.#fruitless.set(id, fruitless + 1);
     if (await this.list(id)) this.#fruitless.delete(id);
+  }
+}
+
+/** One guard for each mailbox. An edited entry may have the right password now, and starts with a new one. */
+class LoginGuards {
+  readonly #guards = new Map<string, { fingerprint: string; guard: ImapLoginGuard }>();
+
+  constructor(private readonly clock: Clock) {}
+
+  of({ id, fingerprint }: MailConnector): ImapLoginGuard {
+    const kept = this.#guards.get(id);
+    if (kept?.fingerprint === fingerprint) return kept.guard;
+    const guard = new ImapLoginGuard(this.clock);
+    this.#guards.set(id, { fingerprint, guard });
+    return guard;
   }
 }

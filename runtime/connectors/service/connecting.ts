@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
 import type { Connector, HttpConnector } from '../../storage/connectors/connector.ts';
+import { signInHint } from '../connector-facts.ts';
 import { McpAuthRequired, McpTransportError, OAuthUnsupported } from '../mcp/mcp-errors.ts';
 import { hasOwnAuthorization } from '../pool/build-target.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
@@ -9,7 +10,7 @@ import type { AppSignIn, StartedSignIn } from '../sign-in/app-sign-in.ts';
 import { AppNotAllowed } from './app-consent.ts';
 import type { AppItem } from './app-item.ts';
 import type { AppItems } from './app-items.ts';
-import { cleanMessage, connectFailureText, signInHint, silentHost } from './connection-texts.ts';
+import { cleanMessage, connectFailureText, silentHost } from './connection-texts.ts';
 
 interface ConnectingOptions {
   services: Services;

@@ -4,26 +4,10 @@ import { cleanLine, cutText } from '../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { McpProtocolError, McpTransportError } from '../mcp/mcp-errors.ts';
-import { hasOwnAuthorization } from '../pool/build-target.ts';
 
 /** A failure's own words, for the person. */
 export function cleanMessage(error: unknown): string {
   return error instanceof Error ? cutText(cleanLine(error.message), 200) : '';
-}
-
-/** What gives a refused connector its access. The person reads it too, so what only an agent can do stands elsewhere. */
-export function signInHint(connector: Connector, reason = ''): string {
-  switch (connector.transport) {
-    case 'mail':
-      return mailLoginText(reason);
-    case 'stdio':
-      return reason || 'The server wants a key – put it into its "env" in mcp.json (as secret://<id>).';
-    case 'http':
-      if (reason) return reason;
-      return hasOwnAuthorization(connector)
-        ? 'The server refused the key in its "headers" – check the secret it names.'
-        : 'It needs a sign-in.';
-  }
 }
 
 export function mailLoginText(reason = '', tries = 1): string {

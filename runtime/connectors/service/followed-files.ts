@@ -1,3 +1,4 @@
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { forgetGrants } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { type ReadConnectors, readConnectors } from '../../storage/connectors/read-connectors.ts';
@@ -95,7 +96,7 @@ export class FollowedFiles {
     const { connector } = item;
     item.attempt++;
     connecting.endSignIn(item);
-    if (connector.transport === 'mail') {
+    if (connectorHas(connector, 'password')) {
       connector.mailGeneration = undefined;
       guards.of(connector).grant();
     }
@@ -112,7 +113,7 @@ export class FollowedFiles {
     for (const id of kept.ids()) if (!ids.has(id)) this.#forget(id);
     // A mailbox under the id of a removed app: it was granted nothing itself.
     for (const { connector } of items.all()) {
-      if (connector.transport === 'mail' && options.signIn.hasGrant(connector.id)) this.#endGrant(connector.id);
+      if (connectorHas(connector, 'password') && options.signIn.hasGrant(connector.id)) this.#endGrant(connector.id);
     }
   }
 

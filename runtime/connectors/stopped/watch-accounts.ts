@@ -3,6 +3,7 @@ import { creditWords } from '../../../common/models/accounts/credit-words.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isPlanProvider, providerName } from '../../../common/models/providers.ts';
 import { isManager } from '../../../common/org/agent-role.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
@@ -92,7 +93,7 @@ function signInWork({ accounts, agents, clock, pcs }: Needs, account: Account, b
 }
 
 function reloginAgent(agents: Agent[]): Agent | undefined {
-  const awake = agents.filter(({ status }) => status !== 'paused');
+  const awake = agents.filter((agent) => !isAgentPaused(agent));
   const leads = awake.filter((agent) => isManager(agent, agents));
   return (
     leads.find(({ managerId }) => !managerId) ?? leads[0] ?? awake.find(({ mode }) => mode === 'computer') ?? awake[0]

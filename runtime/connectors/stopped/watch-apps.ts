@@ -1,3 +1,4 @@
+import { transports } from '../../../common/connectors/transports.ts';
 import { appName, type ConnectedApp, type ConnectorStatus } from '../../../common/records/connected-app.ts';
 import type { Services } from '../../services.ts';
 import type { Connection, ConnectionWatch } from './connection-watch.ts';
@@ -27,7 +28,7 @@ function stateOf({ status, transport, full }: ConnectedApp, hasAnswered: boolean
     ok: hasAnswered ? 'works' : undefined,
     signin: 'stopped',
     off: 'off',
-    error: transport === 'mail' ? 'away' : undefined,
+    error: transports[transport].wakes ? 'away' : undefined,
   };
   return states[status];
 }
@@ -42,7 +43,7 @@ function workOf(app: ConnectedApp) {
     return personTodo({ title: `Make room in ${name}`, why: full, remedy });
   }
   if (waits) return personTodo({ title: `Allow ${name} again`, why: error, remedy: `It is in ${place}.` });
-  return transport === 'mail'
+  return transports[transport].password
     ? personTodo({
         title: `New password for ${name}`,
         why: error,

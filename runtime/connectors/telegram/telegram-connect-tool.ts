@@ -38,7 +38,7 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
       requireToolChat(context, chatId);
       return undefined;
     },
-    needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
+    needs: { gate: 'message', more: () => [{ capability: 'accounts' }], byOt: ['bridges.connectTelegram'] },
     hideArgs: ['botToken'],
     describe: () => ({ summary: 'Connect a chat to Telegram', reversible: true, external: true }),
     async run({ botToken, externalChatId, chatId }, context) {

@@ -21,7 +21,7 @@ export const reconnectTool = defineTool({
   category: 'account',
   does: 'changes',
   shows: 'inside',
-  needs: { gate: 'accounts' },
+  needs: { gate: 'accounts', byOt: ['apps.reconnect'] },
   refusedNow: inOwnTurn(({ services }, { id }) => {
     const picked = pickConnector(services.apps.list(), id);
     return typeof picked === 'string' ? picked : undefined;

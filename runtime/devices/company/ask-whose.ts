@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { isOwnDevice } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import type { Services } from '../../services.ts';
 import { isIn, isOnesOwn, type Lists } from './company-rights.ts';
@@ -7,7 +8,7 @@ const asked = 'devices.asked-whose';
 
 /** Whether the company lists the device as this person's, while none of their own devices has let it in. */
 export function isUnclaimed(numbers: Lists, device: DeviceEntry | undefined): boolean {
-  if (!device || device.kind === 'web' || device.user !== numbers.self()?.user) return false;
+  if (!device || device.kind === 'web' || !isOwnDevice(device, numbers.self())) return false;
   return isIn(numbers, device) && !isOnesOwn(numbers, device);
 }
 

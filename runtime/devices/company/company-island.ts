@@ -4,6 +4,7 @@ import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { isOwnDevice } from '../../../common/records/device.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
 import type { CompanyIds } from '../../../common/records/pairing.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
@@ -331,7 +332,7 @@ export class CompanyIsland {
     if (!isPlainObject(payload) || !liveDevice(numbers, sender)) return { ok: true };
     const tookKey = await this.#takeKey(payload.key, sender);
     // There is room for few. One that others would not take this PC's place on must not push out one that they would.
-    const counts = ceoDevice(numbers, sender) || liveDevice(numbers, sender)?.user === this.self()?.user;
+    const counts = ceoDevice(numbers, sender) || isOwnDevice(liveDevice(numbers, sender), this.self());
     const given = counts ? this.signed.rowsIn(payload, sender) : [];
     const rows = given.filter((row) => this.signed.keepRow(row));
     const removals = this.signed.removalsIn(payload);

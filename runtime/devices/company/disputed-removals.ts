@@ -1,4 +1,4 @@
-import type { Device } from '../../../common/records/device.ts';
+import { type Device, isOwnDevice } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -34,7 +34,7 @@ export class DisputedRemovals {
       const device = this.#ceosPc(one.key);
       const asks = this.#knocks.get(one.key)?.again === true;
       if (by === this.selfKey) return device && asks && this.signed.isRemoved(one.by);
-      return device && one.by === by && (asks || device.user === this.services.numbers.self()?.user);
+      return device && one.by === by && (asks || isOwnDevice(device, this.services.numbers.self()));
     };
     const disputed = this.signed.removals.filter(isDisputed);
     return this.services.pcs.store
@@ -76,10 +76,11 @@ export class DisputedRemovals {
     else this.#ask(device, remover.name);
   }
 
-  #ask({ name, user }: DeviceEntry, remover: string): void {
+  #ask(device: DeviceEntry, remover: string): void {
+    const { name, user } = device;
     const { numbers, notifications } = this.services;
     const owner = numbers.user(user)?.name;
-    const isOwn = user === numbers.self()?.user;
+    const isOwn = isOwnDevice(device, numbers.self());
     const [title, body] = isOwn
       ? [
           `Do you still have ${name}?`,
@@ -93,10 +94,11 @@ export class DisputedRemovals {
   }
 
   /** Once: a PC that was given away may ask for years. */
-  #askAfterwards({ name, user, key = '' }: DeviceEntry, remover: string): void {
+  #askAfterwards(device: DeviceEntry, remover: string): void {
+    const { name, user, key = '' } = device;
     const { numbers, notifications, kv, clock } = this.services;
     if (!kv.insert(askedPlace, key, true, clock.now())) return;
-    const owner = user === numbers.self()?.user ? undefined : numbers.user(user)?.name;
+    const owner = isOwnDevice(device, numbers.self()) ? undefined : numbers.user(user)?.name;
     const whose = owner ? `Ask ${owner} in person or by phone. If they have ${name}` : `If you have ${name}`;
     notifications.notify('this PC', {
       kind: 'important',

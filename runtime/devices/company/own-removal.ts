@@ -1,3 +1,4 @@
+import { isOwnDevice } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -26,7 +27,7 @@ export function overruledRemover(services: Pick<Services, 'kv' | 'numbers'>): De
   const { numbers } = services;
   const self = numbers.self();
   const remover = numbers.deviceByKey(ownRemoval(services)?.by ?? '');
-  return self && remover?.user === self.user && restsOn(numbers, remover, self.device) ? remover : undefined;
+  return self && remover && isOwnDevice(remover, self) && restsOn(numbers, remover, self.device) ? remover : undefined;
 }
 
 interface Teller {
@@ -76,7 +77,7 @@ export class OwnRemoval {
   #tellOfRemoval({ by }: DeviceRemoval): void {
     const { numbers, notifications } = this.services;
     const [self, remover] = [ceoDevice(numbers, this.selfKey), numbers.deviceByKey(by)];
-    if (!self || remover?.user !== self.user) return;
+    if (!remover || !isOwnDevice(remover, self)) return;
     const whatToDo = overruledRemover(this.services)
       ? `remove ${remover.name} here in Settings › Devices. This PC then goes on.`
       : `remove ${remover.name} on another of your PCs, and tick there that you still have this one. It then goes on by itself.`;
@@ -95,7 +96,7 @@ export class OwnRemoval {
     this.#told.add(teller);
     // Its person is asked once this PC has come again.
     unrefTimers.set(() => mesh.linked(pc.ref, 'inviter'), 2 * knockMs);
-    const isOwn = pc.user === numbers.self()?.user;
+    const isOwn = isOwnDevice(pc, numbers.self());
     const whatToDo = isOwn
       ? `Remove ${name} on ${pc.name} too: it then asks there whether you still have this PC.`
       : `${numbers.user(pc.user)?.name ?? 'Its person'} is asked there whether that is true: tell them that you still have this PC.`;

@@ -1,5 +1,6 @@
 // What the WebRTC library lets a datagram do to this PC, and what it asks of the world by itself. All of this reaches into
-// its inside, so its version is pinned, and a connection whose inside looks different is not used.
+// its inside, so its version is pinned, and a connection whose inside looks different is not used. Before the version changes, see
+// the hostile tests fail without these guards.
 import type { RTCPeerConnection, serverReflexiveCandidate } from 'werift';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';

@@ -1,9 +1,10 @@
-import { asObject, asText } from '../../../common/json.ts';
+import { throwUnavailable } from '../../../common/errors.ts';
 import type { FilesMade } from '../../../common/records/device.ts';
-import type { PathEntry, PathList } from '../../../common/records/path.ts';
+import type { PathEntry } from '../../../common/records/path.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
+import { pathAnswers } from '../../sync/far/paths/path-ops.ts';
 import { sentBy } from '../../turns/ledger/context-item.ts';
 
 type Needs = Pick<Services, 'db' | 'devices' | 'agents' | 'agentCore' | 'pcs' | 'sync'>;
@@ -42,16 +43,17 @@ export async function filesMadeThere(
 }
 
 async function filesThere({ devices, agents, agentCore }: Needs, pcId: string): Promise<FilesMade['files']> {
-  const ask = async (op: string, path?: string) =>
-    asObject(await devices.call(pcId, 'files.path', { op, path, by: { person: true } }, { timeoutMs: answerMs }));
-  const root = asText((await ask('root')).workspace);
+  const unread = () => throwUnavailable('That PC did not say what lies there.');
+  const ask = (op: 'root' | 'list', path?: string) =>
+    devices.call(pcId, 'files.path', { op, path, by: { person: true } }, { timeoutMs: answerMs });
+  const { workspace: root } = pathAnswers.root(await ask('root')) ?? unread();
   const alike = new Set(agents.list().flatMap(({ id }) => agentCore.homes.stored(id) ?? []));
   const files: FilesMade['files'] = [];
   const folders: Pick<PathEntry, 'path' | 'name'>[] = [{ path: root, name: '' }];
   for (let asked = 0; asked < mostFolders && files.length < mostFiles; asked++) {
     const folder = folders.shift();
     if (!folder) break;
-    const { entries } = (await ask('list', folder.path)) as unknown as PathList;
+    const { entries } = pathAnswers.list(await ask('list', folder.path)) ?? unread();
     for (const { name: last, path, folder: isFolder } of entries) {
       const name = folder.name ? `${folder.name}/${last}` : last;
       if (leftOut.test(name) || alike.has(path)) continue;

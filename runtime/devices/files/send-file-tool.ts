@@ -45,6 +45,7 @@ export const sendFileTool = defineTool({
       if (colleaguesBehind(services, runId).length === 0) return isOthers ? [message] : [];
       return [message, { capability: 'write', path: at, isFolder: true, elsewhere: pc.name }];
     },
+    byOt: [],
   },
   refusedNow({ services, runId }, { to }) {
     const pc = pcByNumber(services, to, runId);

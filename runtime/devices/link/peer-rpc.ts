@@ -1,15 +1,22 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { manyValues } from '../../net/incoming/json-values.ts';
 import { peerRule } from '../company/company-rights.ts';
 import { CallLanes, type LanedCall } from './call-lanes.ts';
-import { FloodBrake } from './flood-brake.ts';
 import { type LinkChannel, pack } from './link-channel.ts';
 import { messageFrom } from './message-bytes.ts';
 import type { PeerHandler } from './peer-method-roles.ts';
+
+/** Callers of this version never come so far: they wait at their end. */
+const slowed = { calls: 1000, bytes: 8 * mebibyte };
+const tooMuch = { calls: 10_000, bytes: 32 * mebibyte };
+/** Between the calls stand answers that what runs here may wait for, and signs of life. */
+const lookMs = 5 * secondMs;
 
 interface Waiting {
   settle(answer: JsonObject): void;
@@ -88,7 +95,7 @@ export class PeerRpc {
     });
   }
 
-  async call(method: string, params: unknown, { timeoutMs, signal }: PeerCallOptions = {}): Promise<unknown> {
+  async call(method: string, params: unknown, { timeoutMs, signal }: PeerCallOptions = {}): Promise<PeerAnswer> {
     if (this.channel.closed) throw offline();
     if (signal?.aborted) throw cancelled();
     const id = ++this.#lastId;
@@ -96,10 +103,11 @@ export class PeerRpc {
     let call: LanedCall | undefined;
     try {
       const packed = pack({ id, method, params: params ?? null });
-      return await new Promise((resolve, reject) => {
+      return await new Promise<PeerAnswer>((resolve, reject) => {
         let isSent = false;
         this.#waiting.set(id, {
-          settle: ({ result, error }) => (error === undefined ? resolve(result) : reject(refusalIn(error))),
+          settle: ({ result, error }) =>
+            error === undefined ? resolve(result as PeerAnswer) : reject(refusalIn(error)),
           fail: () => reject(isSent ? dropped() : offline()),
         });
         const late = () => reject(new OstrelError('timeout', 'The linked device did not answer in time.'));
@@ -238,4 +246,39 @@ function refusalIn(error: unknown): OstrelError {
     retryAfterMs: typeof retryAfterMs === 'number' ? retryAfterMs : undefined,
     details: isPlainObject(details) ? details : undefined,
   });
+}
+
+interface BrakeParts {
+  calls: CallLanes;
+  channel: { pause(): void; resume(): void };
+  timers: Timers;
+  /** The other side sends on, although its calls wait. */
+  flooded(): void;
+}
+
+/** Slows a link whose calls have to wait, as far as its wire can, and tells of one that sends on regardless. */
+class FloodBrake {
+  #look: unknown;
+
+  constructor(private readonly parts: BrakeParts) {}
+
+  /** After each message, and each call that is over. */
+  check(): void {
+    const { calls, channel, timers, flooded } = this.parts;
+    if (exceeds(calls.waiting, tooMuch)) flooded();
+    else if (exceeds(calls.waiting, slowed)) {
+      channel.pause();
+      this.#look ??= timers.set(() => this.release(), lookMs);
+    } else if (this.#look !== undefined) this.release();
+  }
+
+  release(): void {
+    this.parts.timers.clear(this.#look);
+    this.#look = undefined;
+    this.parts.channel.resume();
+  }
+}
+
+function exceeds(waiting: CallLanes['waiting'], most: CallLanes['waiting']): boolean {
+  return waiting.calls > most.calls || waiting.bytes > most.bytes;
 }

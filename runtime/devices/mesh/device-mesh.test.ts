@@ -2,8 +2,10 @@ import { once } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { isOwnDevice } from '../../../common/records/device.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { admitColleague } from '../../../tests/support/test-server.ts';
 import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { linkProtocol } from '../link/handshake.ts';
@@ -44,6 +46,30 @@ test('two PCs keep one link, and each calls what it may', async () => {
     message: 'Home is not reachable (last seen just now).',
     details: { refused: true },
   });
+});
+
+test('whoever has left is out with their browser, and their PC is listed until it is removed', async () => {
+  const home = await pc('Home');
+  const { people, devices } = home.services;
+  const { personId, deviceId } = admitColleague(home.services, 'Ann');
+  const pcId = know(home, await pc('Laptop'), { personId });
+  const listed = () => {
+    const [self, ...others] = devices.list();
+    return others.map((device) => [device.id, device.status === 'revoked', isOwnDevice(device, self)]);
+  };
+  expect(new Set(listed())).toEqual(
+    new Set([
+      [deviceId, false, false],
+      [pcId, false, false],
+    ]),
+  );
+  people.revoke(personId);
+  expect(new Set(listed())).toEqual(
+    new Set([
+      [deviceId, true, false],
+      [pcId, false, false],
+    ]),
+  );
 });
 
 test('a PC introduces itself as others read it, however long its name is', async () => {

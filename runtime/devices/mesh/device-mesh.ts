@@ -1,7 +1,8 @@
 import { compareVersions } from '../../../common/compare-versions.ts';
 import { type LinkRole, linkRole } from '../../../common/devices/link-role.ts';
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { AwayReason, Device, DeviceView } from '../../../common/records/device.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -113,7 +114,7 @@ export class DeviceMesh {
     return this.#links.get(deviceId)?.isOutdated ?? false;
   }
 
-  async call(deviceId: string, method: string, params: unknown, options: PeerCallOptions = {}): Promise<unknown> {
+  async call(deviceId: string, method: string, params: unknown, options: PeerCallOptions = {}): Promise<PeerAnswer> {
     const { signal } = options;
     if (this.services.pcs.isThisPc(deviceId)) return this.#callHere(deviceId, method, params, signal);
     if (this.hooks.phones?.isOnline(deviceId)) return this.hooks.phones.call(deviceId, method, params, options);
@@ -243,12 +244,12 @@ export class DeviceMesh {
   }
 
   /** Asks how a device is, and notes how long that took. */
-  async ping(deviceId: string, options?: PeerCallOptions): Promise<unknown> {
+  async ping(deviceId: string, options?: PeerCallOptions): Promise<PeerAnswer> {
     const { clock } = this.services;
     const [wasOnline, start] = [this.isOnline(deviceId), clock.now()];
     const answer = await this.call(deviceId, 'ping', null, options);
     const end = clock.now();
-    const theirs = isPlainObject(answer) && typeof answer.at === 'number' ? answer.at : undefined;
+    const theirs = asNumber(asObject(answer).at);
     const offsetMs = theirs === undefined ? undefined : theirs - (start + end) / 2;
     if (wasOnline) this.samples.add(deviceId, { ms: end - start, at: end, offsetMs });
     return answer;
@@ -270,7 +271,7 @@ export class DeviceMesh {
       isUnclaimed: isUnclaimed(this.services.numbers, this.services.numbers.deviceByRef(device.id)),
       isOfCompany: this.services.pcs.isOnlyListed(device),
       isOfFirm: this.services.pcs.isFirms(device),
-      userName: device.user === undefined ? undefined : this.services.numbers.user(device.user)?.name,
+      owner: device.user === undefined ? undefined : this.services.numbers.user(device.user),
     });
   }
 
@@ -289,10 +290,10 @@ export class DeviceMesh {
     };
   }
 
-  async #callHere(deviceId: string, method: string, params: unknown, signal?: AbortSignal): Promise<unknown> {
+  async #callHere(deviceId: string, method: string, params: unknown, signal?: AbortSignal): Promise<PeerAnswer> {
     const handler = this.#methods.own(method);
     if (!handler) throw new OstrelError('not_found', `Unknown device method ${method}.`);
-    return handler(params, deviceId, signal ?? new AbortController().signal);
+    return (await handler(params, deviceId, signal ?? new AbortController().signal)) as PeerAnswer;
   }
 
   async #connectUnless(deviceId: string, signal?: AbortSignal): Promise<PcLink> {

@@ -8,13 +8,14 @@ import {
   type LinkStats,
   withoutPublicKey,
 } from '../../../common/records/device.ts';
+import type { UserEntry } from '../../../common/records/numbers.ts';
 
 interface LiveFacts {
   link?: 'full' | 'outdated';
   findsUsOutdated?: boolean;
   isUnreachable: boolean;
   stats?: LinkStats;
-  userName?: string;
+  owner?: Pick<UserEntry, 'name' | 'status'>;
   isUnclaimed?: boolean;
   isOfCompany: boolean;
   isOfFirm: boolean;
@@ -22,12 +23,13 @@ interface LiveFacts {
 
 /** A device as the page shows it: its row, and how the link to it stands now. */
 export function viewOf(device: Device, live: LiveFacts): DeviceView {
-  const { link, findsUsOutdated, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, userName } = live;
+  const { link, findsUsOutdated, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, owner } = live;
   const version = asText(device.caps.version) || undefined;
   return dropUndefined({
     ...withoutPublicKey(device),
-    status: statusOf(device, link, isUnreachable),
-    userName,
+    // Whoever has left is out with their phones and browsers; their PC is removed by itself.
+    status: device.kind !== 'pc' && owner?.status === 'removed' ? 'revoked' : statusOf(device, link, isUnreachable),
+    userName: owner?.name,
     unclaimed: isUnclaimed || undefined,
     ofCompany: isOfCompany || undefined,
     ofFirm: isOfFirm || undefined,

@@ -1,4 +1,5 @@
 // What the mesh reaches through others. Each is handed to it once it exists, and taken back when it stops.
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
@@ -40,7 +41,7 @@ export interface CompanyDoor {
 /** The phones that are linked with this PC. */
 export interface PhoneCalls {
   isOnline(deviceId: string): boolean;
-  call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<unknown>;
+  call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<PeerAnswer>;
 }
 
 export interface Waker {

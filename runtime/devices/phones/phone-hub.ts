@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { clamp } from '../../../common/clamp.ts';
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import type { PhoneStep } from '../../../common/devices/phone-use.ts';
 import { errorData } from '../../../common/error-data.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
@@ -65,7 +66,7 @@ export class PhoneHub implements PhoneCalls {
     }
   }
 
-  async call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<unknown> {
+  async call(deviceId: string, method: string, params: unknown, options?: PeerCallOptions): Promise<PeerAnswer> {
     const phone = this.#phones.get(deviceId)?.connection;
     if (!phone?.live) throw phoneAway();
     return phone.call(method, params, options);

@@ -1,4 +1,4 @@
-import { dropUndefined, numberOrUndefined, textOrUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField, numberOrUndefined, textOrUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { type NoticeKind, noticeKinds } from '../../../common/notice-kinds.ts';
@@ -37,7 +37,7 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
 }
 
 function readNotice(sent: unknown): Notice | undefined {
-  const { kind, title, body, conversationId, taskId, tag, route, closeAfterMs, unlisted, due } = asObject(sent);
+  const { kind, title, body, conversationId, taskId, tag, route, closeAfterMs, unlisted, due, toldIn } = asObject(sent);
   if (!Object.hasOwn(noticeKinds, asText(kind)) || !asText(title)) return undefined;
   return dropUndefined({
     kind: kind as NoticeKind,
@@ -50,5 +50,6 @@ function readNotice(sent: unknown): Notice | undefined {
     closeAfterMs: numberOrUndefined(closeAfterMs),
     unlisted: unlisted === true || undefined,
     due: due === true || undefined,
-  });
+    toldIn: textOrUndefined(toldIn),
+  } satisfies EachField<Notice>);
 }

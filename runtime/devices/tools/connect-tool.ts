@@ -19,6 +19,7 @@ export function connectTool(joiner: Pick<PairingJoiner, 'connect'>): ToolDefinit
       gate: 'setup',
       personal: (person) =>
         `A device that joins a company holds the company's key and gets its chats, settings and secrets as its person may, so in Secure mode joining is ${person}'s own step: they enter the code in Settings › Devices. I tell ${person} which company and why.`,
+      byOt: ['remote.connect'],
     },
     describe: ({ code }) => ({
       summary: `Ask to join the company of code ${code}`,

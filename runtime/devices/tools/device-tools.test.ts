@@ -11,7 +11,7 @@ test('an agent sees which PCs it can work on, and whose work stands still with o
   pcs.store.upsert(testDevice('old', { commOnly: true }));
   devices.ping = async (id) => {
     if (id === 'old') throw new Error('offline');
-    return { load: { freeMemoryMb: 2048, runs: 3, security: 'secure', otherPcs: 'ask' } };
+    return { load: { freeMemoryMb: 2048, runs: 3, security: 'secure', otherPcs: 'ask' } } as never;
   };
   agents.update(ben, { homes: ['laptop'] });
 

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
-import type { DeviceView } from '../../../common/records/device.ts';
+import type { PcView } from '../../../common/records/device.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -25,7 +25,10 @@ export const listDevicesTool = defineTool({
   describe: () => reversibleEffect('List linked PCs'),
   async run(_, { services }) {
     const { devices: mesh, pcs } = services;
-    const views = mesh.list().filter(({ kind, status }) => kind === 'pc' && status !== 'revoked');
+    const views = mesh
+      .list()
+      .filter((device) => device.kind === 'pc')
+      .filter(({ status }) => status !== 'revoked');
     const { name, n } = pcs.self() ?? {};
     return dropUndefined({
       youAreOn: name,
@@ -44,7 +47,7 @@ function meetingServer({ status, error }: Pick<RelayState, 'status' | 'error'> =
   return { meetingServer: 'connecting', meetingServerError: error };
 }
 
-async function describePc(services: Services, view: DeviceView) {
+async function describePc(services: Services, view: PcView) {
   const { id, n, name, self, status, caps, commOnly, personId, user, outdated, lastSeenAt } = view;
   const load = self ? ownLoad(services) : outdated ? undefined : await loadOf(services, id);
   const isOnline = load !== undefined;

@@ -7,7 +7,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { serveToolCalls } from '../../rpc/devices/peer-methods.ts';
+import { serveToolCalls } from '../../rpc/devices/serve-tool-calls.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { resultText, type ToolCallResult } from '../../tools/tool-result.ts';

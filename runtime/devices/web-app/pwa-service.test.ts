@@ -3,8 +3,10 @@ import { expect, test } from 'vitest';
 import { newId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { SyncSeen } from '../../sync/records/sync-seen.ts';
 
 const phoneInfo = (name: string, pub = toBase64Url(randomBytes(32))) => {
   return { id: newId('dev', 0), name, kind: 'phone' as const, pub, addresses: [] };
@@ -32,6 +34,17 @@ test('a phone that pairs anew takes the place of its own old rows and of nobody 
   const renewed = pwa.pairPhone({ info: phoneInfo('Pixel', pcs.store.get(here)?.publicKey), user: 1 });
   expect(await listed()).toEqual(new Set([replacing, renewed]));
   expect(pcs.store.get(anns)).toMatchObject({ status: 'offline', user });
+});
+
+test('the list says of the owner’s phone how far it is behind, and of nobody else’s', async () => {
+  const services = await testServices();
+  const { pwa, people, numbers, db } = services;
+  const { id: personId } = people.save({ name: 'Ann' });
+  const own = pwa.pairPhone({ info: phoneInfo('Pixel'), user: 1 });
+  const anns = pwa.pairPhone({ info: phoneInfo('Pixel'), user: numbers.userOf(personId)?.n ?? 0, personId });
+  new SyncSeen(db).raise(numbers.self()?.device ?? 0, { '1.1': 5 });
+  const listed = await callMethod(services, 'devices.list', {}, callers.window);
+  expect([own, anns].map((id) => listed.find((device) => device.id === id)?.behind)).toEqual([5, undefined]);
 });
 
 test('a browser that joins anew at another address may take the place of its old row, and of no phone’s', async () => {

@@ -1,3 +1,4 @@
+import { createHmac, randomBytes } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
@@ -7,9 +8,11 @@ import type { PushConfig, WebAppDevice, WebAppState } from '../../../common/reco
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { BindMode } from '../../../common/settings/choices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
-import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { tokensEqual } from '../../net/incoming/bearer-token.ts';
 import type { Services } from '../../services.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
@@ -20,13 +23,15 @@ import { isBrowserPushService, readPushSubscription } from '../push/subscription
 import { PushKeyUnavailableError } from '../push/vapid-key.ts';
 import { WebPush } from '../push/web-push.ts';
 import { readerAt } from './device-reader.ts';
-import { FileTickets } from './file-tickets.ts';
 import { WebAppUrls } from './web-app-urls.ts';
 
 const maxSubscriptionsOfMember = 3;
 
 /** A browser asks anew once its address leads nowhere, which its page says after a minute. */
 const recentMs = { phone: 5 * minuteMs, browser: minuteMs };
+
+/** For that long a browser gets the same ticket, so that it finds the pictures that it has kept. */
+const sameForMs = 12 * hourMs;
 
 /** A phone that was accepted, and how it stands to this PC. */
 export interface AcceptedPhone extends Pick<Device, 'personId' | 'joinedAs'> {
@@ -332,4 +337,29 @@ function deviceOf(scope: CallerScope): string | undefined {
 function placesOf(scope: CallerScope): (string | undefined)[] {
   const deviceId = deviceOf(scope);
   return scope.kind === 'owner' && deviceId ? [deviceId, undefined] : [deviceId];
+}
+
+/**
+ * A picture or a player can send nothing but an address, which ends up in lists and logs. So it holds a ticket in the
+ * place of what signs the browser in: it reads files alone, for a day at most, and only from the runtime that issued it.
+ */
+class FileTickets {
+  readonly #secret = randomBytes(32);
+
+  constructor(private readonly clock: Clock) {}
+
+  issue(key: ProvenKey): string {
+    return this.#ticket(key.text, Math.floor(this.clock.now() / sameForMs) + 2);
+  }
+
+  holder(ticket: string): ProvenKey | undefined {
+    const [key = '', period = ''] = ticket.split('.');
+    const isLive = Number(period) * sameForMs > this.clock.now();
+    return isLive && tokensEqual(ticket, this.#ticket(key, Number(period))) ? new ProvenKey(key) : undefined;
+  }
+
+  #ticket(key: string, period: number): string {
+    const said = `${key}.${period}`;
+    return `${said}.${toBase64Url(createHmac('sha256', this.#secret).update(said).digest())}`;
+  }
 }

@@ -61,8 +61,8 @@ export type EngineEvent =
   | ToolStart
   | ToolEnd
   | UsageEvent
-  // All that the turn has used so far, told after each answer of the model: a crash must not lose it. An agent on the Agent
-  // Client Protocol tells its usage at the end alone.
+  // All that the turn has used so far, told after each answer of the model: a crash must not lose it. Not by each engine
+  // (`tellsSpent`).
   | { type: 'spent'; usage: TokenUsage }
   | { type: 'limits'; limits: UsageLimits }
   | { type: 'status'; note: string }

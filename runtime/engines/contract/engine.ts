@@ -1,12 +1,24 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
+import { engineKinds } from '../../../common/models/providers.ts';
 import type { Account, UsageLimits } from '../../../common/records/account.ts';
 import type { EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from './session-requests.ts';
 
-export const engineIds = ['codex', 'claude', 'openai', 'anthropic', 'compatible', 'acp', 'fake'] as const;
+export const engineIds = [...engineKinds, 'fake'] as const;
 
 export type EngineId = (typeof engineIds)[number];
+
+/** When each says what a turn has used (`spent`). Of those that say it at the end alone, nobody can know the cost before. */
+export const tellsSpent = {
+  codex: 'meanwhile',
+  claude: 'meanwhile',
+  openai: 'meanwhile',
+  anthropic: 'meanwhile',
+  compatible: 'meanwhile',
+  acp: 'at the end',
+  fake: 'at the end',
+} as const satisfies Record<EngineId, 'meanwhile' | 'at the end'>;
 
 /** A flag that is left out is false. */
 export interface EngineCaps {

@@ -142,6 +142,7 @@ test('the screen is made smaller until it fits, and covered by the host', async 
     category: 'read',
     does: 'reads',
     shows: 'inside',
+    needs: {},
     describe: () => ({ summary: '', reversible: true, external: false }),
     run: () => ({
       content: [{ type: 'image', mime: 'image/png', dataBase64: sample('picture.png').toString('base64') }],

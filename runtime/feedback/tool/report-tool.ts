@@ -55,6 +55,7 @@ export const reportTool = defineTool({
     files: ['paths'],
     // Words go as the settings say. What a picture shows, nobody has written for the maker.
     more: (_, context) => (prepared.get(context)?.fileIds.length ? [{ capability: 'feedback', eachTime: true }] : []),
+    byOt: [],
   },
   worksWhen: { here: (services) => feedbackAllowed(services) === true, why: () => offText },
   refusedNow(_, args) {

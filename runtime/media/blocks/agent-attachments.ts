@@ -10,7 +10,7 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 import {
   blobIdOfPath,
   notForAll,
-  pathOf,
+  pathInBlock,
   resolveReadablePath,
   resolveWorkspacePath,
   shortened,
@@ -102,7 +102,7 @@ async function takeRef(
   if (isFileId(id)) {
     return (maySee(id) && fileSeenBy(services, agentId, id)) || `File ${id.slice(0, 12)}… is not available to me.`;
   }
-  const path = pathOf(ref);
+  const path = pathInBlock(ref);
   const quoted = `"${shortened(path ?? ref)}"`;
   if (!path) return `${quoted} is neither a workspace path nor a file id.`;
   const found = await (mayRead ? resolveReadablePath : resolveWorkspacePath)(services.paths, path, folder);

@@ -34,7 +34,7 @@ type Refusal = { text: string; hint: string };
 type Deliverable = { real: string; absolute: string } | { refusal: Refusal };
 
 /** The path that a value of a block names; nothing for a file id or a web address. A drive letter is no scheme. */
-export function pathOf(value: unknown): string | undefined {
+export function pathInBlock(value: unknown): string | undefined {
   const text = trimmed(value);
   if (!text || text.length > maxPathLength || isFileId(text)) return undefined;
   if (/^file:\/\//i.test(text)) return attempt(() => fileURLToPath(text));

@@ -8,7 +8,7 @@ import { absolutePath } from '../../../machine/files/real-path.ts';
 import type { Services } from '../../services.ts';
 import { mediaKindOf } from '../facts/file-types.ts';
 import { MediaRepo } from '../media-repo.ts';
-import { blobIdOfPath, notForAll, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
+import { blobIdOfPath, notForAll, pathInBlock, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
 import type { FileSlot } from './file-slots.ts';
 import { storeHandedOver } from './store-handed-over.ts';
 
@@ -40,7 +40,7 @@ export class SlotResolver {
       this.#keepsId(holder, key, block);
       return;
     }
-    const path = key && pathOf(holder[key]);
+    const path = key && pathInBlock(holder[key]);
     if (!key || !path) return;
     const blobId = blobIdOfPath(this.services.paths, path);
     const file = blobId ? this.#visibleFile(blobId, block) : await this.#store(path, block);

@@ -6,7 +6,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { readFile } from '../../../machine/files/open-file.ts';
 import { embedEach, pictureData } from '../../tools/files/print/embed-each.ts';
-import { pathOf, resolveWorkspacePath } from './deliverable-paths.ts';
+import { pathInBlock, resolveWorkspacePath } from './deliverable-paths.ts';
 import type { FileServices } from './slot-resolver.ts';
 
 /**
@@ -39,7 +39,7 @@ async function readBeside(
   address: string,
   maxChars: number,
 ): Promise<string> {
-  const path = pathOf(attempt(() => decodeURIComponent(address)) ?? address) ?? throwBadRequest('not a path');
+  const path = pathInBlock(attempt(() => decodeURIComponent(address)) ?? address) ?? throwBadRequest('not a path');
   for (const folder of [dirname(page), paths.workspace]) {
     const found = await resolveWorkspacePath(paths, path, folder);
     if (!('refusal' in found) && maySee(found.real))

@@ -18,6 +18,7 @@ import { sample } from '../samples.test-support.ts';
 import { storeUpload } from '../store/store-upload.ts';
 import { keepVisionCopy } from '../vision/vision-cache.ts';
 import { usesInWords, usesOf } from './file-uses.ts';
+import { useKinds } from './use-kinds.ts';
 
 async function withFile() {
   const company = await testCompany();
@@ -253,4 +254,50 @@ test('a start removes only the parts that are over an hour old', async () => {
   files.reconcileOrphans();
   await files.reclaimer.idle();
   expect(readdirSync(join(paths.blobs, 'tmp'))).toEqual(['59.part']);
+});
+
+// Texts in which no stored file is named, of the tables that name some elsewhere, and the other tables. What is new gets its
+// place here, or in `useKinds`: else the files that it names get deleted. Of lines, `file-uses.ts` knows.
+const namesNone = `
+kv: key
+feedback: kind text author status url
+team_patterns: name version source provenance created_by
+agents: name space_id manager_id team mode skills model_policy permissions budget device_id status status_note
+  created_by based_on voice variant person_manager_id homes look former_reports
+people: name title manager_id scopes status
+conversations: title space_id created_by
+drafts: secret_ids draft_id
+chat_notes: updated_by lines
+tasks: message_id parent_id kind title status assignee_kind assignee_id created_by depends_on done_when waiting_on
+  client_id assigned_by space_id source source_label
+schedules: owner_id task_id kind title spec lease
+run_items: run_id kind name effect_status idem_key
+calendar_events: owner_id kind task_id title tz source_id external_id etag set_by state created_by meeting
+media: conversation_id kind mime name description tags described_by colors preview_state
+knowledge: scope scope_id kind title tags supersedes created_by embedding embedding_profile
+others: meta settings spaces people_audit person_uploads members messages bridges wakes runs split_groups splits
+  calendar_sources accounts models spend engine_sessions context_items context_seq files vector_files vector_chunks
+  secret_groups secrets devices tokens push_subscriptions managed_paths catalog_epoch users stamp_counters sync_units
+  sync_seen schedule_runs sync_marks sync_waiting`;
+
+test('every place in the database is known to name files, or none', async () => {
+  const { db } = (await testCompany()).services;
+  const named = (sql: string, params: string[] = []) => db.all<{ name: string }>(sql, params).map(({ name }) => name);
+  const tables = named(
+    "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB '*_fts*'",
+  );
+  const searchOf = (table: string) =>
+    useKinds.flatMap(({ sql = '' }) => (new RegExp(`FROM ${table}\\b`).test(sql) ? sql : [])).join();
+  const [searched, others] = [tables.filter(searchOf), tables.filter((table) => !searchOf(table))];
+  const left = searched.map((table) => {
+    const texts = named("SELECT name FROM pragma_table_info(?) WHERE type NOT IN ('INTEGER', 'REAL')", [table]);
+    const words: readonly string[] = searchOf(table).match(/\w+/g) ?? [];
+    return `${table}: ${texts.filter((name) => !words.includes(name)).join(' ')}`;
+  });
+  const lines = (text: string) =>
+    text
+      .trim()
+      .replace(/\n {2}/g, ' ')
+      .split('\n');
+  expect([...left, `others: ${others.join(' ')}`]).toEqual(lines(namesNone));
 });

@@ -9,9 +9,9 @@ import { sample } from '../samples.test-support.ts';
 import { FileRepo } from '../store/file-repo.ts';
 import { mediaCompany } from './library.test-support.ts';
 import { MediaService } from './media-service.ts';
-import { previewNeed } from './preview-need.ts';
 import { thumbsFolder } from './thumbnails.ts';
 import { mediaBlock } from './tool-media.ts';
+import { previewNeed } from './video-previews.ts';
 
 const picture = { mime: 'image/jpeg', data: Buffer.from('small'), width: 16, height: 9 };
 /** One second of film that weighs 6 MB. */

@@ -4,14 +4,15 @@ import { dirname, join } from 'node:path';
 import type { HostPreview } from '../../../common/desktop/host-media.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { errorText } from '../../../common/errors.ts';
+import { videoPreviewLimits } from '../../../common/media/video-preview-limits.ts';
 import type { MediaEntry } from '../../../common/records/media-entry.ts';
-import { hourMs } from '../../../common/time/durations.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { sha256OfFile } from '../store/file-pieces.ts';
 import { FileQueue } from './file-queue.ts';
-import { previewFileName, previewNeed } from './preview-need.ts';
 
 const maxConsideredAtStart = 200;
 
@@ -94,4 +95,22 @@ export class VideoPreviews {
       this.#storing.delete(previewId);
     }
   }
+}
+
+type VideoFacts = Pick<MediaEntry, 'size' | 'width' | 'height' | 'durationMs'>;
+
+/** "small", "long" and "light" say why a video gets no preview. */
+export function previewNeed({ size, width = 0, height = 0, durationMs = 0 }: VideoFacts) {
+  const { minBytes, maxDurationMs, heavyBitrate, shortEdge, targetBitrate } = videoPreviewLimits;
+  if (size < minBytes) return 'small';
+  if (durationMs <= 0) return 'unknown';
+  if (durationMs > maxDurationMs) return 'long';
+  const bitrate = (size * 8) / (durationMs / secondMs);
+  const isHeavy = bitrate > heavyBitrate || (Math.min(width, height) > shortEdge && bitrate > 1.3 * targetBitrate);
+  return isHeavy ? 'needed' : 'light';
+}
+
+function previewFileName(name: string, mime: string): string {
+  const stem = name.replace(/\.[a-z\d]{1,5}$/i, '').replace(/[^\p{L}\p{N} ._-]/gu, '_');
+  return `${firstChars(stem.trim(), 80) || 'video'}-preview.${mime === 'video/webm' ? 'webm' : 'mp4'}`;
 }

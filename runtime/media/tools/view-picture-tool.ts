@@ -49,7 +49,7 @@ export const viewPictureTool = defineTool({
   category: 'read',
   does: 'reads',
   shows: 'inside',
-  needs: { gate: 'read', files: ['path'], series: true },
+  needs: { gate: 'read', files: ['path'], series: true, byOt: ['files.uploadPath'] },
   describe: ({ fileId = '', path }, context) =>
     path
       ? reversibleEffect(`View image ${cutText(path, 70)}`, shownPath(context, path))

@@ -2,11 +2,10 @@ import { toJson } from '../../../common/columns.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { localDate } from '../../../common/time/local-time.ts';
-import { homeNoteReader } from '../../models/home/home-notes.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { newestFirst } from '../words/dated-facts.ts';
-import { noteFacts } from '../words/note-facts.ts';
+import { wholeNotes } from '../finder/note-reader.ts';
+import { newestFactsFirst } from '../words/dated-facts.ts';
 import { saidAt } from '../words/said-by.ts';
 import { headed, shownText } from './texts.ts';
 
@@ -60,27 +59,24 @@ export function forgetHints({ kv }: Store, test: (text: string) => boolean): voi
 /** `runId`: the turn that gets them. */
 export function fromMyMemorySection(services: Services, agentId: string, thread: string, runId?: string): string {
   const hints = storedHints(services, agentId, thread, 'now').slice(0, maxHints);
-  const factsOf = noteFacts(services, { runId });
-  const mayRead = homeNoteReader(services, { agentId, runId });
-  return headed(
-    '## From my memory',
-    hints.flatMap((hint) => (mayRead(hint.id) && hintLine(services, hint, factsOf)) || []).join('\n'),
-  );
+  const whole = wholeNotes(services, { agentId, runId });
+  return headed('## From my memory', hints.flatMap((hint) => hintLine(services, hint, whole) ?? []).join('\n'));
 }
 
 /** A note may have changed since the companion looked: then its own words stand for the pointer's. */
 function hintLine(
   services: Services,
   { id, line, open, version }: SubconsciousHint,
-  factsOf: ReturnType<typeof noteFacts>,
+  whole: ReturnType<typeof wholeNotes>,
 ): string | undefined {
   if (version === undefined) return `- ${line} (${open})`;
-  const note = services.knowledge.get(id);
+  const found = services.knowledge.get(id);
+  const note = found && whole(found);
   if (!note || note.expiredAt !== undefined) return undefined;
   const words =
-    note.recordedAt === version ? line : shownText(services, `${note.title}: ${newestFirst(note.body)}`, 400);
+    note.recordedAt === version ? line : shownText(services, `${note.title}: ${newestFactsFirst(note.body)}`, 400);
   const day = localDate(saidAt(note), personZone(services));
-  return `- ${words} (${joined(', ', [day, ...factsOf(note), open])})`;
+  return `- ${words} (${joined(', ', [day, ...note.facts, open])})`;
 }
 
 function saveHints({ kv, clock }: Store, key: string, hints: SubconsciousHint[]): void {

@@ -1,6 +1,6 @@
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { newestFirst } from '../words/dated-facts.ts';
+import { newestFactsFirst } from '../words/dated-facts.ts';
 import type { FinderContext, KnowledgeCandidate } from './candidate.ts';
 
 export interface HeadedCandidate extends KnowledgeCandidate {
@@ -25,6 +25,6 @@ export async function subconsciousSearch(
 }
 
 function withHead({ knowledge, secrets }: Services, candidate: KnowledgeCandidate): HeadedCandidate {
-  const body = oneLine(secrets.redact(newestFirst(knowledge.get(candidate.id.slice('note:'.length))?.body ?? '')));
+  const body = oneLine(secrets.redact(newestFactsFirst(knowledge.get(candidate.id.slice('note:'.length))?.body ?? '')));
   return { ...candidate, head: body.length > maxHeadChars ? `${firstChars(body, maxHeadChars)} …` : body };
 }

@@ -6,7 +6,7 @@ import type { Database } from '../../storage/database.ts';
 import { announceItem } from './announce.ts';
 import { buildItem } from './build-item.ts';
 import { expireRow, insertKnowledgeRow, rowItem } from './knowledge-rows.ts';
-import { endOf } from './note-end.ts';
+import { nextNoteEnd } from './note-end.ts';
 
 // Items that belong to no note: each correction is a new row that supersedes the old one.
 
@@ -27,7 +27,7 @@ export function correctRow(services: Services, id: string, change: KnowledgeChan
   const now = clock.now();
   return db.tx(() => {
     const old = requireCurrentRow(db, id, 'Correct');
-    const validTo = endOf(old, 'unless past', now);
+    const validTo = nextNoteEnd(old, 'unless past', now);
     const input = { ...old, ...dropUndefined(change), validTo, id: undefined, createdBy: by, supersedes: id };
     const successor = buildItem(input, now, (text) => secrets.redact(text));
     expireRow(db, id, now);

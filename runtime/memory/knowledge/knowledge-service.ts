@@ -46,7 +46,7 @@ import {
   versionChain,
   versionLine,
 } from './knowledge-rows.ts';
-import { endOf } from './note-end.ts';
+import { nextNoteEnd } from './note-end.ts';
 import { type MemoryWrite, type MemoryWritten, NoteStore } from './note-store.ts';
 
 const maxHits = 255;
@@ -175,7 +175,7 @@ export class KnowledgeService {
       this.#redact,
     );
     const now = this.services.clock.now();
-    const note = { ...old, title, text: body, validTo: endOf(old, 'unless past', now), by, updated: now };
+    const note = { ...old, title, text: body, validTo: nextNoteEnd(old, 'unless past', now), by, updated: now };
     return { ...this.#notes.put(note, old), supersedes: noteId(path) };
   }
 

@@ -8,11 +8,11 @@ type Ending = Pick<KnowledgeItem, 'validTo'>;
  */
 export type NoteEnd = number | 'never' | 'as before' | 'unless past';
 
-export function endOf(old: Ending | undefined, end: NoteEnd, now: number): number | undefined {
+export function nextNoteEnd(old: Ending | undefined, end: NoteEnd, now: number): number | undefined {
   if (typeof end === 'number') return end;
-  return end === 'never' || (end === 'unless past' && hasEnded(old, now)) ? undefined : old?.validTo;
+  return end === 'never' || (end === 'unless past' && noteHasEnded(old, now)) ? undefined : old?.validTo;
 }
 
-export function hasEnded(note: Ending | undefined, now: number): boolean {
+export function noteHasEnded(note: Ending | undefined, now: number): boolean {
   return (note?.validTo ?? Infinity) <= now;
 }

@@ -21,7 +21,7 @@ import { type NoteSource, nextSource, saidBy, storedSource } from '../words/said
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
-import { endOf, type NoteEnd } from './note-end.ts';
+import { type NoteEnd, nextNoteEnd } from './note-end.ts';
 
 export interface MemoryWrite extends Partial<Omit<MemoryNote, 'kind' | 'validTo' | 'updated' | 'untrusted' | 'extra'>> {
   /** Without a path: the note of this title in this folder, or a new one. */
@@ -97,7 +97,7 @@ export class NoteStore {
     const now = this.services.clock.now();
     const lost = without.filter((name) => old?.[name] !== undefined);
     const kept = { ...old, ...Object.fromEntries(lost.map((name) => [name, undefined])) };
-    const note = { ...kept, ...given, path, title, text, validTo: endOf(old, validTo, now), updated: now };
+    const note = { ...kept, ...given, path, title, text, validTo: nextNoteEnd(old, validTo, now), updated: now };
     if (old) setFields(note, { source: sourceOfBoth(this.services, old, note) });
     if (old && lost.length === 0 && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);

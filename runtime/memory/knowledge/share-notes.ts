@@ -1,3 +1,4 @@
+import { connectorHas } from '../../../common/connectors/transports.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
@@ -55,7 +56,7 @@ function worksForOthers({ db, people, apps }: Services): boolean {
   return (
     people.list().some(isColleague) ||
     db.get("SELECT 1 FROM members WHERE member_id GLOB 'ext:*' AND left_at IS NULL LIMIT 1") !== undefined ||
-    apps.connectors().some(({ transport }) => transport === 'mail')
+    apps.connectors().some((connector) => connectorHas(connector, 'wakes'))
   );
 }
 

@@ -4,7 +4,7 @@ import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts
 import { foldedWords } from '../../../common/text/unparted-words.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
-import { newestFirst } from '../words/dated-facts.ts';
+import { newestFactsFirst } from '../words/dated-facts.ts';
 
 const notesAtOnce = 200;
 
@@ -25,7 +25,7 @@ export async function findNotesByWords(
     for (const item of batch) {
       if (!matchesQuery(noteWords(item), query) || passed++ < skip) continue;
       const { id, scope, scopeId, title, body } = item;
-      const text = newestFirst(services.secrets.redact(body));
+      const text = newestFactsFirst(services.secrets.redact(body));
       found.push({ id, scope, scopeId, title: services.secrets.redact(title), snippet: searchSnippet(text, query) });
       if (found.length === limit) return found;
     }

@@ -2,7 +2,7 @@ import { textOrUndefined } from '../../../common/columns.ts';
 import type { KnowledgeItem, KnowledgeKind, KnowledgeScope } from '../../../common/records/knowledge.ts';
 import type { Database } from '../../storage/database.ts';
 import { scopeFolder, topFolderOf } from '../folder/scopes.ts';
-import { hasEnded } from '../knowledge/note-end.ts';
+import { noteHasEnded } from '../knowledge/note-end.ts';
 
 export interface KnowledgeQuery {
   /** Empty lists the newest notes instead. */
@@ -67,7 +67,7 @@ export function noteMatches(item: KnowledgeItem, query: Omit<KnowledgeQuery, 'te
   const { at = now, scopes, kinds, before = Infinity } = query;
   return (
     (item.validFrom ?? at) <= at &&
-    !hasEnded(item, at) &&
+    !noteHasEnded(item, at) &&
     (!scopes?.length || scopes.includes(item.scope)) &&
     (!kinds?.length || kinds.includes(item.kind)) &&
     !isOfAnother(item, 'conversation', query.conversationId) &&

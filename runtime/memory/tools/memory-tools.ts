@@ -12,10 +12,9 @@ import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { seesNote, seesPlace } from '../colleagues/colleague-memory.ts';
+import { wholeNoteAt } from '../finder/note-reader.ts';
 import { mostFiles } from '../folder/browse-folder.ts';
-import { noteItem } from '../folder/note-item.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
-import { noteFacts } from '../words/note-facts.ts';
 import { sourceBesideNames } from '../words/said-by.ts';
 import { browseMemory, browseText, openPart } from './browse-text.ts';
 
@@ -56,14 +55,15 @@ export const readMemoryTool = defineTool({
   needs: {},
   describe: ({ path }) => reversibleEffect(`Read memory ${cutText(path, 60)}`, path),
   refusedNow: (context, { path }) => whyClosed(context, path),
-  run({ path }, { services, runId }) {
-    const note = services.knowledge.memoryRead(path);
-    if (!note) return noMemoryFile(path);
+  run({ path }, { services, agent, runId }) {
+    const whole = wholeNoteAt(services, { agentId: agent.id, runId }, path);
+    if (!whole) return noMemoryFile(path);
+    const { note } = whole;
     const facts = dotted([
       note.kind,
       note.tags?.join(', '),
       utcDay(note.updated),
-      ...noteFacts(services, { runId })(noteItem(note)),
+      ...whole.facts,
       note.source && sourceBesideNames(note.source),
     ]);
     return {

@@ -8,7 +8,7 @@ const sentenceEnd =
   /[\r\n]+|(?<=[.!?])(?<!(?:^|[\s(])(?:\p{L}{1,3}|\d{1,2}|Prof|Dipl|geb|inkl)\.)(?<!\.\p{L}\.)[ \t]+/u;
 const day = String.raw`\d{4}-\d\d-\d\d(?: \d\d:\d\d)?`;
 const stamp = new RegExp(`^${day}, (?:said by [^·\\n]+· )?\\S+:(?: |$)`);
-/** As `newestFirst` shows it. */
+/** As `newestFactsFirst` shows it. */
 const shownStamp = new RegExp(`^${day}(?:, [^:\\n]+)?:(?: |$)`);
 /** In a script with blanks, where a word may go on. */
 const letter = String.raw`(?:(?!${unpartedSign})[\p{L}\p{N}])`;
@@ -131,7 +131,7 @@ export function datedText(text: string, at: string): string {
 }
 
 /** For whoever sees only the beginning of a note. */
-export function newestFirst(text: string): string {
+export function newestFactsFirst(text: string): string {
   const at = (part: string) => (stamp.test(part) ? (dayOf.exec(part)?.[0] ?? '') : '');
   return text
     .split(nextFacts)

@@ -7,8 +7,8 @@ import { isColleague, isMailSender } from '../../visibility/colleague-ids.ts';
 import { type ColleagueTurnNeeds, ColleagueView } from '../../visibility/colleague-turn.ts';
 import { type Note, noteOpener } from '../colleagues/colleague-memory.ts';
 import type { MemoryNote } from '../folder/note-file.ts';
-import { hasEnded } from '../knowledge/note-end.ts';
-import { newestFirst } from './dated-facts.ts';
+import { noteHasEnded } from '../knowledge/note-end.ts';
+import { newestFactsFirst } from './dated-facts.ts';
 import { saidAt, saidBy } from './said-by.ts';
 
 declare const told: unique symbol;
@@ -52,12 +52,12 @@ export function noteFacts(services: Needs, { runId }: { runId: string | undefine
 
 function endText(note: Shown, services: Needs): string {
   if (!note.validTo) return '';
-  const verb = hasEnded(note, services.clock.now()) ? 'ended' : 'until';
+  const verb = noteHasEnded(note, services.clock.now()) ? 'ended' : 'until';
   return `${verb} ${dateAndTime(note.validTo, personZone(services))}`;
 }
 
 export function wordsOfNote(note: KnowledgeItem, facts: NoteFacts): FoundWords {
-  return `${note.title} (${[utcDay(saidAt(note)), ...facts].join(', ')}): ${newestFirst(note.body)}` as FoundWords;
+  return `${note.title} (${[utcDay(saidAt(note)), ...facts].join(', ')}): ${newestFactsFirst(note.body)}` as FoundWords;
 }
 
 /** Of a file or a catalog, which are nobody's word here. */

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Ability } from '../../../common/records/ability.ts';
 import { routerFor } from '../routing/router.test-support.ts';
-import { abilitiesReport } from './abilities-report.ts';
+import { abilitiesOf, abilitiesReport } from './abilities-report.ts';
 import type { AbilityFacts } from './ability-facts.ts';
-import { abilitiesOf } from './ability-rules.ts';
 
 const small = { id: 'small', label: 'Small', sizeMb: 80 };
 

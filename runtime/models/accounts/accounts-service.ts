@@ -1,28 +1,50 @@
+import { randomUUID } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
+import { defaultLabel, typedLabel } from '../../../common/models/accounts/account-labels.ts';
 import { engineAccounts } from '../../../common/models/accounts/account-order.ts';
 import { mergeUsage } from '../../../common/models/accounts/merge-usage.ts';
-import { type InstallableCli, isAcpProvider } from '../../../common/models/coding-agents.ts';
-import { type AccountProvider, type EngineKind, providerName } from '../../../common/models/providers.ts';
-import type { Account, AccountHold, UsageLimits, UsageSummary } from '../../../common/records/account.ts';
+import {
+  type CliProvider,
+  type InstallableCli,
+  isAcpProvider,
+  isCliProvider,
+  ownHomeProvider,
+} from '../../../common/models/coding-agents.ts';
+import {
+  type AccountProvider,
+  type EngineKind,
+  isAccountProvider,
+  providerName,
+} from '../../../common/models/providers.ts';
+import {
+  type Account,
+  type AccountHold,
+  type AddedAccount,
+  type ResetOutcome,
+  resetOutcomes,
+  type UsageLimits,
+  type UsageSummary,
+} from '../../../common/records/account.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { AcpLauncher } from '../../engines/acp/launch/acp-launcher.ts';
 import type { Services } from '../../services.ts';
+import { engineOf } from './account-engine.ts';
 import { AccountStore } from './account-store.ts';
-import { addAccount, type NewAccount } from './add-account.ts';
 import { AccountChecker } from './checks/account-checker.ts';
 import { checkAccount } from './checks/check-account.ts';
 import { CheckReadings } from './checks/check-readings.ts';
 import { DismissedLogins } from './detection/dismissed-logins.ts';
 import { FoundLogins } from './detection/found-logins.ts';
+import { serverKey } from './detection/login-keys.ts';
 import { CliInstaller } from './installs/cli-installer.ts';
+import { apiKeyAccountFields } from './keys/api-key-account-fields.ts';
 import { EndpointTests } from './keys/endpoint-tests.ts';
 import { envKey } from './keys/env-key.ts';
 import { watchKeyAccounts } from './keys/key-accounts-watch.ts';
-import { readKey } from './keys/key-secrets.ts';
+import { readKey, removeOwnKey } from './keys/key-secrets.ts';
 import { ProviderEntries } from './keys/provider-entries.ts';
-import { PlanResets } from './plan-resets.ts';
 import { removeAccount } from './remove-account.ts';
 import { AcpSignIns } from './sign-ins/acp-sign-ins.ts';
 import { CliSignIn } from './sign-ins/cli/cli-sign-in.ts';
@@ -30,6 +52,10 @@ import { CliAccounts } from './sign-ins/homes/cli-accounts.ts';
 import { keepTwinsMerged } from './sign-ins/merge-twins.ts';
 import { SignOuts } from './sign-ins/sign-outs.ts';
 import { type AccountPatch, updateAccount } from './update-account.ts';
+
+const unconfirmedText = 'Codex did not confirm the reset. Try again – this attempt is never used twice.';
+const unknownAnswerText =
+  'Codex answered the reset in a way Tamsel does not know. Check the limits before trying again.';
 
 type Needs = Pick<
   Services,
@@ -276,4 +302,93 @@ function signInParts(accounts: AccountsService) {
     installer: new CliInstaller(accounts),
     resets: new PlanResets(accounts),
   };
+}
+
+/** Redeems the banked resets of a ChatGPT plan. An attempt without an answer keeps its key, so no retry spends twice. */
+class PlanResets {
+  readonly #open = new Map<string, { key: string; creditId?: string; sends: number }>();
+
+  constructor(private readonly accounts: AccountsService) {}
+
+  async use(id: string, creditId?: string): Promise<ResetOutcome> {
+    const { services } = this.accounts;
+    const account = this.accounts.require(id);
+    if (account.provider !== 'codex' || account.auth !== 'cli') throwBadRequest('Only a ChatGPT plan has resets.');
+    if (!account.enabled) throwBadRequest('Turn this account on first.');
+    const engine = engineOf(services, 'codex');
+    if (!engine?.consumeReset) throw new OstrelError('unavailable', 'Codex is not available.');
+
+    const attempt = this.#open.get(id) ?? { key: randomUUID(), creditId, sends: 0 };
+    this.#open.set(id, attempt);
+    attempt.sends++;
+    const close = () => this.#open.get(id) === attempt && this.#open.delete(id);
+    const answer = await engine.consumeReset(account, attempt.key, attempt.creditId).catch((error: unknown) => {
+      const neverSent = error instanceof OstrelError && error.code === 'unavailable';
+      if (!neverSent) throw new OstrelError('unknown_effect', unconfirmedText, { cause: error });
+      // Any other send of this key may have arrived.
+      if (--attempt.sends === 0) close();
+      throw error;
+    });
+    close();
+    await guardedAsync(services.log, 'account check failed', () => this.accounts.checkNow(id), { account: id });
+    const outcome = resetOutcomes.find((known) => known === answer);
+    if (!outcome) throw new OstrelError('internal', unknownAnswerText);
+    return outcome;
+  }
+
+  forget(id: string): void {
+    this.#open.delete(id);
+  }
+}
+
+export interface NewAccount {
+  provider: string;
+  label?: string;
+  /** A typed key, or the handle of a stored one. */
+  apiKey?: string;
+  baseUrl?: string;
+  envVar?: string;
+  /** The login found on this PC is added again. */
+  detected?: boolean;
+  demoEngine?: boolean;
+  ownServer?: boolean;
+}
+
+async function addAccount(accounts: AccountsService, given: NewAccount, away?: boolean): Promise<AddedAccount> {
+  const { provider, envVar, demoEngine } = given;
+  if (!isAccountProvider(provider)) throwBadRequest('Choose a supported provider.');
+  if (given.detected) return accounts.found.addAgain(provider);
+  const typed = typedLabel(given.label) || undefined;
+  const label = typed ?? defaultLabel(provider, accounts.list());
+  if (isCliProvider(provider) && !envVar) return addPlanLogin(accounts, provider, typed, label, away);
+
+  const fields = await apiKeyAccountFields(accounts.services, { ...given, provider, label });
+  const sameVariable = accounts.list().find((a) => a.auth === 'env' && a.provider === provider && a.envVar === envVar);
+  if (fields.auth === 'env' && sameVariable) return sameVariable;
+  if (fields.auth === 'local' && fields.baseUrl) accounts.dismissed.restore([serverKey(provider, fields.baseUrl)]);
+
+  if (fields.auth === 'env' || demoEngine) {
+    const account = accounts.save(accounts.blank(provider, { ...fields, label, detected: true }));
+    accounts.startCheck(account.id);
+    return account;
+  }
+  try {
+    const account = accounts.entries.add({ ...fields, provider, label });
+    const { ownServer } = given;
+    return ownServer === undefined ? account : updateAccount(accounts, account.id, { ownServer });
+  } catch (error) {
+    removeOwnKey(accounts.services, fields.secretId);
+    throw error;
+  }
+}
+
+async function addPlanLogin(
+  { signIns }: AccountsService,
+  provider: CliProvider,
+  typed: string | undefined,
+  label: string,
+  away?: boolean,
+): Promise<AddedAccount> {
+  await signIns.installer.ensure(provider);
+  return ownHomeProvider(provider) ? signIns.homes.add(provider, typed, label, away) : signIns.acp.add(provider, label);
 }

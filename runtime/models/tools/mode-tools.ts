@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import {
   generalModeKey,
@@ -11,7 +12,7 @@ import {
 } from '../../../common/records/mode.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { changedList, changedText, textChanges } from '../../tools/text-changes.ts';
+import { changedList, textChanges, withChanges } from '../../tools/text-changes.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';
@@ -34,7 +35,7 @@ export const listModesTool = defineTool({
       return findMode(services, wanted) ?? errorResult(`Mode "${wanted}" not found. Modes: ${keys}.`);
     }
     const team = agentsFor(services, readerOfTurn(services, runId));
-    const others = team.filter(({ id, status }) => id !== agent.id && status !== 'paused');
+    const others = team.filter((other) => other.id !== agent.id && !isAgentPaused(other));
     return modes.map(({ key, name, description, source, overrides }) => {
       const working = key === generalModeKey ? [] : others.filter((other) => other.mode === key);
       const specialists = working.length > 0 ? working.slice(0, 3).map(({ id, name }) => ({ id, name })) : undefined;
@@ -69,7 +70,7 @@ export const saveModeTool = defineTool({
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'setup' },
+  needs: { gate: 'setup', byOt: ['modes.save'] },
   describe({ key: given, name, from }, { services }) {
     const key = given.trim().toLowerCase();
     const known = findMode(services, key);
@@ -82,7 +83,7 @@ export const saveModeTool = defineTool({
       services.modes.invalidate();
       const present = findMode(services, args.from ?? args.key);
       const text =
-        instructions && changedText(services, present?.instructions ?? '', instructions, `the mode ${args.key}`);
+        instructions && withChanges(services, present?.instructions ?? '', instructions, `the mode ${args.key}`);
       const { mode, unknownSkills } = services.modes.save({
         ...args,
         instructions: text,

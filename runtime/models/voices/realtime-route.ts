@@ -2,7 +2,8 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { allowedAccounts, paidFallbackAllowed, paidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { modelAllowedForUse } from '../../../common/models/connection-entry.ts';
-import { modelsForUse, realtimeDefault } from '../../../common/models/models-for-use.ts';
+import { modelsForUse } from '../../../common/models/models-for-use.ts';
+import { type SocketVoice, socketVoiceOf } from '../../../common/models/realtime-voices.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
@@ -12,7 +13,7 @@ type RouteServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock
 
 export interface RealtimeRoute {
   account: Account;
-  engine: 'gpt-realtime' | 'gemini-live';
+  engine: SocketVoice['engine'];
   model: string;
 }
 
@@ -71,20 +72,15 @@ function pickRoute(
     const names = listed.filter((one) => accountServes(account, one)).map((one) => one.model);
     return names.sort((a, b) => rank(b) - rank(a));
   });
-  return fromCatalog ?? routes(({ provider }) => usualModels(provider))[0];
-}
-
-function usualModels(provider: string): string[] {
-  const usual = realtimeDefault(provider);
-  return usual === undefined ? [] : [usual];
+  return fromCatalog ?? routes(({ provider }) => [socketVoiceOf(provider)?.model ?? []].flat())[0];
 }
 
 /** Its provider speaks over a socket. */
 function canCarry({ enabled, auth, state, provider }: Account): boolean {
   const works = enabled && !['needs_login', 'error', 'disabled'].includes(state);
-  return works && (auth === 'api_key' || auth === 'env') && ['openai', 'compatible', 'google'].includes(provider);
+  return works && (auth === 'api_key' || auth === 'env') && socketVoiceOf(provider) !== undefined;
 }
 
 function engineOf({ provider }: Account): RealtimeRoute['engine'] {
-  return provider === 'google' ? 'gemini-live' : 'gpt-realtime';
+  return socketVoiceOf(provider)?.engine ?? 'gpt-realtime';
 }

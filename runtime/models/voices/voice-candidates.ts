@@ -3,17 +3,22 @@ import { coolingState } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts, isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { type VoiceCandidate, type VoiceOffer, voiceEngineLabels } from '../../../common/records/voice-offer.ts';
+import {
+  type VoiceCandidate,
+  type VoiceEngineId,
+  type VoiceOffer,
+  voiceEngineLabels,
+} from '../../../common/records/voice-offer.ts';
 import type { VoiceEngineChoice } from '../../../common/settings/choices.ts';
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from './realtime-route.ts';
+import { voiceTraits } from './voice-offers.ts';
 
 type OfferServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>;
 type OpenVoices = readonly Pick<VoiceCandidate, 'account' | 'offer'>[];
 
-const perMinuteUsd = { 'gpt-live': 0.05, 'gpt-realtime': 0.1, 'gemini-live': 0.02 };
 const realtimeOffText = 'realtime voice is off in Settings › Models';
 const voicesOfLogin = 2;
 const unusable = ['needs_login', 'error', 'unreachable', 'disabled'];
@@ -25,12 +30,13 @@ export function voiceCandidates(services: OfferServices, open: OpenVoices): Voic
     .sort((a, b) => a.priority - b.priority);
   const route = realtimeRoute(services);
   const pick = pickedVoice(services, route);
-  const offers = [
-    planVoice(services, accounts, open),
-    keyVoice(services, accounts),
-    ...socketVoices(services, route),
-    freeVoice(),
-  ];
+  const offers = Object.values({
+    'codex-live': planVoice(services, accounts, open),
+    'gpt-live': keyVoice(services, accounts),
+    'gpt-realtime': socketVoice(services, route, 'gpt-realtime', 'gpt-realtime-2.1'),
+    'gemini-live': socketVoice(services, route, 'gemini-live', 'gemini-live'),
+    talker: freeVoice(),
+  } satisfies Record<VoiceEngineId, VoiceCandidate>);
   const picked = offers.find(({ offer }) => offer.available && offer.id === pick);
   return picked ? [picked, ...offers.filter((one) => one !== picked)] : offers;
 }
@@ -86,16 +92,18 @@ function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account
   return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0], why);
 }
 
-function socketVoices(services: OfferServices, route: RealtimeRoute | undefined): VoiceCandidate[] {
+function socketVoice(
+  services: OfferServices,
+  route: RealtimeRoute | undefined,
+  id: RealtimeRoute['engine'],
+  model: string,
+): VoiceCandidate {
   const off = isRealtimeOff(services.settings) ? realtimeOffText : undefined;
+  if (route?.engine === id) return apiCandidate(id, route.model, off ? undefined : route.account, off);
   const isLocked = !route && isPaidUseOffError(realtimeRouteError(services));
   const missing = isLocked ? 'paid use is off' : 'needs an OpenAI or Google API key';
-  const candidate = (id: RealtimeRoute['engine'], model: string) => {
-    if (route?.engine === id) return apiCandidate(id, route.model, off ? undefined : route.account, off);
-    const other = route || id === 'gemini-live' ? 'the Voice use routes to the other one' : missing;
-    return apiCandidate(id, model, undefined, off ?? other);
-  };
-  return [candidate('gpt-realtime', 'gpt-realtime-2.1'), candidate('gemini-live', 'gemini-live')];
+  const other = route || id === 'gemini-live' ? 'the Voice use routes to the other one' : missing;
+  return apiCandidate(id, model, undefined, off ?? other);
 }
 
 function freeVoice(): VoiceCandidate {
@@ -103,13 +111,17 @@ function freeVoice(): VoiceCandidate {
   return { offer: { id, model: id, label: 'Free voice (slower)', paid: 'free', available: true } };
 }
 
-function apiCandidate(id: keyof typeof perMinuteUsd, model: string, account?: Account, why?: string): VoiceCandidate {
+type VoiceOnKey = {
+  [Id in VoiceEngineId]: (typeof voiceTraits)[Id]['perMinuteUsd'] extends number ? Id : never;
+}[VoiceEngineId];
+
+function apiCandidate(id: VoiceOnKey, model: string, account?: Account, why?: string): VoiceCandidate {
   const offer: VoiceOffer = {
     id,
     model,
     label: `${voiceEngineLabels[id]} · API key`,
     paid: 'api',
-    perMinuteUsd: perMinuteUsd[id],
+    perMinuteUsd: voiceTraits[id].perMinuteUsd,
     available: why === undefined,
     ...(why !== undefined && { why }),
     ...(why === realtimeOffText && { off: true }),

@@ -3,25 +3,31 @@ import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceTransport } from '../../../common/records/call.ts';
 import type { VoiceCandidate, VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
 
-export const voiceTransports: Record<VoiceEngineId, VoiceTransport> = {
-  'codex-live': 'webrtc',
-  'gpt-live': 'webrtc',
-  'gpt-realtime': 'socket',
-  'gemini-live': 'socket',
-  talker: 'device-speech',
-};
+interface VoiceTraits {
+  transport: VoiceTransport;
+  /** Between which limits it heeds an agent's own speed (`AgentVoice`). */
+  speeds: readonly [least: number, most: number] | 'none';
+  /** Of a key's. */
+  perMinuteUsd: number | 'none';
+  /** How agents are told what speaks for them. */
+  told: string;
+}
 
-/** Between which limits a voice heeds an agent's own speed (`AgentVoice`). */
-export const voiceSpeeds: Record<VoiceEngineId, readonly [least: number, most: number] | 'none'> = {
-  'codex-live': 'none',
-  'gpt-live': 'none',
-  'gpt-realtime': [0.25, 1.5],
-  'gemini-live': 'none',
-  talker: 'none',
-};
+export const voiceTraits = {
+  'codex-live': {
+    transport: 'webrtc',
+    speeds: 'none',
+    perMinuteUsd: 'none',
+    told: 'ChatGPT Live on the plan, unofficial',
+  },
+  'gpt-live': { transport: 'webrtc', speeds: 'none', perMinuteUsd: 0.05, told: 'GPT-Live · API key' },
+  'gpt-realtime': { transport: 'socket', speeds: [0.25, 1.5], perMinuteUsd: 0.1, told: 'GPT Realtime · API key' },
+  'gemini-live': { transport: 'socket', speeds: 'none', perMinuteUsd: 0.02, told: 'Gemini Live · API key' },
+  talker: { transport: 'device-speech', speeds: 'none', perMinuteUsd: 'none', told: 'Free voice' },
+} as const satisfies Record<VoiceEngineId, VoiceTraits>;
 
 export function speedFor(engine: VoiceEngineId, speed?: number): number | undefined {
-  const limits = voiceSpeeds[engine];
+  const limits = voiceTraits[engine].speeds;
   return limits === 'none' || speed === undefined ? undefined : clamp(speed, ...limits);
 }
 
@@ -41,7 +47,7 @@ export function offeredVoices(
   pick: VoiceEngineId | 'auto' = 'auto',
 ): OfferedVoices {
   const auto = autoVoice(candidates);
-  const isLine = (id: VoiceEngineId) => voiceTransports[id] === 'webrtc';
+  const isLine = (id: VoiceEngineId) => voiceTraits[id].transport === 'webrtc';
   const likely = [auto, ...candidates.flatMap(({ offer }) => (offer.off ? [] : offer.id))].find(isLine);
   const expected = pick === 'auto' ? likely : isLine(pick) ? pick : undefined;
   return { engines: candidates.map(({ offer }) => offer), auto, ...(expected && { expected }) };
@@ -50,5 +56,5 @@ export function offeredVoices(
 export function voiceChoice(candidates: readonly VoiceCandidate[], wished?: VoiceEngineId): StartedCall['voice'] {
   const offers = candidates.flatMap(({ offer }) => (offer.available ? offer : []));
   const offer = offers.find(({ id }) => id === wished) ?? offers[0];
-  return offer && { engine: offer.id, transport: voiceTransports[offer.id], offer };
+  return offer && { engine: offer.id, transport: voiceTraits[offer.id].transport, offer };
 }

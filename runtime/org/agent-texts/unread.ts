@@ -17,6 +17,7 @@ const namespace = 'read-beyond';
 
 const keyOf = (agentId: string, chatId: string) => `${agentId}\0${chatId}`;
 
+/** It may have read lines behind one that it has left: whether a line is read says `unreadTest`. */
 export function readSeqOf({ chats }: Pick<Services, 'chats'>, agentId: string, chatId: string): number {
   return chats.conversationStore.member(chatId, agentId)?.readSeq ?? 0;
 }

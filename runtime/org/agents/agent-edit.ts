@@ -1,9 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isGiven } from '../../../common/json.ts';
-import { checkAgentStatus } from '../../../common/org/agent-pause.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import type { agentColumns } from '../../../common/records/agent-columns.ts';
+import type { Companions } from '../../../common/records/record-of.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
 import type { Services } from '../../services.ts';
 import {
@@ -37,9 +38,17 @@ const checks: { [Field in EditedField]: (value: unknown, services: Services, age
   homes: checkHomes,
   look: (look) => checkBoundedText(look ?? '', 'look', 240).trim() || undefined,
   voice: (voice) => checkVoice(voice ?? {}),
-  status: checkAgentStatus,
+  status: checkStatus,
   spaceId: (space, { agents }) => ifSet(space, (id) => agents.spaces.require(id).id),
   managerId: (manager, services, agent) => ifSet(manager, (id) => checkManager(services, agent.id, id)),
+};
+
+type Alongside = Companions<typeof agentColumns>;
+
+/** What belongs to a field (`with` in its column), when that one is set without it: it may stay, or be over. */
+const alongside: { [Field in keyof Alongside]: (agent: Agent) => Alongside[Field] } = {
+  avatar: ({ look }) => ({ look }),
+  deviceId: ({ homes }) => ({ homes }),
 };
 
 /** The edited record, checked but not stored. */
@@ -47,7 +56,8 @@ export function applyAgentEdit(services: Services, agent: Agent, changes: AgentC
   const edited = Object.entries(checks).flatMap(([field, check]) =>
     field in changes ? [[field, check(changes[field as EditedField], services, agent)]] : [],
   );
-  const next: Agent = { ...agent, ...Object.fromEntries(edited) };
+  const belonging = Object.entries(alongside).map(([field, after]) => (field in changes ? after(agent) : {}));
+  const next: Agent = Object.assign({ ...agent }, ...belonging, Object.fromEntries(edited));
   if ('name' in changes && !('avatar' in changes)) next.avatar = avatarAfterRename(agent, next.name);
   return dropUndefined(next);
 }
@@ -66,6 +76,13 @@ function checkNewName({ agents }: Services, agent: Agent, value: unknown): strin
     throw new OstrelError('conflict', 'Choose a different agent name.');
   }
   return name;
+}
+
+function checkStatus(value: unknown): Agent['status'] {
+  if (value === 'paused' || value === 'idle') return value;
+  throw new OstrelError('bad_request', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.", {
+    details: { param: 'patch.status' },
+  });
 }
 
 /** A value that is no text names nobody, and is refused like any unknown id. */

@@ -43,11 +43,6 @@ export class AgentStore {
     return Number(this.db.get('SELECT COUNT(*) AS count FROM agents')?.count);
   }
 
-  /** Ids and names of the active agents, without the cost of their whole records. */
-  activeNames(): { id: string; name: string }[] {
-    return this.db.all('SELECT id, name FROM agents WHERE archived_at IS NULL');
-  }
-
   reports(managerId: string): Agent[] {
     return this.#where('archived_at IS NULL AND manager_id = ?', [managerId]);
   }

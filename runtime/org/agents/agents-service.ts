@@ -1,8 +1,10 @@
 import { join } from 'node:path';
+import { calledBy } from '../../../common/chats/mentions.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { type AgentNode, agentTree } from '../../../common/org/agent-tree.ts';
-import { managersAbove } from '../../../common/org/reporting-chain.ts';
+import { defaultAgentName } from '../../../common/org/default-agent-name.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
+import { type AgentNode, agentTree, managersAbove } from '../../../common/org/reporting-chain.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -110,7 +112,7 @@ export class AgentsService {
       const saved = this.#put(agent);
       const { pin } = agent.modelPolicy;
       if (pin !== before.modelPolicy.pin) clearNextModelUnless(kv, id, pin);
-      if (saved.status === 'paused' && before.status !== 'paused') {
+      if (isAgentPaused(saved) && !isAgentPaused(before)) {
         seeToShared(this.services, 'agentsWork', { agentId: id });
         seeToOwn(this.services, 'agentsWork', { agentId: id });
       }
@@ -128,7 +130,7 @@ export class AgentsService {
     const { db, bus } = this.services;
     const agent = this.require(id);
     if (agent.archivedAt !== undefined) return;
-    if (this.#store.activeNames().length <= 1) throw new OstrelError('conflict', 'Keep at least one agent.');
+    if (this.list().length <= 1) throw new OstrelError('conflict', 'Keep at least one agent.');
     if (successorId === id) throw new OstrelError('bad_request', 'The successor must be another agent.');
     const successor = successorId ? this.requireActive(successorId) : undefined;
     const reports = this.#store.reports(id);
@@ -181,7 +183,7 @@ export class AgentsService {
   }
 
   checkRoom(): void {
-    if (this.#store.activeNames().length >= maxActiveAgents) {
+    if (this.list().length >= maxActiveAgents) {
       throw new OstrelError('conflict', `An organization can have at most ${maxActiveAgents} active agents.`);
     }
   }
@@ -205,9 +207,16 @@ export class AgentsService {
     return this.nameTaken(name) ? this.uniqueName(name) : name;
   }
 
+  /** For a hire that comes without one; nothing when all are taken. */
+  defaultName(seed: string): string | undefined {
+    const taken = this.#takenNames();
+    return defaultAgentName(seed, (name) => taken.has(nameKey(name)));
+  }
+
   #takenNames(exceptId?: string): Set<string> {
-    const agents = this.#store.activeNames().filter(({ id }) => id !== exceptId);
-    return new Set([...agents, ...peoplesNames(this.services)].map(({ name }) => nameKey(name)));
+    const agents = this.list().filter(({ id }) => id !== exceptId);
+    const people = peoplesNames(this.services).map(({ name }) => name);
+    return new Set([...agents.flatMap(calledBy), ...people].map(nameKey));
   }
 
   #checkDevices(before: Agent | undefined, after: Agent): void {

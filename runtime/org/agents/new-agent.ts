@@ -3,7 +3,6 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import { agentRole } from '../../../common/org/agent-role.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
-import { defaultAgentName } from '../../../common/org/default-agent-name.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
@@ -46,9 +45,7 @@ export function createAgentRecord(services: Services, input: NewAgent): { agent:
 
   const now = clock.now();
   const id = newRecordId(db, 'ag', now, createdBy);
-  const name = agents.freeName(
-    checkName(input.name ?? defaultAgentName(id, (taken) => agents.nameTaken(taken)) ?? template?.name ?? 'Agent'),
-  );
+  const name = agents.freeName(checkName(input.name ?? agents.defaultName(id) ?? template?.name ?? 'Agent'));
   if (input.spaceId && agents.spaces.require(input.spaceId).archivedAt !== undefined) {
     throw new OstrelError('conflict', 'This space is archived.');
   }

@@ -4,7 +4,7 @@ import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { colleagueChatAccess, colleagueUnread } from '../../visibility/chat-access.ts';
-import { markCompanyRoom } from './chat-settings.ts';
+import { markCompanyRoom } from './company-room-settings.ts';
 
 test("the list shows the person's own chats, pinned first, then by their last line that was not quiet", async () => {
   const { services, chat, say, ben, ida } = await testCompany();

@@ -1,4 +1,7 @@
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
+import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import { asNumber, asObject, asText } from '../../../common/json.ts';
 import { type ChatNotes, maxNotesLength } from '../../../common/records/chat-notes.ts';
 import { maskAllBut, masksIn, putValuesBack } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
@@ -58,18 +61,27 @@ async function saveThere(
 ) {
   const { conversationId, text } = request;
   const redact = (given: string) => services.secrets.redact(given);
-  const send = (sent: string) =>
-    services.devices.call(companyPc, 'notes.save', { ...request, text: sent }) as Promise<ChatNotes>;
+  const send = async (sent: string) =>
+    notesIn(await services.devices.call(companyPc, 'notes.save', { ...request, text: sent }), conversationId);
   if (masksIn(redact(text)).length === 0) return send(text);
   const known = (await notesThere(services, companyPc, conversationId)).text;
   const back = putValuesBack(known, text, redact, { handlesWork: true });
   return send(maskAllBut(known, 'text' in back ? back.text : text, redact));
 }
 
-function notesThere(
+async function notesThere(
   services: Pick<Services, 'devices'>,
   companyPc: string,
   conversationId: string,
 ): Promise<ChatNotes> {
-  return services.devices.call(companyPc, 'notes.get', { conversationId }) as Promise<ChatNotes>;
+  return notesIn(await services.devices.call(companyPc, 'notes.get', { conversationId }), conversationId);
+}
+
+/** An answer without notes must not count as empty ones: a change made in those would replace what stands there. */
+function notesIn(answer: PeerAnswer, conversationId: string): ChatNotes {
+  const { text, version, updatedAt, updatedBy } = asObject(answer);
+  const saves = asNumber(version);
+  if (typeof text !== 'string' || saves === undefined) throwUnavailable("The company's PC did not send the notes.");
+  const saved = { updatedAt: asNumber(updatedAt), updatedBy: asText(updatedBy) || undefined };
+  return dropUndefined<ChatNotes>({ conversationId, text, version: saves, ...saved });
 }

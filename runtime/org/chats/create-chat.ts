@@ -7,8 +7,8 @@ import type { Services } from '../../services.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { refuseMixedCompanies } from '../../sync/members/chat-sides.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
-import { settingsToStore } from './chat-settings.ts';
 import { chooseLead } from './choose-lead.ts';
+import { settingsToStore } from './company-room-settings.ts';
 import { requireAgent, requireInCompany } from './member-checks.ts';
 
 export interface NewChat {

@@ -134,4 +134,5 @@ test('sub-chats are one level deep, and moved only by members', async () => {
   expect(() => move(top, sub)).toThrow('sub-chats of its own');
   expect(() => move(third, chat([ben], { settings: { system: true } }))).toThrow('belongs to the app');
   expect(() => move(third, sub, ben)).toThrow(`I am not a member of chat ${top}.`);
+  expect(() => services.chats.update(third, { settings: { parentId: 'gone' } }, 'human')).toThrow('gone not found');
 });

@@ -27,7 +27,7 @@ async function post() {
       category: 'communicate',
       does: 'sends',
       shows: 'theirs',
-      needs: { gate: 'message' },
+      needs: { gate: 'message', byOt: [] },
       describe: () => ({ summary: 'Reply', reversible: false, external: true }),
       lookUp: async (reply) => ({ names: { reply } }),
       run: () => 'Sent.',

@@ -1,10 +1,13 @@
+import { systemId } from '../../../common/ids.ts';
+import type { SetByPeople } from '../../../common/methods/chat-settings-field.ts';
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import { sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { Services } from '../../services.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { refuseOnCompanyChat } from '../../visibility/company-chats.ts';
-import { settingsToStore } from './chat-settings.ts';
+import { settingsToStore } from './company-room-settings.ts';
 import { reclaimFiles } from './files/line-files.ts';
+import { checkChatParent } from './sub-chats.ts';
 
 export interface ChatPatch {
   title?: string;
@@ -12,6 +15,20 @@ export interface ChatPatch {
   /** Laid over the stored settings; a key given as undefined goes. */
   settings?: ChatSettings;
 }
+
+type TextSetting = {
+  [Name in SetByPeople]: string extends NonNullable<ChatSettings[Name]> ? Name : never;
+}[SetByPeople];
+
+/**
+ * A text that people set may be a record's id. Whether it is there, and this chat's to name, is looked at first. Whoever deletes
+ * such a record (`removeChat`, `deleteLine`) takes its name out of the settings.
+ */
+const checks: Record<TextSetting, 'none' | ((services: Services, chatId: string, named: string) => void)> = {
+  parentId: (services, chatId, parentId) => checkChatParent(services, chatId, parentId, systemId),
+  // A file may still be on another PC.
+  image: 'none',
+};
 
 export function updateChat(services: Services, before: Conversation, patch: ChatPatch, actor: string): Conversation {
   const title = patch.title?.trim() || before.title;
@@ -22,6 +39,10 @@ export function updateChat(services: Services, before: Conversation, patch: Chat
   if (renamed || changed.some((name) => sayOfMember('conversations', `settings.${name}`) === 'company'))
     refuseOnCompanyChat(services, before.id);
   refuseChoicesForCompany(services, before.settings, patch.settings ?? {});
+  for (const name of changed) {
+    const [check, named] = [checks[name as TextSetting], patch.settings?.[name as TextSetting]];
+    if (named !== undefined && typeof check === 'function') check(services, before.id, named);
+  }
   const chat = {
     ...before,
     title,

@@ -145,7 +145,7 @@ function namesSomebody({ mentions, authorId }: Message, members: Member[]): bool
 function externalMentions(line: Message, members: readonly Member[]): string[] {
   const outsiders = members
     .filter(({ memberId, leftAt }) => isExternalAgentId(memberId) && memberId !== line.authorId && leftAt === undefined)
-    .map(({ memberId }) => ({ id: memberId, name: externalName(memberId) }));
+    .map(({ memberId }) => ({ id: memberId, names: [externalName(memberId)] }));
   if (outsiders.length === 0) return [];
   const named = [...line.mentions, ...mentionsIn(line.body, outsiders)];
   return outsiders.map(({ id }) => id).filter((id) => named.includes(id));

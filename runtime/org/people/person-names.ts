@@ -1,5 +1,6 @@
 // No two people of a company go by one name, nor do a person and an agent: others would take their words for those of the
 // other one.
+import { calledBy } from '../../../common/chats/mentions.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
@@ -27,7 +28,10 @@ export function peoplesNames({ people }: Pick<Services, 'people'>): Named[] {
 
 function namesakesOf(services: Pick<Services, 'agents' | 'people'>, { id, name }: Named): Named[] {
   const key = nameKey(name);
-  const others = [...peoplesNames(services), ...services.agents.list()].filter((other) => other.id !== id);
+  const agents = services.agents
+    .list()
+    .flatMap((agent) => calledBy(agent).map((called) => ({ id: agent.id, name: called })));
+  const others = [...peoplesNames(services), ...agents].filter((other) => other.id !== id);
   return others.filter((other) => nameKey(other.name) === key);
 }
 

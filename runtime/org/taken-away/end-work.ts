@@ -5,7 +5,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { stopTaskTurns } from '../../tasks/work/taken/stop-task-turns.ts';
-import { idsOf } from '../../turns/dispatch/claim-work.ts';
+import { wakeIds } from '../../turns/dispatch/claim-work.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { writeStop } from '../../work-stop/written-stop.ts';
@@ -72,7 +72,7 @@ export function endWakes(services: Services, { chatId, agentId }: Place & { chat
   const agentIds = agentId ? [agentId] : agents.list({ includeArchived: true }).map(({ id }) => id);
   const isLook = ({ conversationId, taskId, reason }: Wake) =>
     conversationId === chatId && !taskId && reason === 'review';
-  wakes.done(idsOf(wakes.waiting(agentIds).filter(isLook)));
+  wakes.done(wakeIds(wakes.waiting(agentIds).filter(isLook)));
 }
 
 /** Those for its tasks stay. */

@@ -14,7 +14,7 @@ import { handOverLater } from '../../tasks/work/giving/archived-owner.ts';
 import { releaseDependents } from '../../tasks/work/structure/release-dependents.ts';
 import { wakeOrNotify } from '../../tasks/work/wake-or-notify.ts';
 import { isPersonWaiting } from '../../turns/answer/answer-rule.ts';
-import { idsOf } from '../../turns/dispatch/claim-work.ts';
+import { wakeIds } from '../../turns/dispatch/claim-work.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
 import { detachReminders, detachTasks } from '../chats/stores/chat-dependents.ts';
@@ -300,7 +300,7 @@ function passOnLines(services: Services, { agentId, chatId }: { agentId: string;
     // Something was said to the agent itself, too.
     .filter((wake) => !isPersonWaiting(services, agentId, [wake]));
   if (open.length === 0) return;
-  wakes.done(idsOf(open));
+  wakes.done(wakeIds(open));
   const chatIds = open.map(({ conversationId }) => conversationId);
   const placeAnew = () => {
     const lines = unansweredLines(services).filter(({ conversationId }) => chatIds.includes(conversationId));

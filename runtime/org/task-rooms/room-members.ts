@@ -7,7 +7,7 @@ import { CompanyRecords } from '../../sync/members/company-records.ts';
 import { isForCompany } from '../../sync/members/to-company.ts';
 import { companyPcOf } from '../../visibility/company-chats.ts';
 import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
-import { assistantOf } from '../agents/assistant-of.ts';
+import { assistantOf } from '../agents/own-agents.ts';
 
 export type RoomMembersNeeds = Pick<
   Services,

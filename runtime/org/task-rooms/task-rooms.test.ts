@@ -7,7 +7,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
 import { returnTask } from '../../tasks/work/giving/give-task.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
-import { assistantOf } from '../agents/assistant-of.ts';
+import { assistantOf } from '../agents/own-agents.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
 import { unreadTaskRooms } from '../chats/stores/unread-rooms.ts';
 import { quotedAskerOf } from './quotes.ts';

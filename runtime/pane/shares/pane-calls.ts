@@ -1,3 +1,4 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
@@ -29,7 +30,7 @@ export async function callPc(
   method: string,
   params: JsonObject,
   { signal, timeoutMs }: { signal?: AbortSignal; timeoutMs?: number } = {},
-): Promise<unknown> {
+): Promise<PeerAnswer> {
   const linked = pcs.linked();
   if (linked.some(({ id }) => id === pc)) return devices.call(pc, method, params, { signal, timeoutMs });
   const [company] = pcs.ofCompany();

@@ -30,7 +30,7 @@ interface Program {
   version: number;
 }
 
-/** The program `adb`, and its failures in words. */
+/** The program `adb`, and its failures in words. All companies share its server, so whatever else starts adb gives it `env`. */
 export class Adb {
   readonly #server: AdbServer;
   #found?: Program;

@@ -45,6 +45,7 @@ export const phoneFilesTool = defineTool({
       local === undefined || action === 'list'
         ? []
         : [{ capability: action === 'push' ? 'read' : 'write', path: workspacePath(context, local) }],
+    byOt: [],
   },
   refusedNow(_, { action, local, after }) {
     if (action === 'list') return local === undefined ? undefined : 'Use local only with pull or push.';

@@ -45,6 +45,7 @@ export const installOnPhoneTool = defineTool({
   needs: {
     gate: 'phone',
     more: ({ apk }, context) => [{ capability: 'read', path: workspacePath(context, apk) }],
+    byOt: [],
   },
   refusedNow: (_, { apk }) => (/\.apk$/i.test(apk) ? undefined : 'Pass an .apk file in the workspace.'),
   describe: ({ apk, serial: wanted }, context) =>

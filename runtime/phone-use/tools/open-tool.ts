@@ -28,6 +28,7 @@ export const openOnPhoneTool = defineTool({
     gate: 'phone',
     // An address carries words out, whichever browser opens it.
     more: ({ url = '' }) => (/^\s*https?:/i.test(url) ? [{ capability: 'web', site: urlHost(url), address: url }] : []),
+    byOt: [],
   },
   waitsOn: 'phone',
   // Whoever lets an app be opened lets it be used.

@@ -7,7 +7,7 @@ import type { ToolEffect } from '../../tools/tool-effect.ts';
 export const ofPhone = {
   category: 'device',
   remote: true,
-  needs: { gate: 'phone' },
+  needs: { gate: 'phone', byOt: [] },
   worksWhen: phoneReachRule,
 } as const;
 

@@ -125,7 +125,7 @@ export class SkillRegistry {
     this.#copies.drop();
   }
 
-  /** The next read looks at the skill files again. */
+  /** The next read looks at the skill files again, or they may be seconds old: for a decision that rests on them. */
   invalidate(): void {
     this.#copies.invalidate();
   }

@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
+import { worksForOwnerPersonally } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 
 /** Before a colleague changes an agent's instructions, mode, skills or place. */

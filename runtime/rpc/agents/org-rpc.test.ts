@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AgentNode } from '../../../common/org/agent-tree.ts';
+import type { AgentNode } from '../../../common/org/reporting-chain.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { CallerScope } from '../../../common/rpc.ts';

@@ -1,6 +1,6 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
-import { isFileId, isHumanId, isPersonId } from '../../../common/ids.ts';
+import { isFileId } from '../../../common/ids.ts';
 import { asObject, isPlainObject } from '../../../common/json.ts';
 import { type AgentPatch, agentPatchKeys, orgMethods, type VoiceSample } from '../../../common/methods/agents.ts';
 import { sameToneVoice, voiceById, voicesForAccounts } from '../../../common/models/realtime-voices.ts';
@@ -10,9 +10,6 @@ import { isConflict } from '../../../common/text/normalize-text.ts';
 import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
 import { runGeneration } from '../../media/making/run-generation.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
-import { createFaceTask } from '../../org/agents/face-task.ts';
-import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
-import { lineReaches } from '../../org/reporting-lines.ts';
 import type { Writer } from '../../prompts/agent-core/others-text.ts';
 import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import type { Services } from '../../services.ts';
@@ -24,152 +21,24 @@ import type { Stop } from '../../turns/journal/why-ended.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
-import { agentsFor, spacesFor } from '../../visibility/company-lists.ts';
-import { agentForColleague } from '../../visibility/visible-agents.ts';
+import { spacesFor } from '../../visibility/company-lists.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
-import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
 import { colleagueCallerOf, personOfCall, readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
+import {
+  agentForCaller,
+  archiveAgent,
+  createAgent,
+  getAgent,
+  getInstructions,
+  getOrgTree,
+  listAgents,
+  listTemplates,
+  newPortrait,
+  restoreAgent,
+} from './agents.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
-
-const listAgents: Handler<'agents.list'> = (params, context) => {
-  const caller = chatCallerOf(context);
-  return agentsFor(context.services, readerOfCall(context), { ...params }).map((agent) =>
-    agentForCaller(caller, agent),
-  );
-};
-
-const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.agents.require(id);
-
-const getInstructions: Handler<'agents.instructions'> = (params, context) => {
-  const { services } = context;
-  const colleague = colleagueCallerOf(context);
-  const agent = services.agents.require(params.id);
-  const closed = colleague && worksForOwnerPersonally(services, colleague.id, agent);
-  return { text: closed ? '' : services.agents.instructions(agent.id, colleague ? 'others' : 'owner') };
-};
-
-const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.agents.tree();
-
-const listTemplates: Handler<'agents.templates'> = (_, context) => {
-  colleagueCallerOf(context);
-  return context.services.agents.templates();
-};
-
-const createAgent: Handler<'agents.create'> = (params, context) => {
-  const { agents, db } = context.services;
-  const caller = chatCallerOf(context);
-  const input = { ...params, createdBy: caller.id };
-  if (input.home !== undefined && context.scope.kind !== 'owner') {
-    throw new OstrelError('forbidden', 'Choose the home folder in the app on this PC.');
-  }
-  if (!caller.colleague) return agents.create(input);
-
-  // Only an agent can be named as manager of a hire; a person takes over in a second step, or the hire is undone.
-  const managerId = input.managerId && caller.real(input.managerId);
-  const agent = db.tx(() => {
-    const hired = agents.create({ ...input, managerId: isHumanId(managerId) ? undefined : managerId });
-    return isPersonId(managerId) ? agents.update(hired.id, { managerId }) : hired;
-  });
-  return agentForCaller(caller, agent);
-};
-
-const restoreAgent: Handler<'agents.restore'> = (params, context) => {
-  const caller = chatCallerOf(context);
-  return agentForCaller(caller, context.services.agents.restore(params.id));
-};
-
-const archiveAgent: Handler<'agents.archive'> = (params, context) => {
-  const { services, scope } = context;
-  const colleague = colleagueCallerOf(context);
-  const { id, successorId } = params;
-  refuseOnCompanyAgent(services, id);
-
-  // A successor from elsewhere in the organisation changes the place of both.
-  if (colleague && successorId && !lineReaches(services, id, successorId)) {
-    for (const agentId of [id, successorId]) guardPersonalAgent(services, colleague.id, agentId);
-  }
-  services.agents.archive(id, { successorId, by: callingAgentId(scope) });
-  return { ok: true };
-};
-
-const newPortrait: Handler<'agents.newPortrait'> = (params, context) => {
-  const { services } = context;
-  const caller = chatCallerOf(context);
-  const agent = services.agents.require(caller.real(params.id));
-  if (caller.colleague && worksForOwnerPersonally(services, caller.id, agent)) {
-    throw new OstrelError('forbidden', 'This agent works for the owner personally – its look stays as he set it.', {
-      details: { agentId: agent.id },
-    });
-  }
-  const taskId = createFaceTask(services, agent, { again: services.clock.now() });
-  if (taskId) return { taskId };
-  throw new OstrelError(
-    'unavailable',
-    `${agent.name} cannot make a portrait here: it is archived or works on another PC. Ask on that PC.`,
-  );
-};
-
-/** Of an agent that works for the owner personally, no colleague changes these. Of any other, a CEO changes all. */
-const fixedInPersonalAgents = [
-  'instructions',
-  'mode',
-  'skills',
-  'managerId',
-  'spaceId',
-  'deviceId',
-] as const satisfies (keyof AgentPatch)[];
-
-const updateAgent: Handler<'agents.update'> = (params, context) => {
-  const { services } = context;
-  const caller = chatCallerOf(context);
-  const { id } = params;
-  refuseOnCompanyAgent(services, id);
-  const patch = { ...params.patch };
-  if (caller.colleague && fixedInPersonalAgents.some((field) => field in patch))
-    guardPersonalAgent(services, caller.id, id);
-  if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
-  rejectUnknownParams(patch, agentPatchKeys, 'patch');
-  const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
-  return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
-};
-
-const listSpaces: Handler<'spaces.list'> = (_, context) => spacesFor(context.services, readerOfCall(context));
-
-const saveSpace: Handler<'spaces.save'> = (params, { services }) => services.agents.spaces.save({ ...params });
-
-const archiveSpace: Handler<'spaces.archive'> = ({ id }, { services }) => {
-  services.agents.spaces.archive(id);
-  return { ok: true };
-};
-
-const listActivity: Handler<'agents.activity'> = (_, context) => {
-  const { services } = context;
-  const colleague = colleagueCallerOf(context);
-  const entries = workEverywhere(services);
-  return colleague ? activityForColleague(services, colleague.id, entries) : entries;
-};
-
-const listRuns: Handler<'agents.runs'> = (params, { services }) =>
-  services.runs.listTopLevel(services.agents.require(params.id).id, params.limit ?? 50, params.skip);
-
-/** An agent's own turns come one after another, so here a time is enough to page by. */
-const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
-  const { id } = services.agents.require(params.id);
-  const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
-  return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
-};
-
-const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
-  services.runs.get(runId) ? services.runs.items(runId) : throwNotFound('Run', { runId });
-
-const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, context) => {
-  const { services, scope } = context;
-  const by = callingAgentId(scope) ?? personOfCall(context);
-  const stop = { by, at: services.clock.now(), kind: 'turn' } as const;
-  const over = await cancelRunAnywhere(services, runId, stop, agentId && chatId ? { agentId, chatId } : undefined);
-  return over ? { ok: true } : throwNotFound('Run', { runId });
-};
 
 const voiceSampleText = "Hi, this is my voice. I'm glad to work with you.";
 
@@ -208,6 +77,67 @@ const voiceSample: Handler<'agents.voiceSample'> = async (params, { services, si
   return sample;
 };
 
+const listActivity: Handler<'agents.activity'> = (_, context) => {
+  const { services } = context;
+  const colleague = colleagueCallerOf(context);
+  const entries = workEverywhere(services);
+  return colleague ? activityForColleague(services, colleague.id, entries) : entries;
+};
+
+const listRuns: Handler<'agents.runs'> = (params, { services }) =>
+  services.runs.listTopLevel(services.agents.require(params.id).id, params.limit ?? 50, params.skip);
+
+/** An agent's own turns come one after another, so here a time is enough to page by. */
+const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
+  const { id } = services.agents.require(params.id);
+  const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
+  return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
+};
+
+const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
+  services.runs.get(runId) ? services.runs.items(runId) : throwNotFound('Run', { runId });
+
+const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, context) => {
+  const { services, scope } = context;
+  const by = callingAgentId(scope) ?? personOfCall(context);
+  const stop = { by, at: services.clock.now(), kind: 'turn' } as const;
+  const over = await cancelRunAnywhere(services, runId, stop, agentId && chatId ? { agentId, chatId } : undefined);
+  return over ? { ok: true } : throwNotFound('Run', { runId });
+};
+
+const listSpaces: Handler<'spaces.list'> = (_, context) => spacesFor(context.services, readerOfCall(context));
+
+const saveSpace: Handler<'spaces.save'> = (params, { services }) => services.agents.spaces.save({ ...params });
+
+const archiveSpace: Handler<'spaces.archive'> = ({ id }, { services }) => {
+  services.agents.spaces.archive(id);
+  return { ok: true };
+};
+
+/** Of an agent that works for the owner personally, no colleague changes these. Of any other, a CEO changes all. */
+const fixedInPersonalAgents = [
+  'instructions',
+  'mode',
+  'skills',
+  'managerId',
+  'spaceId',
+  'deviceId',
+] as const satisfies (keyof AgentPatch)[];
+
+const updateAgent: Handler<'agents.update'> = (params, context) => {
+  const { services } = context;
+  const caller = chatCallerOf(context);
+  const { id } = params;
+  refuseOnCompanyAgent(services, id);
+  const patch = { ...params.patch };
+  if (caller.colleague && fixedInPersonalAgents.some((field) => field in patch))
+    guardPersonalAgent(services, caller.id, id);
+  if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
+  rejectUnknownParams(patch, agentPatchKeys, 'patch');
+  const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
+  return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
+};
+
 const ownTexts = switchUnlessSelf('setup');
 
 /** On another PC an agent has what the security settings there allow. */
@@ -243,40 +173,6 @@ export const registerOrgRpc = registrar(orgMethods, {
   'runs.items': { agent: 'open', run: listRunItems },
   'runs.cancel': { agent: 'open', run: cancelRun },
 });
-
-type Target = { agentId: string; chatId: string };
-
-/** True when a run was stopped or is known to be over. */
-async function cancelRunAnywhere(services: Services, runId: string, stop: Stop, target?: Target): Promise<boolean> {
-  if (target) endBegunWork(services, target);
-  const first = await stopRun(services, runId, stop);
-  if (first === 'stopped') return true;
-
-  const activity = agentActivityOf(services.bus);
-  let unconfirmed = false;
-  for (const place of placesToTry(services, runId, target)) {
-    if (!place.deviceId) {
-      if ((await stopRun(services, place.runId, stop)) === 'stopped') return true;
-      activity.drop(place.runId);
-    } else if (await stopOnPc(services, place.deviceId, place.runId, target)) {
-      activity.drop(place.runId);
-      return true;
-    } else unconfirmed = true;
-  }
-  if (unconfirmed) throwNotStopped();
-  if (!target && first !== 'ended') return false;
-  activity.drop(runId);
-  return true;
-}
-
-/** The linked PC that has the run, then the turns that followed it in the target's chat. */
-function placesToTry(services: Services, runId: string, target?: Target): { runId: string; deviceId?: string }[] {
-  const activity = agentActivityOf(services.bus);
-  const deviceId = activity.elsewhere().find((entry) => entry.runId === runId)?.deviceId;
-  const inChat = target ? activity.of(target.chatId) : [];
-  const later = inChat.filter((entry) => entry.agentId === target?.agentId && !entry.split && entry.runId !== runId);
-  return deviceId ? [{ runId, deviceId }, ...later] : later;
-}
 
 function applyAgentUpdate(
   services: Services,
@@ -320,6 +216,36 @@ function patchError(key: string, message: string, code: OstrelError['code'] = 'b
   return new OstrelError(code, message, { details: { param: `patch.${key}` } });
 }
 
-function agentForCaller({ colleague }: ChatCallerView, agent: Agent): Agent {
-  return colleague ? agentForColleague(colleague.id, agent, colleague.role === 'ceo') : agent;
+type Target = { agentId: string; chatId: string };
+
+/** True when a run was stopped or is known to be over. */
+async function cancelRunAnywhere(services: Services, runId: string, stop: Stop, target?: Target): Promise<boolean> {
+  if (target) endBegunWork(services, target);
+  const first = await stopRun(services, runId, stop);
+  if (first === 'stopped') return true;
+
+  const activity = agentActivityOf(services.bus);
+  let unconfirmed = false;
+  for (const place of placesToTry(services, runId, target)) {
+    if (!place.deviceId) {
+      if ((await stopRun(services, place.runId, stop)) === 'stopped') return true;
+      activity.drop(place.runId);
+    } else if (await stopOnPc(services, place.deviceId, place.runId, target)) {
+      activity.drop(place.runId);
+      return true;
+    } else unconfirmed = true;
+  }
+  if (unconfirmed) throwNotStopped();
+  if (!target && first !== 'ended') return false;
+  activity.drop(runId);
+  return true;
+}
+
+/** The linked PC that has the run, then the turns that followed it in the target's chat. */
+function placesToTry(services: Services, runId: string, target?: Target): { runId: string; deviceId?: string }[] {
+  const activity = agentActivityOf(services.bus);
+  const deviceId = activity.elsewhere().find((entry) => entry.runId === runId)?.deviceId;
+  const inChat = target ? activity.of(target.chatId) : [];
+  const later = inChat.filter((entry) => entry.agentId === target?.agentId && !entry.split && entry.runId !== runId);
+  return deviceId ? [{ runId, deviceId }, ...later] : later;
 }

@@ -4,7 +4,7 @@ import { asNumber, asObject, type JsonObject, tryParseJson } from '../../../comm
 import type { RestoreStatus } from '../../../common/methods/system.ts';
 import { readFile } from '../../../machine/files/open-file.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
-import { keptCopy, measuredCopies } from '../../backup/restore/kept-copy.ts';
+import { keptCopies, keptCopy, measuredCopies } from '../../backup/restore/kept-copy.ts';
 
 /** The restore that waits for the next start, and how the last one ended. */
 export async function restoreStatus(
@@ -17,7 +17,7 @@ export async function restoreStatus(
     staged: stagedRestore(marker),
     last: lastRestore(result),
     kept: keptCopy(dataDir),
-    replaced: await measuredCopies(dataDir),
+    replaced: await measuredCopies(keptCopies(dataDir)),
     backups: companyBackups(dataDir),
     canRestart,
   });

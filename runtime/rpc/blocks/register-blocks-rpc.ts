@@ -16,20 +16,6 @@ import { type Handler, registrar } from '../registrar.ts';
 import { sendAppEvent } from './app-event.ts';
 import { getAppHtml, getSandboxDoc, getSandboxUrl } from './app-frames.ts';
 
-const maxLines = 100;
-
-const listApps: Handler<'blocks.apps'> = (_, { services }) =>
-  new MessageStore(services.db).withApps(maxLines).flatMap(({ id, conversationId, authorId, createdAt, body }) =>
-    appBlocks(body).map(({ index, attrs: { title } }) => ({
-      messageId: id,
-      blockIndex: index,
-      conversationId,
-      title,
-      authorId,
-      createdAt,
-    })),
-  );
-
 const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, blockIndex, state, age = 0 }, { services }) => {
   const key = `${messageId}:${blockIndex}`;
   if (state === undefined) {
@@ -56,6 +42,19 @@ const answerBlock: Handler<'blocks.answer'> = async (params, context) => {
 };
 
 const handBackAppFile: Handler<'blocks.file'> = (params, { services }) => handBackFile(services, { ...params });
+const maxLines = 100;
+
+const listApps: Handler<'blocks.apps'> = (_, { services }) =>
+  new MessageStore(services.db).withApps(maxLines).flatMap(({ id, conversationId, authorId, createdAt, body }) =>
+    appBlocks(body).map(({ index, attrs: { title } }) => ({
+      messageId: id,
+      blockIndex: index,
+      conversationId,
+      title,
+      authorId,
+      createdAt,
+    })),
+  );
 
 export const registerBlocksRpc = registrar(blockMethods, {
   'blocks.answer': { agent: 'open', run: answerBlock },

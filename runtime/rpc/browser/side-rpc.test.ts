@@ -24,7 +24,7 @@ test("a website in the owner's window is seen and used from elsewhere by those w
   const tab = { tab: 'web-a', device: laptopId };
 
   const view = { width: 150.4, height: 5000 };
-  expect(await callMethod(services, 'side.pull', { ...tab, view }, callers.phone)).toEqual({ state });
+  expect(await callMethod(services, 'side.pull', { ...tab, view }, callers.phone)).toMatchObject({ state });
   expect(pulled.mock.lastCall).toMatchObject([
     { view: 'web-a', gapMs: 300, size: { width: 200, height: 4096 } },
     { maxBytes: 1_048_576 },
@@ -47,7 +47,7 @@ test("a website in the owner's window is seen and used from elsewhere by those w
   services.sideTabs.putTab(`person:${ann}`, { ...entry, id: entry?.id ?? '' });
   await expect(annSees()).rejects.toThrow('That is not shared with you.');
   await there.paneShares.share({ ...entry, id: entry?.id ?? '' }, { add: [ann] });
-  expect(await annSees()).toEqual({ state });
+  expect(await annSees()).toMatchObject({ state });
   await callMethod(services, 'side.nav', { ...tab, action: 'reload' }, callers.colleague(ann));
   expect(there.sideView.nav).toHaveBeenLastCalledWith('web-a', { action: 'reload' }, 'example.com');
   expect(there.devices.isOnline(homeId)).toBe(true);

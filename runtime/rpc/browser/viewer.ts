@@ -8,6 +8,7 @@ import type { BrowserHolder } from '../../../common/records/live-view.ts';
 import { callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { cleanLine, firstChars } from '../../../common/text/cut-text.ts';
+import { viewAnswers } from '../../browser/live/view-answers.ts';
 import { callPc } from '../../pane/shares/pane-calls.ts';
 import { type ShownPage, siteShownTo } from '../../pane/shown-page.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
@@ -108,7 +109,7 @@ export async function asViewer<Answer>(
 }
 
 /** Asks the PC that has the browser, which decides for itself what a colleague may. `what` names it where no picture comes. */
-export async function askOtherPc<Name extends Method>(
+export async function askOtherPc<Name extends keyof typeof viewAnswers>(
   name: Name,
   { key, pc }: { key?: string; pc: string },
   params: JsonObject,
@@ -133,7 +134,7 @@ export async function askOtherPc<Name extends Method>(
   if (name.endsWith('.pullPart') && !asText(answer.data)) {
     throw new OstrelError('not_found', 'That picture is gone. Look again.');
   }
-  return answer as Result<Name>;
+  return viewAnswers[name](answer);
 }
 
 /** What a link between PCs carries at once. */

@@ -11,6 +11,41 @@ import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { colleagueCallerOf, personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
+const maxListDays = 62;
+
+const listCalendar: Handler<'calendar.list'> = ({ from, to, agentId }, { services }) => {
+  checkWindow({ from, to }, maxListDays);
+  return services.calendar.list(humanId, from, to, agentId);
+};
+
+const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, context) => {
+  if (endAt !== undefined) checkEndAt(startAt, endAt);
+  // Each PC keeps the appointments of its own person. A to-do is the company's.
+  const person = kind === 'todo' ? personOfCall(context) : humanId;
+  const by = callingAgentId(context.scope) ?? person;
+  return context.services.calendar.add({ text, startAt, endAt, kind, clientId }, by);
+};
+
+const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {
+  checkEndAt(startAt, endAt);
+  return services.calendar.move(id, startAt, endAt, rev, callingAgentId(scope) ?? humanId);
+};
+
+const removeEntry: Handler<'calendar.remove'> = ({ id }, { services, scope }) => {
+  services.calendar.remove(id, callingAgentId(scope) ?? humanId);
+  return { ok: true };
+};
+
+const maxDays = 14;
+
+const getPersonCalendar: Handler<'calendar.person'> = ({ id, from, to }, { services, signal }) => {
+  checkWindow({ from, to }, maxDays);
+  const target = calendarWho(services, id, (personId) => services.people.nameOf(personId) ?? personId);
+  return listTargetCalendar(services, target, { from, to, signal });
+};
+
+const maxEntryDays = 14;
+
 const listSources: Handler<'calendar.sources'> = (_, context) => {
   const { calendarSources } = context.services;
   const colleague = colleagueCallerOf(context);
@@ -50,41 +85,6 @@ const syncSources: Handler<'calendar.sync'> = ({ id }, { services }) => services
 
 const addCaldav: Handler<'calendar.addCaldav'> = ({ address, password, server, user, label }, { services }) =>
   services.calendarSources.addCaldav({ address, password, server, user, label }, humanId);
-
-const maxListDays = 62;
-
-const listCalendar: Handler<'calendar.list'> = ({ from, to, agentId }, { services }) => {
-  checkWindow({ from, to }, maxListDays);
-  return services.calendar.list(humanId, from, to, agentId);
-};
-
-const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, context) => {
-  if (endAt !== undefined) checkEndAt(startAt, endAt);
-  // Each PC keeps the appointments of its own person. A to-do is the company's.
-  const person = kind === 'todo' ? personOfCall(context) : humanId;
-  const by = callingAgentId(context.scope) ?? person;
-  return context.services.calendar.add({ text, startAt, endAt, kind, clientId }, by);
-};
-
-const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {
-  checkEndAt(startAt, endAt);
-  return services.calendar.move(id, startAt, endAt, rev, callingAgentId(scope) ?? humanId);
-};
-
-const removeEntry: Handler<'calendar.remove'> = ({ id }, { services, scope }) => {
-  services.calendar.remove(id, callingAgentId(scope) ?? humanId);
-  return { ok: true };
-};
-
-const maxDays = 14;
-
-const getPersonCalendar: Handler<'calendar.person'> = ({ id, from, to }, { services, signal }) => {
-  checkWindow({ from, to }, maxDays);
-  const target = calendarWho(services, id, (personId) => services.people.nameOf(personId) ?? personId);
-  return listTargetCalendar(services, target, { from, to, signal });
-};
-
-const maxEntryDays = 14;
 
 export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.list': { agent: 'open', run: listCalendar },

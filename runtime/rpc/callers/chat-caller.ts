@@ -4,15 +4,18 @@ import type { ChatSummary, Member } from '../../../common/records/conversation.t
 import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId, type ExternalScope, isAgentOrScript } from '../../../common/rpc.ts';
-import { externalChatSummary, externalMessageView } from '../../org/external/external-views.ts';
 import { isChatClosed } from '../../security/others-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { type ChatAccess, colleagueChatAccess } from '../../visibility/chat-access.ts';
-import { chatSummaryForColleague, memberForColleague } from '../../visibility/chat-for-colleague.ts';
+import {
+  chatSummaryForAgent,
+  chatSummaryForColleague,
+  chatSummaryForOutsider,
+  memberForColleague,
+} from '../../visibility/chats-for-others.ts';
 import { idForColleague, idFromColleague } from '../../visibility/ids-for-colleague.ts';
-import { messageForColleague } from '../../visibility/message-for-colleague.ts';
-import { summaryFor } from '../../visibility/summary-for.ts';
+import { messageForColleague, messageForOutsider } from '../../visibility/lines-for-others.ts';
 import { colleagueCallerOf, personOfCall, requireLiveCaller } from './who-calls.ts';
 
 /** Who calls, what they read, and how ids and records look to them. Made afresh for each call. */
@@ -52,7 +55,7 @@ function agentChatView(services: Services, agentId: string | undefined): ChatCal
   const whole = ownerChatView(services);
   const access = (chatId: string) => (isChatClosed(services, agentId, chatId) ? undefined : whole.access(chatId));
   const reads = (chatId: string) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId });
-  return { ...whole, access, reads, summary: (chat) => summaryFor('agent', chat, {}) };
+  return { ...whole, access, reads, summary: chatSummaryForAgent };
 }
 
 export function colleagueChatView(services: Services, colleague: Person): ChatCallerView {
@@ -88,8 +91,8 @@ export function externalChatView(
         details: { conversationId },
       });
     },
-    message: externalMessageView,
-    summary: externalChatSummary,
+    message: messageForOutsider,
+    summary: chatSummaryForOutsider,
   };
 }
 

@@ -13,7 +13,7 @@ import type { Services } from '../../services.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { colleagueChatAccess, colleagueReadsAt } from '../../visibility/chat-access.ts';
 import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
-import { messageForColleague } from '../../visibility/message-for-colleague.ts';
+import { messageForColleague } from '../../visibility/lines-for-others.ts';
 import { personForColleague } from '../../visibility/person-for-colleague.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';

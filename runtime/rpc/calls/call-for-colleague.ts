@@ -1,16 +1,62 @@
-import type { ListedCall, LiveCallState } from '../../../common/records/call.ts';
+import type { CallVoice, ListedCall, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import { inForm, toAll, toldTo, toNone } from '../../visibility/told.ts';
+
+const callTells = {
+  callId: toAll,
+  conversationId: toAll,
+  scope: toAll,
+  state: toAll,
+  startedAt: toAll,
+  lead: toAll,
+  agents: inForm,
+  people: inForm,
+  caption: inForm,
+  media: toAll,
+  voice: inForm,
+  gate: toAll,
+  floor: toAll,
+  shares: toAll,
+  silencedAt: toAll,
+  stop: inForm,
+  seq: toAll,
+} as const satisfies Record<keyof LiveCallState, object>;
+
+const agentTells = {
+  agentId: toAll,
+  name: toAll,
+  role: toAll,
+  by: toAll,
+  since: toAll,
+  why: toAll,
+  speaking: toAll,
+  held: toAll,
+  doing: toNone,
+  working: toAll,
+} as const satisfies Record<keyof LiveCallAgent, object>;
+
+const voiceTells = {
+  engine: toAll,
+  model: toAll,
+  transport: toAll,
+  account: toNone,
+  mode: toAll,
+  wordsSpoken: toAll,
+  costUsd: toNone,
+  planStatus: toNone,
+  paid: toAll,
+  unofficial: toAll,
+} as const satisfies Record<keyof CallVoice, object>;
 
 /** Of the agents' work and the account that pays, which are the owner's, a colleague learns nothing. */
 export function callForColleague(state: LiveCallState, from: number, view: (id: string) => string): LiveCallState {
   const { agents, people, caption, voice, stop } = state;
-  return {
-    ...state,
-    agents: agents.map(({ doing, ...agent }) => agent),
-    people: people.map((person) => ({ ...person, id: view(person.id) })),
+  return toldTo('colleague', state, callTells, {
+    agents: agents.map((agent) => toldTo('colleague', agent, agentTells, {})),
+    people: people.map(({ id, name, state: place, devices }) => ({ id: view(id), name, state: place, devices })),
     caption: caption.filter(({ at }) => at >= from),
-    voice: voice && { ...voice, account: undefined, costUsd: undefined, planStatus: undefined },
-    stop: stop && { ...stop, doing: {} },
-  };
+    voice: voice && toldTo('colleague', voice, voiceTells, {}),
+    stop: stop && { at: stop.at, by: stop.by, agents: stop.agents, doing: {} },
+  });
 }
 
 /** Rings are for the owner, and of a call in a chat that the colleague cannot open they learn nothing. */

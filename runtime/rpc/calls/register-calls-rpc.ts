@@ -26,65 +26,6 @@ import { callForColleague, callsForColleague } from './call-for-colleague.ts';
 import { startCall } from './start-call.ts';
 import * as voices from './voices.ts';
 
-const setCallRole: Handler<'calls.role'> = ({ callId, agentId, role }, context) => {
-  const { services } = context;
-  const call = runningCall(context, callId);
-  const agent = services.agents.get(agentId);
-  const isKnown = call.agent(agentId) !== undefined || (agent !== undefined && agent.archivedAt === undefined);
-  if (!isKnown) throw new OstrelError('not_found', 'No such agent.', { details: { agentId } });
-  if (role !== 'out') requireMayJoin(services, call, agentId, role);
-  services.calls.live.hub.setRole(call, { agentId, role, by: 'person' });
-  return call.state;
-};
-
-const tapOnFloor: Handler<'calls.floorTap'> = ({ callId, agentId, op }, context) => {
-  const { services } = context;
-  const { hub } = services.calls.live;
-  const call = runningCall(context, callId);
-  const { floor } = call.state;
-  if (!floor)
-    throw new OstrelError('conflict', 'This call has no turn-taking (call floor) now.', { details: { callId } });
-  const agent = call.agent(agentId);
-  if (!agent) throw new OstrelError('not_found', 'No such agent in this call.', { details: { agentId } });
-  if (op === 'grant') requireMayJoin(services, call, agentId, 'in');
-  const wasPicked = floor.next?.agentId === agentId && agent.role === 'in' && agent.by === 'gate';
-  hub.floor.step(call, op === 'grant' ? { type: 'tap', agentId } : { type: 'dismiss', agentId });
-  if (op === 'dismiss' && wasPicked) hub.setRole(call, { agentId, role: 'listening', by: 'person', why: 'not now' });
-  return call.state;
-};
-
-const inviteIntoCall: Handler<'calls.invite'> = async ({ callId, agents = [], people = [], alert }, context) => {
-  const { services } = context;
-  const call = runningCall(context, callId);
-  const result: CallInvited = { added: [], knocked: [], ringing: [], refused: [] };
-  for (const agentId of agents) {
-    const agent = services.agents.get(agentId);
-    const isActive = agent !== undefined && agent.archivedAt === undefined;
-    const isIn = call.agent(agentId)?.role === 'in';
-    const why = !isActive ? 'no active agent' : isIn ? 'already in the call' : whyNot(services, call, agentId, 'in');
-    if (why) result.refused.push({ name: agent?.name ?? agentId, why });
-    else {
-      services.calls.live.hub.setRole(call, { agentId, role: 'in', by: 'person' });
-      result.added.push(agent?.name ?? agentId);
-    }
-  }
-  for (const personId of people) {
-    const rung = await ringIntoCall(services, call, { personId, alert });
-    if ('why' in rung) result.refused.push({ name: services.people.nameOf(personId) ?? personId, why: rung.why });
-    else result.ringing.push(rung);
-  }
-  return result;
-};
-
-const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30, skip }, context) => {
-  callSeatOf(context);
-  const { services } = context;
-  const { messageStore } = services.chats;
-  const rowsOf = (part: Required<Part>) => messageStore.recentCallRows(part.limit, part.skip);
-  const read = () => seenPart(rowsOf, (row) => recentCall(services, row), { skip, limit });
-  return { calls: guarded(services.log, 'recent calls not read', read) ?? [] };
-};
-
 const endCall: Handler<'calls.end'> = ({ callId }, context) => {
   context.services.calls.log.end(callId, callSeatOf(context).key);
   return { ok: true };
@@ -160,6 +101,65 @@ const takeLookFrames: Handler<'calls.lookFrame'> = ({ requestId, frames }, conte
 const mostFrameChars = 1_200_000;
 const mostPrograms = 30;
 
+const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30, skip }, context) => {
+  callSeatOf(context);
+  const { services } = context;
+  const { messageStore } = services.chats;
+  const rowsOf = (part: Required<Part>) => messageStore.recentCallRows(part.limit, part.skip);
+  const read = () => seenPart(rowsOf, (row) => recentCall(services, row), { skip, limit });
+  return { calls: guarded(services.log, 'recent calls not read', read) ?? [] };
+};
+
+const setCallRole: Handler<'calls.role'> = ({ callId, agentId, role }, context) => {
+  const { services } = context;
+  const call = runningCall(context, callId);
+  const agent = services.agents.get(agentId);
+  const isKnown = call.agent(agentId) !== undefined || (agent !== undefined && agent.archivedAt === undefined);
+  if (!isKnown) throw new OstrelError('not_found', 'No such agent.', { details: { agentId } });
+  if (role !== 'out') requireMayJoin(services, call, agentId, role);
+  services.calls.live.hub.setRole(call, { agentId, role, by: 'person' });
+  return call.state;
+};
+
+const tapOnFloor: Handler<'calls.floorTap'> = ({ callId, agentId, op }, context) => {
+  const { services } = context;
+  const { hub } = services.calls.live;
+  const call = runningCall(context, callId);
+  const { floor } = call.state;
+  if (!floor)
+    throw new OstrelError('conflict', 'This call has no turn-taking (call floor) now.', { details: { callId } });
+  const agent = call.agent(agentId);
+  if (!agent) throw new OstrelError('not_found', 'No such agent in this call.', { details: { agentId } });
+  if (op === 'grant') requireMayJoin(services, call, agentId, 'in');
+  const wasPicked = floor.next?.agentId === agentId && agent.role === 'in' && agent.by === 'gate';
+  hub.floor.step(call, op === 'grant' ? { type: 'tap', agentId } : { type: 'dismiss', agentId });
+  if (op === 'dismiss' && wasPicked) hub.setRole(call, { agentId, role: 'listening', by: 'person', why: 'not now' });
+  return call.state;
+};
+
+const inviteIntoCall: Handler<'calls.invite'> = async ({ callId, agents = [], people = [], alert }, context) => {
+  const { services } = context;
+  const call = runningCall(context, callId);
+  const result: CallInvited = { added: [], knocked: [], ringing: [], refused: [] };
+  for (const agentId of agents) {
+    const agent = services.agents.get(agentId);
+    const isActive = agent !== undefined && agent.archivedAt === undefined;
+    const isIn = call.agent(agentId)?.role === 'in';
+    const why = !isActive ? 'no active agent' : isIn ? 'already in the call' : whyNot(services, call, agentId, 'in');
+    if (why) result.refused.push({ name: agent?.name ?? agentId, why });
+    else {
+      services.calls.live.hub.setRole(call, { agentId, role: 'in', by: 'person' });
+      result.added.push(agent?.name ?? agentId);
+    }
+  }
+  for (const personId of people) {
+    const rung = await ringIntoCall(services, call, { personId, alert });
+    if ('why' in rung) result.refused.push({ name: services.people.nameOf(personId) ?? personId, why: rung.why });
+    else result.ringing.push(rung);
+  }
+  return result;
+};
+
 /** Most of them refuse whoever has no seat in calls: agents join calls with their tools. */
 export const registerCallsRpc = registrar(callMethods, {
   'calls.start': { agent: 'open', run: startCall },
@@ -206,35 +206,20 @@ export const registerCallsRpc = registrar(callMethods, {
   },
 });
 
-function wordsOfCaller({ colleague }: ChatCallerView): WhoseWords {
-  return colleague ? wordsFor([colleague.id]) : ownersWords;
+function runningCall(context: RpcContext, callId: string): LiveCall {
+  callSeatOf(context);
+  const call = context.services.calls.live.hub.get(callId);
+  if (!call) throw new OstrelError('not_found', 'This call is not running.', { details: { callId } });
+  return call;
 }
 
-/** People who read the call's chat see the call. Agents have their tools. */
-function readableCall(context: RpcContext, callId: string): { call: LiveCall; caller: ChatCallerView; from: number } {
-  const caller = chatCallerOf(context);
-  if (!caller.colleague) callSeatOf(context);
-  const call = context.services.calls.live.hub.need(callId);
-  return { call, caller, from: caller.reads(call.state.conversationId).from };
+function requireMayJoin(services: Services, call: LiveCall, agentId: string, purpose: 'in' | 'listening'): void {
+  const why = whyNot(services, call, agentId, purpose);
+  if (why) throw new OstrelError('conflict', `This agent cannot come in: ${why}.`, { details: { agentId } });
 }
 
-function readFrame(frame: Record<string, unknown>): LookFrame {
-  const { mime, dataBase64, width, height, at, cut, closed } = frame;
-  const isPicture = mime === 'image/jpeg' || mime === 'image/png';
-  const hasData = typeof dataBase64 === 'string' && dataBase64.length <= mostFrameChars;
-  if (!isPicture || !hasData || ![width, height, at].every(Number.isFinite))
-    throw new OstrelError('bad_request', 'Invalid parameter frames: expected JPEG or PNG pictures.', {
-      details: { param: 'frames' },
-    });
-  return {
-    mime,
-    dataBase64,
-    width: Number(width),
-    height: Number(height),
-    at: Number(at),
-    ...(cut === true && { cut }),
-    ...(Array.isArray(closed) && { closed: closed.slice(0, mostPrograms).map((name) => firstChars(asText(name), 60)) }),
-  };
+function whyNot(services: Services, { state }: LiveCall, agentId: string, purpose: 'in' | 'listening') {
+  return whyNotInCall(services, state.conversationId, agentId, { by: 'person', purpose });
 }
 
 function recentCall(services: Services, row: Message): RecentCall | undefined {
@@ -281,18 +266,33 @@ function isOthersRing({ pcs, calls }: Services, record: CallRecord): boolean {
   return pcs.hasEmployer() || (pc !== undefined && pcs.memberAt(pc) !== undefined);
 }
 
-function runningCall(context: RpcContext, callId: string): LiveCall {
-  callSeatOf(context);
-  const call = context.services.calls.live.hub.get(callId);
-  if (!call) throw new OstrelError('not_found', 'This call is not running.', { details: { callId } });
-  return call;
+function wordsOfCaller({ colleague }: ChatCallerView): WhoseWords {
+  return colleague ? wordsFor([colleague.id]) : ownersWords;
 }
 
-function requireMayJoin(services: Services, call: LiveCall, agentId: string, purpose: 'in' | 'listening'): void {
-  const why = whyNot(services, call, agentId, purpose);
-  if (why) throw new OstrelError('conflict', `This agent cannot come in: ${why}.`, { details: { agentId } });
+/** People who read the call's chat see the call. Agents have their tools. */
+function readableCall(context: RpcContext, callId: string): { call: LiveCall; caller: ChatCallerView; from: number } {
+  const caller = chatCallerOf(context);
+  if (!caller.colleague) callSeatOf(context);
+  const call = context.services.calls.live.hub.need(callId);
+  return { call, caller, from: caller.reads(call.state.conversationId).from };
 }
 
-function whyNot(services: Services, { state }: LiveCall, agentId: string, purpose: 'in' | 'listening') {
-  return whyNotInCall(services, state.conversationId, agentId, { by: 'person', purpose });
+function readFrame(frame: Record<string, unknown>): LookFrame {
+  const { mime, dataBase64, width, height, at, cut, closed } = frame;
+  const isPicture = mime === 'image/jpeg' || mime === 'image/png';
+  const hasData = typeof dataBase64 === 'string' && dataBase64.length <= mostFrameChars;
+  if (!isPicture || !hasData || ![width, height, at].every(Number.isFinite))
+    throw new OstrelError('bad_request', 'Invalid parameter frames: expected JPEG or PNG pictures.', {
+      details: { param: 'frames' },
+    });
+  return {
+    mime,
+    dataBase64,
+    width: Number(width),
+    height: Number(height),
+    at: Number(at),
+    ...(cut === true && { cut }),
+    ...(Array.isArray(closed) && { closed: closed.slice(0, mostPrograms).map((name) => firstChars(asText(name), 60)) }),
+  };
 }

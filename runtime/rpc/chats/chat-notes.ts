@@ -1,3 +1,4 @@
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
@@ -30,5 +31,8 @@ function notesReader(caller: ChatCallerView, conversationId: string): ChatCaller
 }
 
 function asSeenBy(caller: ChatCallerView, notes: ChatNotes): ChatNotes {
-  return notes.updatedBy ? { ...notes, updatedBy: caller.view(notes.updatedBy) } : notes;
+  const { conversationId, text, version, updatedAt, updatedBy } = notes;
+  const by = updatedBy && caller.view(updatedBy);
+  const view = { conversationId, text, version, updatedAt, updatedBy: by } satisfies EachField<ChatNotes>;
+  return dropUndefined<ChatNotes>(view);
 }

@@ -14,7 +14,8 @@ import { postAgentLine } from './messages/agent-line.ts';
 export const createChat: Handler<'chats.create'> = (params, context) => {
   const { services } = context;
   const { chats } = services;
-  const { id: createdBy, colleague } = chatCallerOf(context);
+  const caller = chatCallerOf(context);
+  const { id: createdBy, colleague } = caller;
   if (colleague) requireStartChats(colleague);
   const { agentIds, people = [] } = params;
   const who = colleague
@@ -33,7 +34,7 @@ export const createChat: Handler<'chats.create'> = (params, context) => {
     return id;
   });
   rememberLastChat(context, id);
-  return colleague ? { ...chats.require(id), createdBy: humanId, settings } : chats.require(id);
+  return colleague ? { ...caller.summary(chats.summary(id)), settings } : chats.require(id);
 };
 
 /** Whoever begins a chat is in it, and the owner in a partner's only when named. */

@@ -27,61 +27,6 @@ import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { Services } from '../../services.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
-const importCompany: Handler<'companies.import'> = async ({ path }, { services }) => {
-  const { host, paths, clock, log } = services;
-  if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
-  const { companies } = host.app;
-  if (!host.openCompany || !companies) throwUnavailable('Companies are imported only in the desktop app.');
-  const from = backupFolderOf(path);
-  const placeOf = (id: string) => join(companies.dir, id);
-  const wanted = placeOf(freeCompanyId(companies.dir));
-  await checkBackup({ ...paths, data: wanted, workspace: join(wanted, 'workspace') }, from);
-
-  // Another import may have taken the id meanwhile.
-  const id = freeCompanyId(companies.dir);
-  mkdirSync(companies.dir, { recursive: true, mode: 0o700 });
-  mkdirSync(placeOf(id), { mode: 0o700 });
-  try {
-    stageRestore(placeOf(id), from, clock.now(), { copy: true });
-  } catch (error) {
-    rmSync(placeOf(id), { recursive: true, force: true });
-    throw error;
-  }
-  log.info('company import staged', { id, from });
-  await host.openCompany({ id });
-  return { ok: true, id };
-};
-
-const exportSummary = 'Export a whole company, with all its passwords and cards as plain text';
-const maxNameChars = 60;
-
-/** A running company exports itself: only its runtime can read its secrets. */
-const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { services, extras, scope, signal }) => {
-  if (!isAbsolute(dir)) rejectParam('dir', 'an absolute path');
-  const { app } = services.host;
-  const company = id === undefined ? listCompanies(app).find(({ current }) => current) : companyById(app, id);
-  if (company && !company.current) {
-    return (await callCompany(company.folder, 'companies.export', { dir }, { signal })) as Exported;
-  }
-  if (pathWithin(services.paths.data, dir)) {
-    throwBadRequest("Choose a folder outside the company's data folder for the export.");
-  }
-  const name = company?.label ?? services.settings.get().profile.company;
-  if (isScript(scope)) await askHere(services, dir, signal);
-  const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
-  const backup = await extras.portability.backup(folder);
-  const { path } = backup;
-  try {
-    const byAgent = scope.kind === 'owner' && !scope.person;
-    const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    return { ...backup, secrets: count };
-  } catch (error) {
-    // It would pass for an export.
-    rmSync(path, { recursive: true, force: true });
-    throw error;
-  }
-};
-
 const handOverMs = 8 * secondMs;
 const meetMs = 10 * secondMs;
 
@@ -137,6 +82,61 @@ const callTool: Handler<'companies.tool'> = async (params, { services, scope, si
   };
 };
 
+const exportSummary = 'Export a whole company, with all its passwords and cards as plain text';
+const maxNameChars = 60;
+
+/** A running company exports itself: only its runtime can read its secrets. */
+const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { services, extras, scope, signal }) => {
+  if (!isAbsolute(dir)) rejectParam('dir', 'an absolute path');
+  const { app } = services.host;
+  const company = id === undefined ? listCompanies(app).find(({ current }) => current) : companyById(app, id);
+  if (company && !company.current) {
+    return (await callCompany(company.folder, 'companies.export', { dir }, { signal })) as Exported;
+  }
+  if (pathWithin(services.paths.data, dir)) {
+    throwBadRequest("Choose a folder outside the company's data folder for the export.");
+  }
+  const name = company?.label ?? services.settings.get().profile.company;
+  if (isScript(scope)) await askHere(services, dir, signal);
+  const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
+  const backup = await extras.portability.backup(folder);
+  const { path } = backup;
+  try {
+    const byAgent = scope.kind === 'owner' && !scope.person;
+    const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
+    return { ...backup, secrets: count };
+  } catch (error) {
+    // It would pass for an export.
+    rmSync(path, { recursive: true, force: true });
+    throw error;
+  }
+};
+
+const importCompany: Handler<'companies.import'> = async ({ path }, { services }) => {
+  const { host, paths, clock, log } = services;
+  if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
+  const { companies } = host.app;
+  if (!host.openCompany || !companies) throwUnavailable('Companies are imported only in the desktop app.');
+  const from = backupFolderOf(path);
+  const placeOf = (id: string) => join(companies.dir, id);
+  const wanted = placeOf(freeCompanyId(companies.dir));
+  await checkBackup({ ...paths, data: wanted, workspace: join(wanted, 'workspace') }, from);
+
+  // Another import may have taken the id meanwhile.
+  const id = freeCompanyId(companies.dir);
+  mkdirSync(companies.dir, { recursive: true, mode: 0o700 });
+  mkdirSync(placeOf(id), { mode: 0o700 });
+  try {
+    stageRestore(placeOf(id), from, clock.now(), { copy: true });
+  } catch (error) {
+    rmSync(placeOf(id), { recursive: true, force: true });
+    throw error;
+  }
+  log.info('company import staged', { id, from });
+  await host.openCompany({ id });
+  return { ok: true, id };
+};
+
 export const registerCompaniesRpc = registrar(companyMethods, {
   'companies.list': { agent: 'open', script: true, secure: true, run: listCompaniesWithFacts },
   // Another company's desktop process asks this one so to go.
@@ -147,6 +147,34 @@ export const registerCompaniesRpc = registrar(companyMethods, {
   'companies.open': { agent: 'setup', secure: true, run: openCompany },
   'companies.tool': { agent: 'setup', script: true, secure: true, run: callTool },
 });
+
+type Exported = Result<'companies.export'>;
+
+/** Another company of this PC calls without a name, as any program could. */
+async function askHere({ security }: Services, dir: string, signal: AbortSignal): Promise<void> {
+  const answer = await security.gate({
+    agentId: 'company',
+    runId: undefined,
+    agentName: 'Another company on this PC',
+    capability: 'accounts',
+    eachTime: true,
+    summary: exportSummary,
+    given: `Into the folder ${dir}`,
+    fingerprint: stepFingerprint('companies.export', { dir }),
+    signal,
+  });
+  if (answer.ok) return;
+  const text = 'Nothing was exported: that company asks for your yes first, under its Tasks. After it, export again.';
+  throw new OstrelError('forbidden', text);
+}
+
+function folderName(name: string): string {
+  const line = name
+    .replace(/[<>:"/\\|?*\p{Cc}]+/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return firstChars(line.replace(/[. ]+$/, ''), maxNameChars).replace(/[. ]+$/, '') || 'Tamsel company';
+}
 
 /** The other PCs get what is here while this one still runs, but drop it only once it goes for certain. */
 async function leaveWith<Done>(services: Services, remove: () => Promise<Done>): Promise<Done> {
@@ -180,32 +208,4 @@ async function refuseUnheard(services: Services): Promise<void> {
   const text =
     'This PC has left, but no PC of the firm can be reached to hear it. Tamsel tells it as soon as one can. Leave again to delete the company here now: the firm then hears nothing.';
   throw new OstrelError('conflict', text);
-}
-
-type Exported = Result<'companies.export'>;
-
-/** Another company of this PC calls without a name, as any program could. */
-async function askHere({ security }: Services, dir: string, signal: AbortSignal): Promise<void> {
-  const answer = await security.gate({
-    agentId: 'company',
-    runId: undefined,
-    agentName: 'Another company on this PC',
-    capability: 'accounts',
-    eachTime: true,
-    summary: exportSummary,
-    given: `Into the folder ${dir}`,
-    fingerprint: stepFingerprint('companies.export', { dir }),
-    signal,
-  });
-  if (answer.ok) return;
-  const text = 'Nothing was exported: that company asks for your yes first, under its Tasks. After it, export again.';
-  throw new OstrelError('forbidden', text);
-}
-
-function folderName(name: string): string {
-  const line = name
-    .replace(/[<>:"/\\|?*\p{Cc}]+/gu, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
-  return firstChars(line.replace(/[. ]+$/, ''), maxNameChars).replace(/[. ]+$/, '') || 'Tamsel company';
 }

@@ -1,23 +1,11 @@
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
-import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
-import { touchedPrograms } from '../../computer/tools/touched-programs.ts';
 import { FileReceiver } from '../../devices/files/receive-file.ts';
-import { refuseOtherPcs } from '../../devices/tools/gate-other-pc.ts';
 import { showToPeer } from '../../devices/tools/show-to-peer.ts';
 import { updateForPeer } from '../../devices/tools/update-this-pc.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
-import { readHeld } from '../../security/gate/held-there.ts';
 import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
 import type { Services } from '../../services.ts';
 import { mergeForPeer } from '../../splits/merge-part.ts';
-import { type GuestRequest, guestAgent } from '../../tools/guest-call.ts';
-import { toolNameOf } from '../../tools/wire-names.ts';
-import { TurnReader } from '../../turns/reader/turn-reader.ts';
-
-const maxChars = 200;
-const maxNameChars = 60;
-const maxPeople = 100;
+import { serveToolCalls } from './serve-tool-calls.ts';
 
 /** What people and agents at linked PCs may do on this one. */
 export function registerPeerMethods(services: Services): void {
@@ -29,83 +17,4 @@ export function registerPeerMethods(services: Services): void {
   mesh.register('computer.preview', (params, caller, signal) => showToPeer(services, params, caller, signal));
   mesh.register('splits.merge', (params, caller) => mergeForPeer(services, params, caller));
   mesh.register('system.update', (_, caller) => updateForPeer(services, caller), { floor: true });
-}
-
-/** Lets agents on linked PCs run tools here, as guests whom this PC's own gate judges. */
-export function serveToolCalls(services: Services): void {
-  const { devices, pcs, tools } = services;
-  // The person there reads in which programs a step would work, before it comes.
-  devices.register('computer.programs', async (params, deviceId, signal) => {
-    if (!pcs.isOwn(deviceId)) throw new OstrelError('forbidden', 'Only another PC of the same person is told.');
-    refuseOtherPcs(services);
-    const request = readRequest(params);
-    const name = pcs.store.get(deviceId)?.name ?? '';
-    const agent = guestAgent(services, request, { kind: 'pc', id: deviceId, name });
-    const reader = new TurnReader(services, agent.id, undefined);
-    const context = {
-      services,
-      agent,
-      runId: '',
-      callId: '',
-      mode: agent.mode,
-      fromPc: name,
-      signal,
-      status() {},
-      reader,
-    };
-    return touchedPrograms(toolNameOf(tools, request.name), request.args, context);
-  });
-  devices.register('tools.call', async (params, deviceId, signal) => {
-    const self = pcs.self();
-    if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: no tool runs there.`);
-    const name = pcs.store.get(deviceId)?.name ?? 'a linked PC';
-    const request = readRequest(params);
-    const tool = tools.get(toolNameOf(tools, request.name));
-    // What a PC keeps for its own agents, such as its secrets and chats, no other PC asks for.
-    if (tool && !tool.remote) throwBadRequest(`${tool.name} takes no calls from other PCs.`);
-    refuseOtherPcs(services);
-    // On a PC of theirs the person has read the same question, with this PC's name in it.
-    const said = pcs.isOwn(deviceId) ? readSaid(params) : [];
-    const alsoNeeds = said.length > 0 ? [] : [{ capability: 'otherPcs' } as const];
-    return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, {
-      alsoNeeds,
-      said,
-      apps: said.includes('computer') ? readApps(params) : undefined,
-      held: readHeld(asObject(params).held),
-    });
-  });
-}
-
-function readSaid(params: unknown): GateCapability[] {
-  const given = [asObject(params).said].flat();
-  return permissionCategories.filter((capability) => given.includes(capability));
-}
-
-/** An older PC names none. */
-function readApps(params: unknown): string[] | undefined {
-  const { apps } = asObject(params);
-  return Array.isArray(apps) ? apps.map(asText).filter(Boolean) : undefined;
-}
-
-function readRequest(value: unknown): GuestRequest {
-  const params: JsonObject = isPlainObject(value) ? value : {};
-  const { args = {} } = params;
-  if (!isPlainObject(args)) throwBadRequest('args must be an object.');
-  const { device: _, ...own } = args;
-  const text = (field: string): string | undefined => {
-    const given = params[field];
-    const isShort = given === undefined || (typeof given === 'string' && given.length <= maxChars);
-    return isShort ? (given as string | undefined) : throwBadRequest(`${field} must be a short string.`);
-  };
-  const required = (field: string) => text(field) || throwBadRequest(`${field} is required.`);
-  required('runId');
-  return {
-    name: required('name'),
-    args: own,
-    agentId: required('agentId'),
-    agentName: text('agentName')?.slice(0, maxNameChars),
-    callId: text('callId'),
-    mode: text('mode'),
-    forPeople: [params.forPeople].flat().map(asText).filter(Boolean).slice(0, maxPeople),
-  };
 }

@@ -4,9 +4,7 @@ import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { base64Field, fileMethods, uploadLimits } from '../../../common/methods/files.ts';
-import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
-import { mebibyte } from '../../../common/sizes.ts';
 import { imageSize } from '../../../machine/files/image-size.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import { safeFileName } from '../../../machine/files/safe-file-name.ts';
@@ -15,7 +13,6 @@ import { allowNetHost, checkNetHost } from '../../media/opening/net-hosts.ts';
 import { saveCopy } from '../../media/opening/save-copy.ts';
 import { pathHere } from '../../media/paths/path-here.ts';
 import { maxUtteranceBytes, speechWindowMs } from '../../media/speech-limits.ts';
-import { readChunk } from '../../media/store/file-pieces.ts';
 import { storeUpload } from '../../media/store/store-upload.ts';
 import { canPassImage } from '../../media/vision/image-info.ts';
 import { ownOriginal } from '../../media/vision/photos-for-others.ts';
@@ -23,54 +20,80 @@ import { keepVisionCopy, visionCopyOf } from '../../media/vision/vision-cache.ts
 import { switchPermission } from '../../security/agent-need.ts';
 import { isKeyFile } from '../../security/secrets/masking/runtime-values.ts';
 import { allowWritten } from '../../security/writing-needs.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { accountsDirs, type DataPaths } from '../../storage/data-paths.ts';
 import { agentsText } from '../../sync/far/paths/agents-text.ts';
 import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
-import { fetchUnknownFile } from '../../sync/fetch-stored-file.ts';
-import { colleagueMaySeeFile, fileForColleague } from '../../visibility/colleague-files.ts';
 import { colleagueUploaded, recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 import { readBase64 } from '../base64.ts';
 import { colleagueCallerOf, requireColleague } from '../callers/who-calls.ts';
 import { colleagueUpload } from '../chats/colleagues/colleague-upload.ts';
 import { uploadExternalFile } from '../external/upload-external-file.ts';
 import { type Handler, registrar } from '../registrar.ts';
+import { fileForCaller, getFile, readFilePiece, readWholeFile } from './read-files.ts';
 
-const defaultReadBytes = 5 * mebibyte;
+const mime = 'image/jpeg';
 
-const getFile: Handler<'files.get'> = ({ id, asked }, context) => fileForCaller(context, id, asked);
-
-const readWholeFile: Handler<'files.read'> = async ({ id, maxBytes = defaultReadBytes }, context) => {
-  const { size, mime } = await fileForCaller(context, id);
-  if (size > maxBytes) throwBadRequest('This file is too large to send here.', { size, maxBytes });
-  return { dataBase64: (await context.services.files.read(id)).toString('base64'), mime };
+/** What agents see in the picture's place, so the first copy stays, and a colleague gives one of their own picture alone. */
+const keepSmallCopy: Handler<'files.smallCopy'> = async ({ id, dataBase64 }, context) => {
+  const { services } = context;
+  const data = readBase64(dataBase64, 'dataBase64');
+  const size = imageSize(data, mime);
+  if (!size || !canPassImage({ mime, bytes: data.length, animated: false, ...size }))
+    rejectParam('dataBase64', 'a JPEG picture that models take');
+  const colleague = colleagueCallerOf(context);
+  const mayGive = !colleague || colleagueUploaded(services.db, colleague.id, id);
+  const file = (mayGive && services.files.get(id)) || throwNotFound('File', { id });
+  if (file.mime.startsWith('image/') && !visionCopyOf(services, file.id))
+    await keepVisionCopy(services, file.id, { data, mime, ...size });
+  return { ok: true };
 };
 
-const readFilePiece: Handler<'files.piece'> = async ({ id, offset = 0 }, context) => {
-  const { mime } = await fileForCaller(context, id);
-  const piece = await readChunk(await context.services.files.local(id), offset);
-  return { ...(piece ?? throwNotFound('File', { id })), mime };
+const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
+  const file = await fileForCaller(context, id, true);
+  const name = openNameOf(file);
+  const reveals = reveal === true || extensionOf(name) === 'apk';
+  if (!reveals) refuseRunnable(file.name, name);
+  await context.services.host.openPath(await context.services.openCopies.of(file), reveals);
+  return { ok: true };
 };
 
-const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { services }) => {
-  const bytes = readBase64(dataBase64, 'dataBase64');
-  if (bytes.length > uploadLimits.singleBytes) {
-    throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
-  }
-  return storeUpload(services, () => services.files.put(bytes, name, mime));
+const saveStoredFile: Handler<'files.save'> = async ({ id, name }, context) => {
+  const file = await fileForCaller(context, ownOriginal(context.services, id), true);
+  return { path: await saveCopy(context.services, { ...file, name: name ?? file.name }) };
 };
 
-const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
+const openPath: Handler<'files.openPath'> = async ({ reveal = false, path, anywhere }, { services }) => {
+  const real = await realpath(pathHere(services, path)).catch(() => undefined);
+  if (!real) throw new OstrelError('not_found', 'This file no longer exists.');
+  if (!anywhere) requireOwnFolder(services.paths, real);
+  checkNetHost(services.kv, real);
+  if (!reveal) refuseRunnable(real);
+  if (!reveal && (await isBareProgram(real))) forbid('This file can run as a program. Use "Show in folder" instead.');
+  await services.host.openPath(real, reveal);
+  return { ok: true };
+};
+
+const readPath: Handler<'files.readPath'> = (params, context) => pathHereOrThere('read', params, context);
+
+const writePath: Handler<'files.writePath'> = (params, context) => {
   const { services, scope } = context;
-  const { uploadId, index, dataBase64, final = false, name } = params;
-  const chunk = { uploadId, index, bytes: readBase64(dataBase64, 'dataBase64'), final, name };
-  if (scope.kind === 'person') {
-    const conversationId = params.conversationId ?? '';
-    return colleagueUpload(services, requireColleague(context), scope.deviceId, { ...chunk, conversationId });
-  }
-  const owner = scope.kind === 'device' ? `device:${scope.deviceId}` : scope.kind;
-  return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });
+  // An agent was asked for it before its call came here.
+  if (isOwnWindowOrDevice(scope) && services.pcs.isThisPc(params.device))
+    allowWritten(services, pathHere(services, params.path), params.text);
+  const isHere = services.pcs.isThisPc(params.device);
+  const isAgentsHere = callingAgentId(scope) && isHere;
+  const text = isAgentsHere ? agentsText(services, pathHere(services, params.path), params.text) : params.text;
+  const write = async () => pathHereOrThere('write', { ...params, text }, context);
+  return isHere ? services.knowledge.whileWriting(params.path, write) : write();
 };
+
+const listPath: Handler<'files.listPath'> = (params, context) => pathHereOrThere('list', params, context);
+
+const uploadPath: Handler<'files.uploadPath'> = (params, context) => pathHereOrThere('store', params, context);
+
+const allowHost: Handler<'files.allowHost'> = ({ host }, { services: { kv, clock } }) => ({
+  host: allowNetHost(kv, host, clock.now()),
+});
 
 const screenshotType = /^image\/(?:jpeg|png|webp)$/i;
 const speechType = /^audio\/[a-z\d.+-]+(?:;.*)?$/i;
@@ -105,68 +128,24 @@ const uploadColleagueMedia: Handler<'files.upload'> = async (params, context) =>
   return file;
 };
 
-const readPath: Handler<'files.readPath'> = (params, context) => pathHereOrThere('read', params, context);
+const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { services }) => {
+  const bytes = readBase64(dataBase64, 'dataBase64');
+  if (bytes.length > uploadLimits.singleBytes) {
+    throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
+  }
+  return storeUpload(services, () => services.files.put(bytes, name, mime));
+};
 
-const writePath: Handler<'files.writePath'> = (params, context) => {
+const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
   const { services, scope } = context;
-  // An agent was asked for it before its call came here.
-  if (isOwnWindowOrDevice(scope) && services.pcs.isThisPc(params.device))
-    allowWritten(services, pathHere(services, params.path), params.text);
-  const isHere = services.pcs.isThisPc(params.device);
-  const isAgentsHere = callingAgentId(scope) && isHere;
-  const text = isAgentsHere ? agentsText(services, pathHere(services, params.path), params.text) : params.text;
-  const write = async () => pathHereOrThere('write', { ...params, text }, context);
-  return isHere ? services.knowledge.whileWriting(params.path, write) : write();
-};
-
-const listPath: Handler<'files.listPath'> = (params, context) => pathHereOrThere('list', params, context);
-
-const uploadPath: Handler<'files.uploadPath'> = (params, context) => pathHereOrThere('store', params, context);
-
-const allowHost: Handler<'files.allowHost'> = ({ host }, { services: { kv, clock } }) => ({
-  host: allowNetHost(kv, host, clock.now()),
-});
-
-const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
-  const file = await fileForCaller(context, id, true);
-  const name = openNameOf(file);
-  const reveals = reveal === true || extensionOf(name) === 'apk';
-  if (!reveals) refuseRunnable(file.name, name);
-  await context.services.host.openPath(await context.services.openCopies.of(file), reveals);
-  return { ok: true };
-};
-
-const saveStoredFile: Handler<'files.save'> = async ({ id, name }, context) => {
-  const file = await fileForCaller(context, ownOriginal(context.services, id), true);
-  return { path: await saveCopy(context.services, { ...file, name: name ?? file.name }) };
-};
-
-const openPath: Handler<'files.openPath'> = async ({ reveal = false, path, anywhere }, { services }) => {
-  const real = await realpath(pathHere(services, path)).catch(() => undefined);
-  if (!real) throw new OstrelError('not_found', 'This file no longer exists.');
-  if (!anywhere) requireOwnFolder(services.paths, real);
-  checkNetHost(services.kv, real);
-  if (!reveal) refuseRunnable(real);
-  if (!reveal && (await isBareProgram(real))) forbid('This file can run as a program. Use "Show in folder" instead.');
-  await services.host.openPath(real, reveal);
-  return { ok: true };
-};
-
-const smallCopyMime = 'image/jpeg';
-
-/** What agents see in the picture's place, so the first copy stays, and a colleague gives one of their own picture alone. */
-const keepSmallCopy: Handler<'files.smallCopy'> = async ({ id, dataBase64 }, context) => {
-  const { services } = context;
-  const data = readBase64(dataBase64, 'dataBase64');
-  const size = imageSize(data, smallCopyMime);
-  if (!size || !canPassImage({ mime: smallCopyMime, bytes: data.length, animated: false, ...size }))
-    rejectParam('dataBase64', 'a JPEG picture that models take');
-  const colleague = colleagueCallerOf(context);
-  const mayGive = !colleague || colleagueUploaded(services.db, colleague.id, id);
-  const file = (mayGive && services.files.get(id)) || throwNotFound('File', { id });
-  if (file.mime.startsWith('image/') && !visionCopyOf(services, file.id))
-    await keepVisionCopy(services, file.id, { data, mime: smallCopyMime, ...size });
-  return { ok: true };
+  const { uploadId, index, dataBase64, final = false, name } = params;
+  const chunk = { uploadId, index, bytes: readBase64(dataBase64, 'dataBase64'), final, name };
+  if (scope.kind === 'person') {
+    const conversationId = params.conversationId ?? '';
+    return colleagueUpload(services, requireColleague(context), scope.deviceId, { ...chunk, conversationId });
+  }
+  const owner = scope.kind === 'device' ? `device:${scope.deviceId}` : scope.kind;
+  return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });
 };
 
 const readsPath = switchPermission('read');
@@ -217,18 +196,4 @@ async function isBareProgram(path: string): Promise<boolean> {
 
 function forbid(message: string, details?: JsonObject): never {
   throw new OstrelError('forbidden', message, { details });
-}
-
-/**
- * A file hidden from a colleague reads exactly like one that does not exist. `asked`: the person opens it, so it is fetched
- * from another PC however long it is.
- */
-async function fileForCaller(context: RpcContext, id: string, asked = false): Promise<StoredFile> {
-  const { db, files } = context.services;
-  const colleague = colleagueCallerOf(context);
-  const isOpened = asked && isOwnWindowOrDevice(context.scope);
-  if (!colleague) await fetchUnknownFile(context.services, id, isOpened ? 'person' : undefined);
-  const file = !colleague || colleagueMaySeeFile(db, colleague.id, id) ? files.get(id) : undefined;
-  if (!file) throwNotFound('File', { id });
-  return colleague ? fileForColleague(db, colleague.id, file) : file;
 }

@@ -3,7 +3,6 @@ import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type PersonChatRow, peopleMethods } from '../../../common/methods/people.ts';
-import type { Person } from '../../../common/records/person.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import { endOfLeading } from '../../devices/company/no-longer-leads.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
@@ -13,37 +12,10 @@ import { chatsLeftByPerson, chatsOfPerson } from '../../storage/people-store.ts'
 import { listPiles, settlePile } from '../../sync/members/piles.ts';
 import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
 import { peopleFor } from '../../visibility/company-lists.ts';
-import { personForColleague } from '../../visibility/person-for-colleague.ts';
-import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
 import { readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
-
-const listPeople: Handler<'people.list'> = (_, context) => {
-  const caller = chatCallerOf(context);
-  return peopleFor(context.services, readerOfCall(context)).map((person) => personAnswer(caller, person));
-};
-
-const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
-  const { services } = context;
-  const { db, chats, people } = services;
-  const caller = chatCallerOf(context);
-  const { id } = people.require(managedPersonId(services, caller, params.id));
-
-  const current = [...chatsOfPerson(db, id)].map((chatId) => chatRow(services, id, chatId));
-  const left = chatsLeftByPerson(db, id)
-    .filter((chatId) => !chats.isMember(chatId, humanId))
-    .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
-  const isOpenToCaller = (row: PersonChatRow) =>
-    !caller.colleague || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
-  return [...current, ...left].filter(isOpenToCaller);
-};
-
-const listPersonAudit: Handler<'people.audit'> = (params, context) => {
-  const caller = chatCallerOf(context);
-  const id = managedPersonId(context.services, caller, params.id);
-  const entries = context.services.people.audit(id, params.limit, params.skip);
-  return entries.map((entry) => ({ ...entry, actor: caller.view(entry.actor) }));
-};
+import { managedPersonId, personAnswer } from './managed-person.ts';
 
 const savePerson: Handler<'people.save'> = async (params, context) => {
   const { services, extras } = context;
@@ -104,6 +76,33 @@ const removePersonDevice: Handler<'people.removeDevice'> = async (params, contex
   return personAnswer(caller, person);
 };
 
+const listPeople: Handler<'people.list'> = (_, context) => {
+  const caller = chatCallerOf(context);
+  return peopleFor(context.services, readerOfCall(context)).map((person) => personAnswer(caller, person));
+};
+
+const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
+  const { services } = context;
+  const { db, chats, people } = services;
+  const caller = chatCallerOf(context);
+  const { id } = people.require(managedPersonId(services, caller, params.id));
+
+  const current = [...chatsOfPerson(db, id)].map((chatId) => chatRow(services, id, chatId));
+  const left = chatsLeftByPerson(db, id)
+    .filter((chatId) => !chats.isMember(chatId, humanId))
+    .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
+  const isOpenToCaller = (row: PersonChatRow) =>
+    !caller.colleague || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
+  return [...current, ...left].filter(isOpenToCaller);
+};
+
+const listPersonAudit: Handler<'people.audit'> = (params, context) => {
+  const caller = chatCallerOf(context);
+  const id = managedPersonId(context.services, caller, params.id);
+  const entries = context.services.people.audit(id, params.limit, params.skip);
+  return entries.map((entry) => ({ ...entry, actor: caller.view(entry.actor) }));
+};
+
 const managers = { secure: true, colleague: 'ceo' } as const;
 /** Agents prepare it, and the person presses. */
 const personally = { ...managers, agent: 'person' } as const;
@@ -138,16 +137,4 @@ function chatRow({ chats, people, agents }: Services, personId: string, chatId: 
     withOwner: memberIds.includes(humanId),
     ...(isDirectChat(chat) && { direct: true }),
   };
-}
-
-/** The real id of the person a call is about. The owner manages everybody, a CEO only the members. */
-function managedPersonId({ people }: Services, caller: ChatCallerView, id: string): string {
-  if (!caller.colleague) return id;
-  const personId = caller.real(id);
-  if (people.require(personId).role !== 'ceo') return personId;
-  throw new OstrelError('forbidden', 'The owner of the organisation changes the CEOs.', { details: { personId } });
-}
-
-function personAnswer({ colleague: viewer }: ChatCallerView, person: Person): Person {
-  return viewer ? personForColleague(viewer.id, person, viewer.role === 'ceo') : person;
 }

@@ -40,70 +40,6 @@ import {
 } from './agent-text-entries.ts';
 import { besideOthers, readPlainText, shippedFacts } from './text-entry.ts';
 
-const trustPrefix = 'security/trust/';
-
-const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent, over }, { services, scope }) => {
-  const by = callingAgentId(scope) ? 'agent' : 'owner';
-  const agent = requireExistingAgent(services, agentId);
-  refuseOnCompanyAgent(services, agentId);
-  const stored = over === undefined ? undefined : agentTextEntries(services, agent).find((entry) => entry.id === id);
-  const text = readPlainText(besideOthers(sent, over, stored?.text ?? ''));
-  if (id.startsWith(trustPrefix)) return setTrustText(services, agent, id.slice(trustPrefix.length), text);
-  switch (id) {
-    case 'how':
-      saveInstructions(services, agent, { how: ownHowPart(services, agent, text) }, by);
-      return howIWorkEntry(services, agent);
-    case 'system':
-      saveInstructions(services, agent, { rest: text ?? '' }, by);
-      return systemMdEntry(services, agent);
-    case 'language':
-      services.promptTexts.saveCopy(
-        'language',
-        text === languageEntry(services, agent).standard ? undefined : text,
-        agentId,
-      );
-      return languageEntry(services, agent);
-    case 'human':
-      services.agentCore.setHuman(agentId, text ?? '');
-      return humanMdEntry(services, agent);
-    default:
-      return throwBadRequest("An agent's own texts are how, system, language, security/trust/<topic> and human.");
-  }
-};
-
-const companyTextTable: CompanyTextRow[] = [
-  { id: 'how', name: 'standard', title: "How I work – the team's standard" },
-  { id: 'company-how', name: 'company-how', title: 'How we work here – your own lines' },
-  { id: 'language', name: 'language', title: 'Language' },
-];
-
-/** Read from the files, not as the watcher last saw them. */
-const companyTexts: Handler<'texts.company'> = (_, { services }) => {
-  services.promptTexts.invalidate();
-  return companyTextTable.map((row) => companyTextEntry(services, row));
-};
-
-const setCompanyText: Handler<'texts.setCompany'> = ({ id, text, over }, { services }) => {
-  const row =
-    companyTextTable.find((each) => each.id === id) ??
-    throwBadRequest(
-      'The company has its own copy of "how", "company-how" or "language"; the security texts are in Settings › Security.',
-    );
-  // The file may have been edited by hand just now.
-  services.promptTexts.invalidate();
-  const { text: stored, standard } = companyTextEntry(services, row);
-  const plain = readPlainText(besideOthers(text, over, stored));
-  services.promptTexts.saveCopy(row.name, plain === standard ? undefined : plain);
-  return companyTextEntry(services, row);
-};
-
-const getTextFeed: Handler<'texts.feed'> = (_, { services }) => textFeedState(services);
-
-const checkTextFeed: Handler<'texts.check'> = async (_, { services }) => {
-  await services.texts.refresh('manual', { force: true });
-  return textFeedState(services);
-};
-
 const agentPromptView: Handler<'agents.prompt'> = ({ agentId }, { services }) => {
   const agent = requireExistingAgent(services, agentId);
   const route = previewRoute(services, agent);
@@ -140,6 +76,70 @@ const setHuman: Handler<'agents.setHuman'> = ({ agentId, text, over }, { service
   return { human: services.agentCore.setHuman(agentId, both) };
 };
 
+const companyTextTable: CompanyTextRow[] = [
+  { id: 'how', name: 'standard', title: "How I work – the team's standard" },
+  { id: 'company-how', name: 'company-how', title: 'How we work here – your own lines' },
+  { id: 'language', name: 'language', title: 'Language' },
+];
+
+/** Read from the files, not as the watcher last saw them. */
+const companyTexts: Handler<'texts.company'> = (_, { services }) => {
+  services.promptTexts.invalidate();
+  return companyTextTable.map((row) => companyTextEntry(services, row));
+};
+
+const setCompanyText: Handler<'texts.setCompany'> = ({ id, text, over }, { services }) => {
+  const row =
+    companyTextTable.find((each) => each.id === id) ??
+    throwBadRequest(
+      'The company has its own copy of "how", "company-how" or "language"; the security texts are in Settings › Security.',
+    );
+  // The file may have been edited by hand just now.
+  services.promptTexts.invalidate();
+  const { text: stored, standard } = companyTextEntry(services, row);
+  const plain = readPlainText(besideOthers(text, over, stored));
+  services.promptTexts.saveCopy(row.name, plain === standard ? undefined : plain);
+  return companyTextEntry(services, row);
+};
+
+const getTextFeed: Handler<'texts.feed'> = (_, { services }) => textFeedState(services);
+
+const checkTextFeed: Handler<'texts.check'> = async (_, { services }) => {
+  await services.texts.refresh('manual', { force: true });
+  return textFeedState(services);
+};
+
+const trustPrefix = 'security/trust/';
+
+const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent, over }, { services, scope }) => {
+  const by = callingAgentId(scope) ? 'agent' : 'owner';
+  const agent = requireExistingAgent(services, agentId);
+  refuseOnCompanyAgent(services, agentId);
+  const stored = over === undefined ? undefined : agentTextEntries(services, agent).find((entry) => entry.id === id);
+  const text = readPlainText(besideOthers(sent, over, stored?.text ?? ''));
+  if (id.startsWith(trustPrefix)) return setTrustText(services, agent, id.slice(trustPrefix.length), text);
+  switch (id) {
+    case 'how':
+      saveInstructions(services, agent, { how: ownHowPart(services, agent, text) }, by);
+      return howIWorkEntry(services, agent);
+    case 'system':
+      saveInstructions(services, agent, { rest: text ?? '' }, by);
+      return systemMdEntry(services, agent);
+    case 'language':
+      services.promptTexts.saveCopy(
+        'language',
+        text === languageEntry(services, agent).standard ? undefined : text,
+        agentId,
+      );
+      return languageEntry(services, agent);
+    case 'human':
+      services.agentCore.setHuman(agentId, text ?? '');
+      return humanMdEntry(services, agent);
+    default:
+      return throwBadRequest("An agent's own texts are how, system, language, security/trust/<topic> and human.");
+  }
+};
+
 /** What lies in the folder enters the agent's prompt. */
 const setsHome: AgentNeed = ({ agentId, home }, callerId) => {
   if (callerId === undefined || agentId !== callerId) return 'setup';
@@ -161,14 +161,31 @@ export const registerTextsRpc = registrar(textMethods, {
   'agents.setText': { agent: switchUnlessSelf('setup', 'agentId'), secure: true, words: ['text'], run: setAgentText },
 });
 
-/** The prompt differs by engine and model; the preview takes those that the agent is most likely to run on. */
-function previewRoute({ runs, engines }: Services, agent: Agent): StableRequest['route'] {
-  const last = runs.listTopLevel(agent.id, 10).find(({ engine }) => engine);
-  const pin = trimmed(agent.modelPolicy.pin);
-  return {
-    engine: engineIds.find((id) => id === last?.engine) ?? (engines.has('claude') ? 'claude' : 'compatible'),
-    modelId: pin && pin !== 'auto' ? pin : (last?.model ?? ''),
-  };
+/** Empty for a text that only repeats the standard, so that the agent goes on following it. */
+function ownHowPart(services: Services, agent: Agent, text: string | undefined): string {
+  if (!text) return '';
+  const how = beginsWithHowIWork(text) ? text : `${howIWorkHeading}\n${text}`;
+  const isStandard = how === howIWorkEntry(services, agent).standard || how === services.promptTexts.text('standard');
+  return isStandard ? '' : how;
+}
+
+function saveInstructions(
+  { agents }: Services,
+  agent: Agent,
+  change: { how?: string; rest?: string },
+  by: 'owner' | 'agent',
+): void {
+  const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id, 'owner')), ...change };
+  // Without the heading the rest would count as more of "How I work", and go with it at its next edit.
+  const role = how && rest && !beginsWithRole(rest) ? `## My role\n\n${rest}` : rest;
+  agents.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') }, by);
+}
+
+function setTrustText(services: Services, agent: Agent, name: string, text: string | undefined): TextEntry {
+  const topic =
+    trustAgreements.find((each) => each === name) ?? throwBadRequest(`No Trust AI agreement is named ${name}.`);
+  services.securityTexts.saveAgent(topic, agent.id, text ?? null);
+  return trustTextEntry(services, agent, topic);
 }
 
 interface CompanyTextRow {
@@ -197,29 +214,12 @@ function textFeedState({ texts }: Services): TextFeedState {
   return { app: texts.appVersion, ...texts.status() };
 }
 
-/** Empty for a text that only repeats the standard, so that the agent goes on following it. */
-function ownHowPart(services: Services, agent: Agent, text: string | undefined): string {
-  if (!text) return '';
-  const how = beginsWithHowIWork(text) ? text : `${howIWorkHeading}\n${text}`;
-  const isStandard = how === howIWorkEntry(services, agent).standard || how === services.promptTexts.text('standard');
-  return isStandard ? '' : how;
-}
-
-function saveInstructions(
-  { agents }: Services,
-  agent: Agent,
-  change: { how?: string; rest?: string },
-  by: 'owner' | 'agent',
-): void {
-  const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id, 'owner')), ...change };
-  // Without the heading the rest would count as more of "How I work", and go with it at its next edit.
-  const role = how && rest && !beginsWithRole(rest) ? `## My role\n\n${rest}` : rest;
-  agents.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') }, by);
-}
-
-function setTrustText(services: Services, agent: Agent, name: string, text: string | undefined): TextEntry {
-  const topic =
-    trustAgreements.find((each) => each === name) ?? throwBadRequest(`No Trust AI agreement is named ${name}.`);
-  services.securityTexts.saveAgent(topic, agent.id, text ?? null);
-  return trustTextEntry(services, agent, topic);
+/** The prompt differs by engine and model; the preview takes those that the agent is most likely to run on. */
+function previewRoute({ runs, engines }: Services, agent: Agent): StableRequest['route'] {
+  const last = runs.listTopLevel(agent.id, 10).find(({ engine }) => engine);
+  const pin = trimmed(agent.modelPolicy.pin);
+  return {
+    engine: engineIds.find((id) => id === last?.engine) ?? (engines.has('claude') ? 'claude' : 'compatible'),
+    modelId: pin && pin !== 'auto' ? pin : (last?.model ?? ''),
+  };
 }

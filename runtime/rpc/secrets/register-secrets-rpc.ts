@@ -3,44 +3,50 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/err
 import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { secretMethods } from '../../../common/methods/secrets.ts';
-import type { FillChoice, Listed, SecretFacts } from '../../../common/records/secret.ts';
-import { callingAgentId } from '../../../common/rpc.ts';
-import { guarded } from '../../../machine/log/log.ts';
+import type { FillChoice } from '../../../common/records/secret.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import { exportsPasswords } from '../../security/agent-need.ts';
-import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { secretsFromMessage } from '../../security/secrets/capture/secrets-from-message.ts';
 import { entryNames } from '../../security/secrets/entry-names.ts';
-import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
-import { addImportReviewTask } from '../../security/secrets/import/import-review.ts';
-import { importSecrets } from '../../security/secrets/import/import-secrets.ts';
-import type { Services } from '../../services.ts';
 import { type Handler, registrar } from '../registrar.ts';
+import {
+  approveInput,
+  exportSecretsFile,
+  getInputLog,
+  getSecretFolder,
+  importSecretsText,
+  listSecretGroups,
+  listSecrets,
+  secretView,
+} from './read-secrets.ts';
 
-const listSecrets: Handler<'secrets.list'> = (_, { services }) => markUsedByApp(services, services.secrets.list());
-
-const listSecretGroups: Handler<'secrets.groups'> = (_, { services }) =>
-  markUsedByApp(services, services.secrets.groups());
-
-const getSecretFolder: Handler<'secrets.folder'> = (_, { services: { secretFiles } }) => ({
-  missing: secretFiles.missing(),
-  notices: secretFiles.notices(),
-});
-
-const getInputLog: Handler<'secrets.inputLog'> = ({ id }, { services }) => services.secrets.inputLog(id);
-
-const approveInput: Handler<'secrets.inputApprove'> = ({ id }, { services }) => services.secrets.inputLog(id, true);
-
-const importSecretsText: Handler<'secrets.import'> = async ({ text, fileName }, { services }) => {
-  const summary = await importSecrets(services.secrets, text, { fileName, now: services.clock.now() });
-  return guarded(services.log, 'import review not given', () => addImportReviewTask(services, summary)) ?? summary;
+const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { services }) => {
+  const pageSite = registrableDomain(url);
+  const logins = services.secrets.store.groups().filter(({ kind }) => kind === 'login');
+  const names = entryNames(services.secrets, logins);
+  return logins
+    .map(({ id, label, source }, at): FillChoice => {
+      const site = source ?? undefined;
+      const suggested = (pageSite && registrableDomain(site ?? '') === pageSite) || undefined;
+      return dropUndefined({ id, label: names[at] ?? label, site, suggested });
+    })
+    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label));
 };
 
-const exportSecretsFile: Handler<'secrets.export'> = ({ ids }, { services, scope }) => {
-  const byAgent = callingAgentId(scope) !== undefined;
-  const withoutPayment = byAgent && services.security.current().mode !== 'trust';
-  return exportSecrets(services, { ids, byAgent, withoutPayment });
+/** The one method that answers with stored values, so only the desktop app's own connection may call it. */
+const getFillLogin: Handler<'secrets.fillLogin'> = async (params, { scope, services: { secrets } }) => {
+  if (scope.kind !== 'owner' || !scope.main || scope.agentId) {
+    throw new OstrelError('forbidden', "Logins are filled in the PC's own browser.");
+  }
+  const { id, url } = params;
+  const fields = secrets.store.group(id)?.kind === 'login' ? secrets.store.fieldsOf(id) : [];
+  if (fields.length === 0) throwNotFound('Login', { id });
+  const useField = (name: string) => {
+    const row = fields.find(({ field }) => field === name);
+    return row && secrets.use(row.id, humanId, registrableDomain(url));
+  };
+  return dropUndefined({ username: await useField('username'), password: await useField('password') });
 };
 
 const storeSecret: Handler<'secrets.save'> = async (params, { services: { secrets } }) => {
@@ -76,34 +82,6 @@ const captureForChat: Handler<'secrets.capture'> = (params, { services }) => cap
 const captureFromMessage: Handler<'secrets.fromMessage'> = ({ messageId, value, as }, { services }) =>
   secretsFromMessage(services, messageId, value, as);
 
-const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { services }) => {
-  const pageSite = registrableDomain(url);
-  const logins = services.secrets.store.groups().filter(({ kind }) => kind === 'login');
-  const names = entryNames(services.secrets, logins);
-  return logins
-    .map(({ id, label, source }, at): FillChoice => {
-      const site = source ?? undefined;
-      const suggested = (pageSite && registrableDomain(site ?? '') === pageSite) || undefined;
-      return dropUndefined({ id, label: names[at] ?? label, site, suggested });
-    })
-    .sort((a, b) => Number(b.suggested ?? false) - Number(a.suggested ?? false) || a.label.localeCompare(b.label));
-};
-
-/** The one method that answers with stored values, so only the desktop app's own connection may call it. */
-const getFillLogin: Handler<'secrets.fillLogin'> = async (params, { scope, services: { secrets } }) => {
-  if (scope.kind !== 'owner' || !scope.main || scope.agentId) {
-    throw new OstrelError('forbidden', "Logins are filled in the PC's own browser.");
-  }
-  const { id, url } = params;
-  const fields = secrets.store.group(id)?.kind === 'login' ? secrets.store.fieldsOf(id) : [];
-  if (fields.length === 0) throwNotFound('Login', { id });
-  const useField = (name: string) => {
-    const row = fields.find(({ field }) => field === name);
-    return row && secrets.use(row.id, humanId, registrableDomain(url));
-  };
-  return dropUndefined({ username: await useField('username'), password: await useField('password') });
-};
-
 export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.capture': { agent: 'accounts', secure: true, run: captureForChat },
   'secrets.fromMessage': { agent: 'accounts', secure: true, run: captureFromMessage },
@@ -125,13 +103,3 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.fillChoices': { agent: 'open', secure: true, run: getFillChoices },
   'secrets.fillLogin': { agent: 'person', secure: true, run: getFillLogin },
 });
-
-function markUsedByApp<Entry extends SecretFacts>(services: Services, entries: Entry[]): Listed<Entry>[] {
-  const used = appCredentialIds(services);
-  return entries.map((entry) => secretView(entry, used.has(entry.id)));
-}
-
-/** The count of uses only orders the agents' catalog; no page shows it. */
-function secretView<Entry extends SecretFacts>(entry: Entry, usedByApp = false): Listed<Entry> {
-  return dropUndefined({ ...entry, uses: undefined, usedByApp: usedByApp || undefined });
-}

@@ -34,34 +34,58 @@ import { colleagueCallerOf, personOfCall, requireLiveCaller } from '../callers/w
 import { type Handler, registrar } from '../registrar.ts';
 import { getUiState, saveDraft } from './drafts.ts';
 
-const install: Handler<'system.install'> = async ({ installer }, { services }) => {
-  const { from, to } = await installBuild(services, installer);
-  return { ok: true, from, to };
+const maxPerConnection = 256;
+const maxPerCall = { owner: 64, device: 64, person: 40, external: 8 };
+
+/** A topic the caller may not hear is dropped without a word, so that it tells nothing of what exists. */
+const subscribe: Handler<'events.subscribe'> = (params, context) => {
+  const { topics, scope } = context;
+  requireLiveCaller(context);
+  const added = new Set(
+    readTopics(params, scope).filter((topic) => !topics.has(topic) && callerMayHearTopic(context, topic)),
+  );
+  if (topics.size + added.size > maxPerConnection) {
+    throw new OstrelError('conflict', 'Too many subscriptions on this connection.');
+  }
+  for (const topic of added) topics.add(topic);
+  return { ok: true };
 };
 
-const update: Handler<'system.update'> = ({ device }, { services }) => {
-  // Null is refused, not read as "here": a page that lost its device id must not restart this PC.
-  if (device === null) rejectParam('device', 'an id');
-  return device === undefined || services.pcs.isThisPc(device)
-    ? updateThisPc(services)
-    : updateOtherPc(services, device);
+const unsubscribe: Handler<'events.unsubscribe'> = (params, { topics, scope }) => {
+  for (const topic of readTopics(params, scope)) topics.delete(topic);
+  return { ok: true };
 };
 
-const getSettings: Handler<'settings.get'> = (_, context) => {
-  const settings = context.services.settings.get();
-  const colleague = colleagueCallerOf(context);
-  return colleague ? settingsForColleague(settings, colleague) : settings;
+const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
+
+/** A colleague learns nothing of the PC's folders, addresses or notices. */
+const getSystemInfo: Handler<'system.info'> = (_, context) => {
+  const facts = context.extras.system.info();
+  return colleagueCallerOf(context) ? { version: facts.version, startedAt: facts.startedAt } : facts;
 };
 
-const updateSettings: Handler<'settings.update'> = (params, context) => {
-  const { services, scope, secure } = context;
-  const person = personOfCall(context);
-  const patch = person === humanId ? sentOf(params) : withoutOwnProfile(services, person, sentOf(params));
-  if (!secure) guardSettingsPatch(patch);
-  return withChangeAuthor(changeAuthor(services, scope), patch, () => services.settings.update(patch));
+const getIdMoves: Handler<'system.idMoves'> = (_, { services }) => idMoves(services.db);
+
+const getRoot: Handler<'system.root'> = (params, context) => pathHereOrThere('root', params, context);
+
+const getSpeechLanguage: Handler<'todos.speechLanguage'> = (_, { services }) => ({
+  language: languageTag(services.settings.get().profile.language),
+});
+
+const getTheme: Handler<'theme.get'> = (_, { services }) => ({
+  css: readTheme(services.paths.data, services.log),
+});
+
+const resetOnboarding: Handler<'onboarding.reset'> = (_, { extras }) => {
+  extras.onboarding.reset();
+  return { ok: true };
 };
 
-const getSecurityLog: Handler<'settings.securityLog'> = (_, { services }) => securityChanges(services.kv);
+const getMovedData: Handler<'onboarding.movedData'> = (_, { services }) => ({
+  moved: readOldProfileNote(services.paths.data) ?? null,
+});
+
+const startOnboarding: Handler<'onboarding.start'> = (_, { extras }) => extras.onboarding.start();
 
 const getRestartReadiness: Handler<'system.restartReadiness'> = (_, { extras }) => extras.system.restartReadiness();
 
@@ -91,56 +115,33 @@ const restartRuntime: Handler<'system.restartRuntime'> = async (_, { services: {
   return { ok: true };
 };
 
-const resetOnboarding: Handler<'onboarding.reset'> = (_, { extras }) => {
-  extras.onboarding.reset();
-  return { ok: true };
+const getSettings: Handler<'settings.get'> = (_, context) => {
+  const settings = context.services.settings.get();
+  const colleague = colleagueCallerOf(context);
+  return colleague ? settingsForColleague(settings, colleague) : settings;
 };
 
-const getMovedData: Handler<'onboarding.movedData'> = (_, { services }) => ({
-  moved: readOldProfileNote(services.paths.data) ?? null,
-});
-
-const startOnboarding: Handler<'onboarding.start'> = (_, { extras }) => extras.onboarding.start();
-const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
-
-/** A colleague learns nothing of the PC's folders, addresses or notices. */
-const getSystemInfo: Handler<'system.info'> = (_, context) => {
-  const facts = context.extras.system.info();
-  return colleagueCallerOf(context) ? { version: facts.version, startedAt: facts.startedAt } : facts;
+const updateSettings: Handler<'settings.update'> = (params, context) => {
+  const { services, scope, secure } = context;
+  const person = personOfCall(context);
+  const patch = person === humanId ? sentOf(params) : withoutOwnProfile(services, person, sentOf(params));
+  if (!secure) guardSettingsPatch(patch);
+  return withChangeAuthor(changeAuthor(services, scope), patch, () => services.settings.update(patch));
 };
 
-const getIdMoves: Handler<'system.idMoves'> = (_, { services }) => idMoves(services.db);
+const getSecurityLog: Handler<'settings.securityLog'> = (_, { services }) => securityChanges(services.kv);
 
-const getRoot: Handler<'system.root'> = (params, context) => pathHereOrThere('root', params, context);
-
-const getSpeechLanguage: Handler<'todos.speechLanguage'> = (_, { services }) => ({
-  language: languageTag(services.settings.get().profile.language),
-});
-
-const getTheme: Handler<'theme.get'> = (_, { services }) => ({
-  css: readTheme(services.paths.data, services.log),
-});
-
-const maxPerConnection = 256;
-const maxPerCall = { owner: 64, device: 64, person: 40, external: 8 };
-
-/** A topic the caller may not hear is dropped without a word, so that it tells nothing of what exists. */
-const subscribe: Handler<'events.subscribe'> = (params, context) => {
-  const { topics, scope } = context;
-  requireLiveCaller(context);
-  const added = new Set(
-    readTopics(params, scope).filter((topic) => !topics.has(topic) && callerMayHearTopic(context, topic)),
-  );
-  if (topics.size + added.size > maxPerConnection) {
-    throw new OstrelError('conflict', 'Too many subscriptions on this connection.');
-  }
-  for (const topic of added) topics.add(topic);
-  return { ok: true };
+const install: Handler<'system.install'> = async ({ installer }, { services }) => {
+  const { from, to } = await installBuild(services, installer);
+  return { ok: true, from, to };
 };
 
-const unsubscribe: Handler<'events.unsubscribe'> = (params, { topics, scope }) => {
-  for (const topic of readTopics(params, scope)) topics.delete(topic);
-  return { ok: true };
+const update: Handler<'system.update'> = ({ device }, { services }) => {
+  // Null is refused, not read as "here": a page that lost its device id must not restart this PC.
+  if (device === null) rejectParam('device', 'an id');
+  return device === undefined || services.pcs.isThisPc(device)
+    ? updateThisPc(services)
+    : updateOtherPc(services, device);
 };
 
 export const registerSystemRpc = registrar(systemMethods, {
@@ -183,30 +184,16 @@ export const registerOnboardingRpc = registrar(onboardingMethods, {
   'onboarding.start': { agent: 'setup', secure: true, run: startOnboarding },
 });
 
-function readTopics({ topics }: ParamsOf<'events.subscribe'>, scope: CallerScope): string[] {
-  const max = maxPerCall[scope.kind];
-  if (!Array.isArray(topics) || topics.length > max) rejectParam('topics', `a list of at most ${max} topics`);
-  if (topics.every(isTopic)) return topics;
-  return rejectParam(
-    'topics',
-    "topics like 'chats', 'tasks', 'org', 'providers', 'system', 'chat:<id>' or 'runs:<agentId>'",
-  );
-}
-
-function callerMayHearTopic({ services, scope }: RpcContext, topic: string): boolean {
-  if (scope.kind === 'person') return colleagueMayHearTopic(services, scope, topic);
-  return topicVisibleTo(scope, topic) && (!isAgentOrScript(scope) || mayFollow(services, callingAgentId(scope), topic));
-}
-
-function languageTag(setting: string): string | null {
-  const tag = setting.trim().replaceAll('_', '-');
-  if (setting.length > 64 || !/^[a-z]{2,8}(-[a-z\d]{1,8})*$/i.test(tag)) return null;
-  try {
-    const { baseName } = new Intl.Locale(tag);
-    return /^und(-|$)/.test(baseName) ? null : baseName;
-  } catch {
-    return null;
+async function updateOtherPc(services: Services, deviceId: string): Promise<UpdateState> {
+  const { devices, pcs } = services;
+  const pc = pcs.own().find(({ id }) => id === deviceId);
+  if (!pc) throw new OstrelError('not_found', 'That PC is not one of your linked PCs.', { details: { deviceId } });
+  if (!devices.isOnline(deviceId) && !devices.isOutdated(deviceId)) {
+    throw new OstrelError('unavailable', `${pc.name} is offline right now.`, {
+      details: { deviceId, reachable: false },
+    });
   }
+  return readUpdateState(await devices.call(deviceId, 'system.update', {}));
 }
 
 /** Name and face of a partner stand in their own entry; those in the settings are the owner's. */
@@ -251,14 +238,28 @@ function guardSettingsPatch(patch: JsonObject): void {
   }
 }
 
-async function updateOtherPc(services: Services, deviceId: string): Promise<UpdateState> {
-  const { devices, pcs } = services;
-  const pc = pcs.own().find(({ id }) => id === deviceId);
-  if (!pc) throw new OstrelError('not_found', 'That PC is not one of your linked PCs.', { details: { deviceId } });
-  if (!devices.isOnline(deviceId) && !devices.isOutdated(deviceId)) {
-    throw new OstrelError('unavailable', `${pc.name} is offline right now.`, {
-      details: { deviceId, reachable: false },
-    });
+function languageTag(setting: string): string | null {
+  const tag = setting.trim().replaceAll('_', '-');
+  if (setting.length > 64 || !/^[a-z]{2,8}(-[a-z\d]{1,8})*$/i.test(tag)) return null;
+  try {
+    const { baseName } = new Intl.Locale(tag);
+    return /^und(-|$)/.test(baseName) ? null : baseName;
+  } catch {
+    return null;
   }
-  return readUpdateState(await devices.call(deviceId, 'system.update', {}));
+}
+
+function readTopics({ topics }: ParamsOf<'events.subscribe'>, scope: CallerScope): string[] {
+  const max = maxPerCall[scope.kind];
+  if (!Array.isArray(topics) || topics.length > max) rejectParam('topics', `a list of at most ${max} topics`);
+  if (topics.every(isTopic)) return topics;
+  return rejectParam(
+    'topics',
+    "topics like 'chats', 'tasks', 'org', 'providers', 'system', 'chat:<id>' or 'runs:<agentId>'",
+  );
+}
+
+function callerMayHearTopic({ services, scope }: RpcContext, topic: string): boolean {
+  if (scope.kind === 'person') return colleagueMayHearTopic(services, scope, topic);
+  return topicVisibleTo(scope, topic) && (!isAgentOrScript(scope) || mayFollow(services, callingAgentId(scope), topic));
 }

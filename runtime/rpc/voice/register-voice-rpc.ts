@@ -13,36 +13,6 @@ import { systemLocale } from '../../storage/settings/system-locale.ts';
 import { personOfCall, requireColleague } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
-const listLocalModels: Handler<'voice.localModels'> = (_, { services }) => services.localSpeech.models();
-
-const pullLocalModel: Handler<'voice.pullLocal'> = ({ id }, { services }) => services.localSpeech.pull(id);
-
-const speakLine: Handler<'voice.speak'> = (line, { services, signal }) =>
-  services.localSpeech.speak({ ...line, signal });
-
-const removeLocalModel: Handler<'voice.removeLocal'> = async ({ id }, { services }) => {
-  await removeSpeechModel(services, id);
-  return { ok: true };
-};
-
-const handOverPlanLogin: Handler<'voice.planLogin'> = async (
-  { language, fresh = false, at, proof },
-  { services, scope },
-) => {
-  const { planLoginProofs, settings, clock, outside, log } = services;
-  if (!planLoginProofs.accept(scope, at, proof)) {
-    const text = "The ChatGPT plan login goes only to the person's own Android phone, proven by its device key.";
-    throw new OstrelError('forbidden', text);
-  }
-  if (!sttViaPlan(settings.get().routing)) {
-    const text = 'Dictation on this PC goes to another choice than the ChatGPT plan (routing.stt).';
-    throw new OstrelError('unavailable', text);
-  }
-  const login = await planLoginToken(services, fresh, clock.now());
-  log.info('plan login to phone', { fresh });
-  return { ...login, language: languageHint(language, systemLocale(outside.env).locale) };
-};
-
 const transcribe: Handler<'voice.transcribe'> = (params, { services }) => {
   const { fileId, language, chatId, before, live, unasked } = params;
   return services.stt.transcribe({ fileId, language, chatId, before, live, unasked });
@@ -88,6 +58,36 @@ const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId, elsewher
   throw new OstrelError('unavailable', 'This recording could not be heard this time; it stays here to try again.', {
     details,
   });
+};
+
+const listLocalModels: Handler<'voice.localModels'> = (_, { services }) => services.localSpeech.models();
+
+const pullLocalModel: Handler<'voice.pullLocal'> = ({ id }, { services }) => services.localSpeech.pull(id);
+
+const speakLine: Handler<'voice.speak'> = (line, { services, signal }) =>
+  services.localSpeech.speak({ ...line, signal });
+
+const removeLocalModel: Handler<'voice.removeLocal'> = async ({ id }, { services }) => {
+  await removeSpeechModel(services, id);
+  return { ok: true };
+};
+
+const handOverPlanLogin: Handler<'voice.planLogin'> = async (
+  { language, fresh = false, at, proof },
+  { services, scope },
+) => {
+  const { planLoginProofs, settings, clock, outside, log } = services;
+  if (!planLoginProofs.accept(scope, at, proof)) {
+    const text = "The ChatGPT plan login goes only to the person's own Android phone, proven by its device key.";
+    throw new OstrelError('forbidden', text);
+  }
+  if (!sttViaPlan(settings.get().routing)) {
+    const text = 'Dictation on this PC goes to another choice than the ChatGPT plan (routing.stt).';
+    throw new OstrelError('unavailable', text);
+  }
+  const login = await planLoginToken(services, fresh, clock.now());
+  log.info('plan login to phone', { fresh });
+  return { ...login, language: languageHint(language, systemLocale(outside.env).locale) };
 };
 
 export const registerVoiceRpc = registrar(voiceMethods, {

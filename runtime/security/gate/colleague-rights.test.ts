@@ -8,7 +8,7 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
-import { serveToolCalls } from '../../rpc/devices/peer-methods.ts';
+import { serveToolCalls } from '../../rpc/devices/serve-tool-calls.ts';
 import type { Services } from '../../services.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';

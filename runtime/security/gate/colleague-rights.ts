@@ -22,19 +22,42 @@ export const everythingAsks: Rights = {
 /** Reading in the web is open. Without a yes, files are only those that the colleague sees, and the workspace to read. */
 export const colleagueRights: Rights = { ...everythingAsks, web: 'yes' };
 
-/** The owner's alone to order: how agents work, and who they are. */
-export const ownersOnly: readonly GateCapability[] = ['setup', 'team'];
+interface ForOthers {
+  /** Who may order such a step: how agents work, and who they are, is the owner's alone. */
+  orderedBy: 'anybody' | 'owner';
+  /** For whom the owner may allow it for good. What binds them towards others is not for mail, which anybody may write. */
+  always: 'for everybody' | 'not for mail' | 'not for outsiders' | 'never';
+  /** Whom it reaches, or costs. Within the company, only an address in it can lead to somebody. */
+  reaches: 'nobody' | 'company' | 'others';
+}
 
-const neverAlways: readonly GateCapability[] = ['money'];
-const neverAlwaysForOutsiders: readonly GateCapability[] = [...neverAlways, 'commands', 'computer', 'phone'];
+/** What each permission means in turns that others' words woke. */
+export const forOthers: Readonly<Record<GateCapability, ForOthers>> = {
+  read: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
+  write: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
+  commands: { orderedBy: 'anybody', always: 'not for outsiders', reaches: 'company' },
+  web: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
+  computer: { orderedBy: 'anybody', always: 'not for outsiders', reaches: 'nobody' },
+  phone: { orderedBy: 'anybody', always: 'not for outsiders', reaches: 'nobody' },
+  message: { orderedBy: 'anybody', always: 'not for mail', reaches: 'others' },
+  publish: { orderedBy: 'anybody', always: 'not for mail', reaches: 'others' },
+  accounts: { orderedBy: 'anybody', always: 'not for mail', reaches: 'nobody' },
+  setup: { orderedBy: 'owner', always: 'for everybody', reaches: 'company' },
+  team: { orderedBy: 'owner', always: 'for everybody', reaches: 'company' },
+  money: { orderedBy: 'anybody', always: 'never', reaches: 'others' },
+  otherPcs: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
+  feedback: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
+};
 
 /** Whether the owner is asked each time anew. */
 export function isAskedEachTime(capability: GateCapability, people: readonly string[]): boolean {
-  return (people.some(isOutsider) ? neverAlwaysForOutsiders : neverAlways).includes(capability);
+  const { always } = forOthers[capability];
+  return always === 'never' || (always === 'not for outsiders' && people.some(isOutsider));
 }
 
-/** What binds the owner towards others: anybody may write to a mailbox, also in another's name. */
-export const neverAlwaysForMail: readonly GateCapability[] = ['message', 'publish', 'accounts'];
+export function isNeverForMail(name: string): boolean {
+  return Object.entries(forOthers).some(([capability, { always }]) => capability === name && always === 'not for mail');
+}
 
 /**
  * Whether the owner may allow these people such steps for good: no outsider changes what was there, or is told more, and a
@@ -50,8 +73,7 @@ export function mayAllowForGood(
   }: Pick<GateRequest, 'capability' | 'file' | 'opens' | 'replyTo' | 'hearer'>,
   people: readonly string[],
 ): boolean {
-  if (people.some(isMailSender) && neverAlwaysForMail.includes(capability))
-    return replyTo !== undefined || hearer !== undefined;
+  if (people.some(isMailSender) && isNeverForMail(capability)) return replyTo !== undefined || hearer !== undefined;
   if (isAskedEachTime(capability, people) || (file === 'there' && people.some(isOutsider))) return false;
   return !opens || (opens.isLink && opens.tells.length === 0);
 }

@@ -11,6 +11,7 @@ import { CodexApprovals } from '../../engines/codex/requests/codex-approvals.ts'
 import type { Services } from '../../services.ts';
 import { splitRepository } from '../../splits/git/worktrees/worktrees.test-support.ts';
 import { addProbe, writeFiles } from '../../tools/tools.test-support.ts';
+import { usualPathArgs } from '../../tools/usual-path-args.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { allowFor } from '../lasting-grants/lasting-grants.ts';
 
@@ -209,7 +210,7 @@ const ways: Record<string, (services: Services, call: Call, path: string) => Pro
     return !(await services.tools.callAsGuest(request, caller, signal)).isError;
   },
   async 'an app’s tool'(services, call, path) {
-    addProbe(services, { needs: undefined });
+    addProbe(services, { needs: { files: usualPathArgs, access: 'write', ofApp: true } });
     return !(await call('probe.run', { path })).isError;
   },
 };

@@ -7,7 +7,7 @@ import type { Does, Need, Shows, ToolDefinition } from '../../tools/tool-definit
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { ownersOnly } from './colleague-rights.ts';
+import { forOthers } from './colleague-rights.ts';
 import { hearerNeeds } from './hearers.ts';
 import { showsOf } from './known-links.ts';
 import { learnedText, readInside } from './others-addresses.ts';
@@ -23,7 +23,7 @@ export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject,
  * that its arguments guess.
  */
 export function refusedToOthers({ ownersAlone, needs }: ToolDefinition, { services, runId }: ToolContext) {
-  const isOwners = needs?.gate !== undefined && ownersOnly.includes(needs.gate);
+  const isOwners = needs.gate !== undefined && forOthers[needs.gate].orderedBy === 'owner';
   const view = isOwners || ownersAlone ? colleagueView(services, runId) : undefined;
   if (!view || !(isOwners || view.people.some(isOutsider))) return undefined;
   return `${view.why}. This is the owner's alone to order: I go on without it.`;

@@ -1,14 +1,10 @@
-import type { GateCapability } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
 import { answeredWish } from '../../turns/input/answered-line.ts';
 import { colleaguesBehind, namesOfColleagues } from '../../visibility/colleague-turn.ts';
+import { forOthers } from './colleague-rights.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 import { OwnersOrder } from './owners-order.ts';
 
-/** What reaches others or costs: nothing in it that the owner has not named is theirs. */
-const binding: readonly GateCapability[] = ['message', 'publish', 'money'];
-/** Most of it stays within the company. Only an address in it can lead to somebody. */
-const inner: readonly GateCapability[] = ['commands', 'setup', 'team'];
 const addresses = /[a-z][a-z0-9+.-]*:\/\/[^\s"'<>|]+|[^\s"'<>|:,;()]+@[^\s"'<>|:,;()]+/g;
 const amounts = /\d+(?:[.,]\d+)*/g;
 
@@ -21,8 +17,10 @@ export function othersWish(
   step: StepOfRun & Partial<GateRequest>,
 ): string[] | undefined {
   const { runId, capability, mailbox, summary, given } = step;
-  const isBinding = binding.includes(capability) && mailbox === undefined;
-  const wish = runId && (isBinding || inner.includes(capability)) ? answeredWish(services, runId) : undefined;
+  const { reaches } = forOthers[capability];
+  // Nothing in it that the owner has not named is theirs.
+  const isBinding = reaches === 'others' && mailbox === undefined;
+  const wish = runId && (isBinding || reaches === 'company') ? answeredWish(services, runId) : undefined;
   if (!wish || !runId) return undefined;
   // The step is judged as theirs already.
   const behind = colleaguesBehind(services, runId);

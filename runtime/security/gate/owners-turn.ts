@@ -164,7 +164,7 @@ function isForOthers({ services, runId }: OfTurn): boolean {
 
 /** A coding agent says itself which of its own tools show pages. */
 const isPage = ({ shows }: EntryCall, tool?: ToolDefinition) =>
-  tool ? tool.needs?.gate === 'web' : shows === 'outside';
+  tool ? tool.needs.gate === 'web' : shows === 'outside';
 const isLetter = ({ args }: EntryCall, tool?: ToolDefinition) => tool !== undefined && mayShowLetters(tool, args);
 
 /** Such calls in the context that a part of a turn came from, and in its own, as they were made. */

@@ -114,7 +114,7 @@ export interface UnseenText {
   size: number;
 }
 
-/** Those of the files that hold others' words. */
+/** Those of the files that hold others' words. Whatever hands agents files that they obey leaves these out. */
 export function unseenAmong(services: Known, paths: readonly string[]): UnseenText[] {
   const words = othersWords(services);
   return paths.flatMap((path) => {

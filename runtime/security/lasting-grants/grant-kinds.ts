@@ -8,7 +8,7 @@ import {
 import type { Services } from '../../services.ts';
 import { isMailSender } from '../../visibility/colleague-ids.ts';
 import { crowdNames, hasLeft, namesOfColleagues } from '../../visibility/colleague-turn.ts';
-import { neverAlwaysForMail } from '../gate/colleague-rights.ts';
+import { isNeverForMail } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { ConnectorPass, LoginPass, ToolPass } from '../gate/gate-request.ts';
 import { loginPass } from '../secrets/login-pass.ts';
@@ -84,8 +84,8 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
   people: {
     of: crowdFacts,
     told(services, { opened = {}, ...crowd }) {
-      const isOpen = (name: string) =>
-        !crowd.people.some(isMailSender) || !neverAlwaysForMail.some((one) => one === name);
+      const isForMail = crowd.people.some(isMailSender);
+      const isOpen = (name: string) => !isForMail || !isNeverForMail(name);
       const detail = openedTexts(Object.fromEntries(Object.entries(opened).filter(([name]) => isOpen(name))));
       return detail.length > 0 ? { title: askerName(services, crowd), detail: detail.join(' · ') } : undefined;
     },

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { newToken } from '../../../machine/companies/new-token.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { newPortToken } from '../../calls/audio-port/audio-port-token.ts';
+import { newPortToken } from '../../calls/audio-port/audio-port.ts';
 import type { Services } from '../../services.ts';
 import { ColleagueTokens } from '../../storage/devices/colleague-tokens.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';

@@ -166,7 +166,7 @@ export class SecretVault {
     return loginPrints(this, this.#printKey);
   }
 
-  /** Tells of each secret or group that changed, until the returned function is called. */
+  /** Tells of each secret or group that changed, so that whatever works on with a value ends when it is deleted. */
   observe(observer: (id: string) => void): () => void {
     this.#observers.add(observer);
     return () => void this.#observers.delete(observer);

@@ -154,10 +154,13 @@ test('every kind of caller hears only its own events, over streams and WebSocket
     await socket.subscribe(...topics);
     const stream = await openEventStream(port, token, topics.join());
     await expect.poll(() => stream.events[0], { timeout: 10_000 }).toEqual({ event: 'ready', data: { topics } });
-    for (const [mark, event, data] of events) emit(event, { ...data, mark });
+    for (const [mark, event, data] of events) emit(event, { ...data, mark, body: mark });
     for (const heard of [socket.events, stream.events]) {
       // Only marked events count: the runtime sends some of its own, as when its watcher sees the new "agents" folder.
-      const marks = () => heard.flatMap(({ data }) => (data as JsonObject).mark ?? []).join(' ');
+      // Of a line, a colleague and an outsider get the fields that are known.
+      const known = events.map(([mark]) => mark);
+      const markOf = ({ mark, body }: JsonObject) => mark ?? known.find((one) => one === body) ?? [];
+      const marks = () => heard.flatMap(({ data }) => markOf(data as JsonObject)).join(' ');
       await expect.poll(marks, { message: name, timeout: 10_000 }).toBe(expected[name as keyof typeof expected]);
     }
   }

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { isGiven, isPlainObject } from '../../../common/json.ts';
-import { noSplitWhilePaused } from '../../../common/org/agent-pause.ts';
+import { pauseOf } from '../../../common/org/agent-pause.ts';
 import { normalizeOrigin } from '../../../common/origin.ts';
 import { type SplitGroup, type SplitPart, workingGroupStatuses } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
@@ -35,9 +35,8 @@ function requireWorkingAgent({ agents }: Services, agentId: string): void {
   const agent = agents.get(agentId);
   if (!agent) throw new OstrelError('not_found', `No agent ${agentId}.`);
   if (agent.archivedAt !== undefined) throw new OstrelError('conflict', `${agent.name} is archived.`);
-  if (agent.status === 'paused') {
-    throw new OstrelError('conflict', noSplitWhilePaused(agent.name));
-  }
+  const pause = pauseOf(agent);
+  if (pause) throw new OstrelError('conflict', pause.splits);
 }
 
 function addParts(

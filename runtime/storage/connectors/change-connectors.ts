@@ -1,3 +1,4 @@
+import { type ConnectorFileKind, transports } from '../../../common/connectors/transports.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentConnector } from '../../../common/methods/apps.ts';
@@ -13,7 +14,7 @@ import { readConnectors } from './read-connectors.ts';
 /** The target is the connector as the caller last saw it. */
 export type ConnectorChange =
   | { kind: 'add'; entries: SentConnector[] }
-  | (ConnectorTarget & { kind: 'remove'; allowMailRemoval?: boolean })
+  | (ConnectorTarget & { kind: 'remove' })
   | (ConnectorTarget & { kind: 'setEnabled'; enabled: boolean })
   | (ConnectorTarget & { kind: 'setToken'; secretId: string });
 
@@ -27,9 +28,9 @@ export function changeConnectors(
   change: ConnectorChange,
   { validateOnly = false }: { validateOnly?: boolean } = {},
 ): Entries {
-  const isMailSender = change.kind !== 'add' && change.kind !== 'setToken' && change.transport === 'mail';
-  const [target, other] = isMailSender ? [files.mail, files.mcp] : [files.mcp, files.mail];
-  const read = [target, other].map((file) => {
+  const target = files[change.kind === 'add' ? 'mcp' : transports[change.transport].file];
+  const others = Object.values(files).filter((file) => file !== target);
+  const read = [target, ...others].map((file) => {
     const { text, problem } = file.read();
     if (problem !== undefined) throwBadRequest(`${file.name} is invalid.`);
     return { file, text };
@@ -61,9 +62,6 @@ function changedEntries(entries: Entries, connectors: Connector[], change: Conne
 
   switch (change.kind) {
     case 'remove':
-      if (change.transport === 'mail' && !change.allowMailRemoval) {
-        throwBadRequest('Mobile mailbox removal is not supported.');
-      }
       checkIdsKept(
         connectors,
         connectors.filter((connector) => connector !== present),
@@ -93,12 +91,8 @@ function withAdded(entries: Entries, connectors: Connector[], added: SentConnect
     checkNewEntry(entry);
     names.add(name);
   }
-  const isMailSender = ({ transport }: Named) => transport === 'mail';
-  const after = [
-    ...connectors.filter((connector) => !isMailSender(connector)),
-    ...added.map(({ name }) => ({ name, transport: 'new' })),
-    ...connectors.filter(isMailSender),
-  ];
+  const inFile = (file: ConnectorFileKind) => connectors.filter(({ transport }) => transports[transport].file === file);
+  const after = [...inFile('mcp'), ...added.map(({ name }) => ({ name, transport: 'new' })), ...inFile('mail')];
   checkIdsKept(connectors, after, 'Adding this name');
   return [...entries, ...added.map(({ name, entry }): [string, JsonObject] => [name, entry])];
 }

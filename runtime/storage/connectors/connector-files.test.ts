@@ -173,7 +173,6 @@ describe('changing', () => {
     ['no longer exists', { kind: 'remove', ...tasks, name: 'Gone' }],
     ['Connector changed', { kind: 'remove', ...tasks, id: 'other' }],
     ['would change another app id', { kind: 'remove', ...tasks }],
-    ['Mobile mailbox removal', { kind: 'remove', id: 'mail', name: 'Mail', transport: 'mail' }],
   ])('refused: %s (%#)', (text, change) => {
     const { files, textOf } = filesWith({ Tasks: server, 'tasks!': server }, { Mail: mailbox });
     const before = textOf('mcp.json');

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { ConnectorFileKind } from '../../../common/connectors/transports.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
@@ -9,9 +10,10 @@ import { OpenFile, type ValueMemory } from '../text-files/open-file.ts';
 
 const isEmpty = 'it is empty';
 
-export const connectorSections = { mcp: 'mcpServers', mail: 'mailboxes' } as const;
-
-export type ConnectorFileKind = keyof typeof connectorSections;
+export const connectorSections = { mcp: 'mcpServers', mail: 'mailboxes' } as const satisfies Record<
+  ConnectorFileKind,
+  string
+>;
 
 interface ConnectorFileOptions {
   log?: Log;
@@ -82,10 +84,7 @@ class ConnectorFile {
   }
 }
 
-export interface ConnectorFiles {
-  mcp: ConnectorFile;
-  mail: ConnectorFile;
-}
+export type ConnectorFiles = Record<ConnectorFileKind, ConnectorFile>;
 
 export function openConnectorFiles(dataDir: string, options: ConnectorFileOptions = {}): ConnectorFiles {
   return { mcp: new ConnectorFile('mcp', dataDir, options), mail: new ConnectorFile('mail', dataDir, options) };

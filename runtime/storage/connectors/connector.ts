@@ -1,4 +1,4 @@
-import type { ConnectorTransport } from '../../../common/records/connected-app.ts';
+import type { ConnectorTransport } from '../../../common/connectors/transports.ts';
 import type { ProjectionRules } from './projection-rules.ts';
 import type { ToolPrices } from './tool-prices.ts';
 
@@ -46,7 +46,10 @@ export interface MailServer {
   tls: 'implicit' | 'starttls';
 }
 
-/** An entry of `mail.json`. Agents may write it, too, and read in the skill connect-apps what each field does. */
+/**
+ * An entry of `mail.json`, which agents may write, too; the skill connect-apps tells them what each field does. So a field
+ * that holds agents back belongs into `brakesOf` (`app-consent.ts`), or they lift it by themselves.
+ */
 export interface MailboxSettings {
   address: string;
   /** Most often a handle. */
@@ -60,4 +63,11 @@ export interface MailboxSettings {
   agent?: string | false;
 }
 
-export type Connector = HttpConnector | StdioConnector | MailConnector;
+/** `read-connectors.ts` makes each from its file's entries. */
+interface Connectors {
+  http: HttpConnector;
+  stdio: StdioConnector;
+  mail: MailConnector;
+}
+
+export type Connector = Connectors[ConnectorTransport];

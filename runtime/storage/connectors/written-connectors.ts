@@ -1,11 +1,12 @@
 import { join } from 'node:path';
+import type { ConnectorFileKind } from '../../../common/connectors/transports.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { DataPaths } from '../data-paths.ts';
 import type { Connector } from './connector.ts';
-import { type ConnectorFileKind, connectorSections, parseConnectorFile } from './connector-files.ts';
+import { connectorSections, parseConnectorFile } from './connector-files.ts';
 import { readConnectors } from './read-connectors.ts';
 
 /** The connectors that such entries of one file make. Their ids are not those that they would get in the file. */
@@ -21,7 +22,7 @@ export function connectorsOf(kind: ConnectorFileKind, entries: [name: string, en
 /** Which of the files that name connected apps lies there. */
 export function connectorFileAt({ data, workspace }: DataPaths, path: string): ConnectorFileKind | undefined {
   const real = resolveRealPath(path, workspace);
-  return (['mcp', 'mail'] as const).find((kind) =>
+  return (Object.keys(connectorSections) as ConnectorFileKind[]).find((kind) =>
     realPathWithin(resolveRealPath(join(data, dataEntries.connectors, `${kind}.json`)), real),
   );
 }

@@ -10,7 +10,7 @@ import { pathKey, pathParts } from '../../../machine/files/path-keys.ts';
 import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 import type { OwnWrites } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
-import { isInternalEntry } from '../data-entries.ts';
+import { isNeverWatched } from '../data-entries.ts';
 import { isRejectedFile } from '../text-files/rejected-file.ts';
 import { type PendingChange, PendingChanges } from './pending-changes.ts';
 import { type FolderWatch, type WatchFolder, watchesTreesNatively, watchFolder } from './watch-folder.ts';
@@ -66,7 +66,7 @@ export class DataFolderWatcher implements OwnWrites {
 
   register(entry: string, run: Owner['run']): () => void {
     if (/^\.{0,2}$|[\\/]/.test(entry)) throw new Error(`Not an entry of the data folder: ${entry}`);
-    if (isInternalEntry(entry, this.#options.platform)) {
+    if (isNeverWatched(entry, this.#options.platform)) {
       throw new Error(`An app-managed entry is never watched: ${entry}`);
     }
     const segment = this.#key(entry);

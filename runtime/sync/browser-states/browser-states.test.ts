@@ -19,7 +19,7 @@ function fetchesFrom(pc: TestPc, other: TestPc): void {
   pc.devices.call = (async (_: string, method: string, params: object) => {
     expect(method).toBe('sync.file');
     return serveFilePiece(other, { ...params }, pc.pcs.self()?.id ?? '');
-  }) as TestPc['devices']['call'];
+  }) as never;
 }
 
 test('an agent’s sign-ins and sign-outs go with it to the browser of another PC', async () => {

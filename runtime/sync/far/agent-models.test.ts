@@ -13,7 +13,7 @@ test('what the person does about the models of an agent reaches the PC where it 
   services.agents.update(agentId, { deviceId: 'home' });
   services.devices.isOnline = () => true;
   services.devices.call = async (_, __, step) =>
-    takeModelStep(home.services, { ...(step as object), agentId: home.ben });
+    takeModelStep(home.services, { ...(step as object), agentId: home.ben }) as never;
   const tried = vi.spyOn(home.services.accounts, 'tryAgain');
 
   const policy = { pin: 'ollama:small' };

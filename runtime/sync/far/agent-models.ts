@@ -5,7 +5,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { setNextRoute } from '../../models/next-model.ts';
 import type { Services } from '../../services.ts';
-import { letOtherModel } from '../../turns/route/let-other-model.ts';
+import { letOtherModel } from '../../turns/route/other-model.ts';
 
 export type ModelStep =
   | { step: 'let-other'; conversationId?: string }

@@ -91,7 +91,7 @@ export interface RecordKind extends KindBasics {
   readMany?(keys: readonly string[]): ReadonlyMap<string, JsonObject>;
   /**
    * Stores records that were never here, much faster than one by one. False when one of them wants more: whatever was
-   * written is then undone, and each goes through `write`.
+   * written is then undone, and each goes through `write`. `npm run bench sync` shows whether this way is still taken.
    */
   writeNew?(records: readonly NewRecord[]): boolean;
   drop(key: string, arrival: Arrival): void;

@@ -22,7 +22,7 @@ async function twoPcs() {
     devices.register = (name, handler) => void handlers[own].set(name, handler as Handler);
     devices.isOnline = () => online.now;
     devices.call = async (_, method, params) =>
-      handlers[own === 0 ? 1 : 0].get(method)?.(structuredClone(params), 'other');
+      handlers[own === 0 ? 1 : 0].get(method)?.(structuredClone(params), 'other') as never;
     services.sync.ledger = new LedgerSync(services);
     services.sync.ledger.start();
   };

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { isOwnDevice } from '../../../common/records/device.ts';
 import type { DeviceEntry, NumbersLists, OwnNumbers } from '../../../common/records/numbers.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { ceoDevice, isCeo, liveDevice } from '../../devices/company/company-rights.ts';
@@ -200,7 +201,7 @@ export class NumbersExchange {
         db.afterCommit(() => void sync.links.agreeAnew(numbers.device(n)?.ref ?? ''));
     } else enterDevicesLetInAt(numbers, key, told, { now: clock.now(), isRemoved: this.#isRemoved });
     sync.records.agree({ id });
-    const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
+    const counts = ceoDevice(numbers, key) !== undefined || isOwnDevice(numbers.deviceByKey(key), numbers.self());
     const reached = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
     const addressesOf = ({ ref }: DeviceEntry) => (counts ? reached.get(ref) : undefined);
     const devices = numbers.devices({ withRemoved: true });
@@ -272,7 +273,7 @@ function mayPlaceThis({ numbers, pcs }: PlacementNeeds, placerId: string, { me, 
   const place = devices.find(({ n }) => n === me.device);
   const isListed = listed !== undefined && users.some(({ n }) => n === listed.user);
   const isMine = place?.user === me.user && (!place.key || !own?.publicKey || place.key === own.publicKey);
-  const isOwnPerson = numbers.deviceByKey(placer.publicKey)?.user === self.user;
+  const isOwnPerson = isOwnDevice(numbers.deviceByKey(placer.publicKey), self);
   return isListed && isMine && (placer.joinedAs === 'employee' || isOwnPerson);
 }
 

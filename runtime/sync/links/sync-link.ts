@@ -1,3 +1,4 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
@@ -105,7 +106,7 @@ export class SyncLink {
   }
 
   /** Calls with files. As long as the device fetches them here, it is at work, however slow the line may be. */
-  async callWithFiles(method: PeerMethod, params: unknown): Promise<unknown> {
+  async callWithFiles(method: PeerMethod, params: unknown): Promise<PeerAnswer> {
     const givenUp = new AbortController();
     const answer = this.call(method, params, { timeoutMs: dayMs, signal: givenUp.signal });
     const isOver = answer.catch(() => {});
@@ -118,7 +119,7 @@ export class SyncLink {
   }
 
   /** Only within a turn. */
-  async call(method: PeerMethod, params: unknown, options?: PeerCallOptions): Promise<unknown> {
+  async call(method: PeerMethod, params: unknown, options?: PeerCallOptions): Promise<PeerAnswer> {
     this.#check();
     const answer = await this.services.devices.call(this.peer.id, method, params, options);
     this.#check();

@@ -1,3 +1,4 @@
+import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { AskedMethod } from '../../../common/methods/changing-methods.ts';
@@ -18,7 +19,7 @@ export async function askCompany(
   pcId: string,
   method: AskedMethod,
   params: JsonObject,
-): Promise<unknown> {
+): Promise<PeerAnswer> {
   const { devices, pcs, secrets } = services;
   const inReach = [pcId, ...pcs.ofCompany().map(({ id }) => id)];
   const asked = inReach.find((id) => devices.isOnline(id));

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { asObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -171,7 +172,7 @@ test('whoever sends file after file brings a day’s share, and the rest later o
   await company.meet();
   const { devices } = home.services;
   const { call } = devices;
-  devices.call = async () => ({ data: 'x'.repeat(2 ** 28) });
+  devices.call = async () => ({ data: 'x'.repeat(2 ** 28) }) as never;
   const holder = lineHolder(home.services, { id: anns.id, personId: ann }, '');
   for (let pieces = 0; pieces < 20; pieces++) await holder.get(0);
   devices.call = call;
@@ -200,7 +201,7 @@ test('a to-do that a member did with a long file is done, and the file comes onc
   const size = 200 * mebibyte;
   devices.call = async (pc, method, ...rest) => {
     const answer = await call(pc, method, ...rest);
-    return method === 'files.ofLine' ? { ...(answer as object), size } : answer;
+    return method === 'files.ofLine' ? ({ ...asObject(answer), size } as never) : answer;
   };
   const film = await put(anns, 'film');
   await callMethod(anns.services, 'tasks.finish', { id, answer: { files: [film.id] } });
@@ -232,7 +233,7 @@ test('a long file of one colleague comes for another who opens it', async () => 
   devices.call = async (pc, method, params, ...rest) => {
     if (method !== 'files.ofLine') return call(pc, method, params, ...rest);
     asked.push((params as { offset: number }).offset);
-    return asked.length > 1 ? undefined : { data: Buffer.alloc(mebibyte).toString('base64'), size };
+    return (asked.length > 1 ? undefined : { data: Buffer.alloc(mebibyte).toString('base64'), size }) as never;
   };
   await company.settle();
   expect(asked).toEqual([]);

@@ -1,7 +1,7 @@
 import type { Services } from '../../services.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
-import { chatSummaryForColleague } from '../../visibility/chat-for-colleague.ts';
-import { messageForColleague } from '../../visibility/message-for-colleague.ts';
+import { chatSummaryForColleague } from '../../visibility/chats-for-others.ts';
+import { messageForColleague } from '../../visibility/lines-for-others.ts';
 import { personForColleague } from '../../visibility/person-for-colleague.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { agentForColleague, agentsVisibleTo } from '../../visibility/visible-agents.ts';

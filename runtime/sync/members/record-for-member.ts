@@ -7,9 +7,9 @@ import { sharedColumns, shownToMembers } from '../../../common/records/shared-co
 import { taskFromRow } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
-import { settingsForColleague } from '../../visibility/chat-for-colleague.ts';
+import { settingsForColleague } from '../../visibility/chats-for-others.ts';
 import { idForColleague } from '../../visibility/ids-for-colleague.ts';
-import { messageForColleague } from '../../visibility/message-for-colleague.ts';
+import { messageForColleague } from '../../visibility/lines-for-others.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { RowParts } from '../parts/row-parts.ts';
 

@@ -58,7 +58,7 @@ async function twoPcs() {
   devices.call = async (_, method, params) => {
     if (!laptop.isOnline) throw new Error('The link dropped.');
     if (method === 'sync.live.cancel') stops.push(params as JsonObject);
-    return method === 'agents.handover' ? laptop.handOver() : { ok: true };
+    return (method === 'agents.handover' ? laptop.handOver() : { ok: true }) as never;
   };
   const handlers = new Map<string, (params: unknown, caller: string) => unknown>();
   devices.register = (method, handler) => void handlers.set(method, handler as never);

@@ -7,7 +7,7 @@ import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { linesAfter } from '../../turns/end/lines-after.ts';
+import { linesAfterEnd } from '../../turns/end/settle-lines.ts';
 import { hasUnread } from '../../turns/input/chat-delta.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { wayBackKey } from '../../turns/ways-back.ts';
@@ -74,7 +74,7 @@ export function goOnWithLostTurns(services: Services, agentId: string, pc: Devic
     const chatId = db.get<Chat>(chatSql, about)?.id;
     if (!chatId || !hasUnread(services, agentId, chatId)) continue;
     const end = db.get(calledSql, about) ? 'lostMidway' : 'lostAtOnce';
-    if (linesAfter[end] === 'again') takeUpLines(services, agentId, chatId);
+    if (linesAfterEnd[end] === 'again') takeUpLines(services, agentId, chatId);
     else services.chats.postAgentMessage(chatId, agentId, undefined, { body: waitText(services, pc) });
   }
 }

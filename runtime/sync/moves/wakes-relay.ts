@@ -17,7 +17,7 @@ import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import { isNewsOfMail, leaveMail } from '../../tasks/wakes/mail-wakes.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { forgetLinesOfWakes, keepLinesOfWake, linesOfWake } from '../../turns/end/seen-to.ts';
-import { signed } from '../../turns/input/words-of.ts';
+import { signedWake } from '../../turns/input/words-of.ts';
 import { isRetryNote } from '../../turns/retry-note.ts';
 import { comeBackForWords } from './come-back.ts';
 import { leftLines, stillLeft } from './left-lines.ts';
@@ -93,7 +93,7 @@ export class WakesRelay {
         kv.delete(sentNamespace, key);
         if (!request) return;
         this.#know(request.trips);
-        wakes.wake(signed(this.services, request));
+        wakes.wake(signedWake(this.services, request));
       });
     }
   }
@@ -177,7 +177,7 @@ export class WakesRelay {
     if (isForLines && !isLeft && areAnswered(this.services, agentId, lines)) return;
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     if (news && lines.length > 0) keepLinesOfWake(this.services, news, lines);
-    const wake = signed(this.services, { ...request, trips: news });
+    const wake = signedWake(this.services, { ...request, trips: news });
     wakes.wake(wake);
     if (request.taskId && isOwn)
       setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });

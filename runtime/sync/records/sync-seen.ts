@@ -2,7 +2,10 @@ import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../../storage/database.ts';
 
-/** What each device has reported to hold: for every source of stamps, the highest counter. It never falls. */
+/**
+ * What each device has reported to hold: for every source of stamps, the highest counter. It never falls. So a PC says that it
+ * holds a version only once that is stored and told on: it would never come again.
+ */
 export class SyncSeen {
   constructor(private readonly db: Database) {}
 

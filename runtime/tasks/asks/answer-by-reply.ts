@@ -5,7 +5,7 @@ import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { askInChat, textWithoutBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isSentAlone, type Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isAnsweredInWords } from '../../../common/tasks/asks/answered-in-words.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
@@ -87,7 +87,7 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
 function askBefore(services: Services, line: Message, text: string): Meant | undefined {
   const { chats, tasks } = services;
   const { conversationId, seq, authorId, mentions, meta, silent } = line;
-  if (silent || meta.via === 'schedule' || meta.via === 'script' || isQuestion(text)) return undefined;
+  if (silent || isSentAlone(line) || isQuestion(text)) return undefined;
   const since = chats.messageStore.lastStatementAt(conversationId, seq, authorId);
   const asks = tasks.repo
     .openAsksIn(conversationId, authorId, since)
@@ -150,8 +150,7 @@ function answerPlainAsk(services: Services, line: Message, text: string): void {
 
 /** Where two questions offer these words, it is for the asker to tell which was meant. */
 function plainAskMeant(services: Services, line: Message, text: string): string | undefined {
-  const { silent, meta } = line;
-  if (silent || meta.via === 'schedule' || meta.via === 'script') return undefined;
+  if (line.silent || isSentAlone(line)) return undefined;
   const [meant, ...others] = asksBefore(services, line).flatMap((asking) =>
     uiBlocksOf(asking.body)
       .filter(({ block }) => isAskBlock(block) && !asksForTodo(block) && offers(block, text))

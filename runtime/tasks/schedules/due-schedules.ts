@@ -1,6 +1,6 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { randomSymbols } from '../../../common/ids.ts';
-import { pausedOwner } from '../../../common/org/agent-pause.ts';
+import { pauseOf } from '../../../common/org/agent-pause.ts';
 import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -139,7 +139,7 @@ export class DueSchedules {
     if (!isReminder && isInGap(this.services, plannedAt)) return 'It may have been sent before a backup was restored';
     if (!owner || isReminder) return undefined;
     if (this.services.workStop.holds('schedules')) return 'All agent work was stopped';
-    return owner.status === 'paused' ? pausedOwner : undefined;
+    return pauseOf(owner)?.schedule;
   }
 
   #posted({ id, kind, conversationId }: Schedule, plannedAt: number, now: number): boolean {

@@ -1,4 +1,4 @@
-import { successorOf } from '../../../common/org/top-manager.ts';
+import { successorOf } from '../../../common/org/stand-ins.ts';
 import { ownAgents } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from './rearm-schedules.ts';

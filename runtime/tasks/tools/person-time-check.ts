@@ -23,7 +23,7 @@ import { partOfDayWords } from '../../../common/time/phrases/words.ts';
 import { lineMark } from '../../org/agent-texts/lines/line-header.ts';
 import { taskWords } from '../../org/agent-texts/tasks/task-words.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
-import { assistantOf } from '../../org/agents/assistant-of.ts';
+import { assistantOf } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';

@@ -10,7 +10,7 @@ import { isDayOnly } from '../../../common/time/day-start.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { changedList, changedText } from '../../tools/text-changes.ts';
+import { changedList, withChanges } from '../../tools/text-changes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
@@ -149,7 +149,7 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
 }
 
 function changedNotes(services: Services, { notes = '' }: Task, changes: NonNullable<UpdateArgs['notes']>): string {
-  const text = changedText(services, notes, changes, 'the notes');
+  const text = withChanges(services, notes, changes, 'the notes');
   if (text.length > maxNotes) throwBadRequest(`The notes hold at most ${maxNotes} characters.`);
   return text;
 }

@@ -51,6 +51,7 @@ export const deleteFilesTool = defineTool({
         .map((path) => resolve(path))
         .filter((path) => attempt(() => lstatSync(path))?.isSymbolicLink())
         .map((link) => ({ capability: 'write', path: dirname(link) })),
+    byOt: [],
   },
   refusedNow(_, args) {
     const paths = givenPaths(args);

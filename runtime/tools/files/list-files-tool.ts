@@ -23,7 +23,7 @@ export const listFilesTool = defineTool({
   does: 'reads',
   shows: 'inside',
   remote: true,
-  needs: { gate: 'read', files: ['path'], folders: true, series: true },
+  needs: { gate: 'read', files: ['path'], folders: true, series: true, byOt: ['files.listPath'] },
   describe: ({ path }, context) => readEffect(context, 'List', path),
   async run({ path: written }, context) {
     const { path, stats } = await existingPath(context, written);

@@ -52,7 +52,7 @@ export const readFileTool = defineTool({
   does: 'reads',
   shows: 'inside',
   remote: true,
-  needs: { gate: 'read', files: ['path'], series: true },
+  needs: { gate: 'read', files: ['path'], series: true, byOt: ['files.readPath'] },
   describe: ({ path }, context) => readEffect(context, 'Read', path),
   async run(args, context) {
     const {

@@ -6,7 +6,7 @@ import { brief, wholeChars } from '../../../common/text/cut-text.ts';
 import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
-import { mayRead } from '../../memory/finder/note-reader.ts';
+import { readsUnasked } from '../../memory/finder/note-reader.ts';
 import { keptFrom } from '../../security/gate/kept-from.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -41,7 +41,7 @@ export const searchFilesTool = defineTool({
   does: 'reads',
   shows: 'inside',
   remote: true,
-  needs: { gate: 'read', files: ['path'], folders: 'deep', series: true },
+  needs: { gate: 'read', files: ['path'], folders: 'deep', series: true, byOt: [] },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),
   async run({ query, path, content }, context) {
     const wanted = query.trim().toLowerCase();
@@ -59,7 +59,7 @@ export const searchFilesTool = defineTool({
     const hits: string[] = [];
     const until = performance.now() + maxSearchMs;
     const reader = { agentId: context.agent.id, runId: context.runId };
-    const isOpen = (path: string) => mayRead(context.services, reader, path);
+    const isOpen = (path: string) => readsUnasked(context.services, reader, path);
     const data = resolveRealPath(context.services.paths.data);
     const isKept = keptFrom(context.services, context.runId);
     for await (const entry of entriesUnder(roots, context)) {

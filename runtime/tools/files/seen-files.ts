@@ -77,14 +77,14 @@ export function isKnown(context: ToolContext, path: string): boolean {
 }
 
 /** Why the agent may not write over the file: it would replace what somebody has saved since it looked. */
-export function changedText(context: ToolContext, path: string): string | undefined {
+export function whyChanged(context: ToolContext, path: string): string | undefined {
   const [was, now] = [seenState(context, path), stateOfFile(path)];
   if (was === undefined || was === now || isEmpty(path)) return undefined;
   return refusal(context, path, 'was changed since I last read or wrote it');
 }
 
 /** The same for a file that it never read, unless the person was shown what goes. */
-export function unreadText(context: ToolRun, path: string): string | undefined {
+export function whyUnread(context: ToolRun, path: string): string | undefined {
   if (isEmpty(path) || seenState(context, path) !== undefined) return undefined;
   if (context.yes.named?.lost?.includes(lostAt(path, stateOfFile(path)))) return undefined;
   return refusal(context, path, 'holds something that I have not read');

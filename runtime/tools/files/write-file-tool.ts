@@ -24,7 +24,7 @@ import { fileObservation } from './file-observation.ts';
 import { replacingWish } from './lost-text.ts';
 import { embedPictures, missingPicturesText, pictureNeeds } from './print/embed-pictures.ts';
 import { isPdfPrint, printPage } from './print/print-page.ts';
-import { changedText, isKnown, noteSeen, refuseGone, stateOfFile, unreadText } from './seen-files.ts';
+import { isKnown, noteSeen, refuseGone, stateOfFile, whyChanged, whyUnread } from './seen-files.ts';
 import { decodeText, encodeLike } from './text-encoding.ts';
 import { realPathOfTail, realWorkspacePath, shownPath, workspacePath } from './workspace-paths.ts';
 
@@ -67,6 +67,7 @@ export const writeFileTool = defineTool({
         ? pictureNeeds(context, { html: printPage(content, path), target: path })
         : []),
     ],
+    byOt: ['files.writePath'],
   },
   describe({ path, content, append, base64 }, context) {
     const resource = shownPath(context, path);
@@ -84,7 +85,7 @@ export const writeFileTool = defineTool({
     const existing = attempt(() => statSync(real));
     if (existing && !existing.isFile())
       return `${path} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`;
-    return append ? undefined : attempt(() => changedText(context, real));
+    return append ? undefined : attempt(() => whyChanged(context, real));
   },
   // Only a question needs it.
   async lookUp({ path, append }, context) {
@@ -106,7 +107,7 @@ export const writeFileTool = defineTool({
     refuseHeldFile(path);
     mkdirSync(dirname(path), { recursive: true });
     // Somebody may have saved it while the step waited for the person's yes.
-    const unseen = changedText(context, path) ?? unreadText(context, path);
+    const unseen = whyChanged(context, path) ?? whyUnread(context, path);
     // What it has not read, it knows no masks of.
     const isExact = isPrint || (unseen && !append);
     const { bytes, note } = isExact

@@ -1,31 +1,39 @@
-import { join } from 'node:path';
+import { isAbsolute, join, win32 } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { fsErrorData } from '../../../common/error-data.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { isThere } from '../../../machine/files/is-there.ts';
+import { realPathReadings } from '../../../machine/files/real-path.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/first-letters.ts';
+import { hearersOf } from '../../security/gate/hearers.ts';
 import { noteMailedLinks } from '../../security/gate/known-links.ts';
-import { refusedToOthers } from '../../security/gate/others-steps.ts';
+import { refusedToOthers, refuseWhatIsOwners } from '../../security/gate/others-steps.ts';
 import { withWholeLinks } from '../../security/gate/whole-links.ts';
+import { stateOfPath } from '../../security/requests/run-places.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
+import { missingFileText, runCwd, workspacePath } from '../files/workspace-paths.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
 import type { ToolContext, ToolRun } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
-import { usualPathArgs } from '../usual-path-args.ts';
 import { waitAfterStep } from '../waits/wait-after-step.ts';
-import { readWaitFor } from '../waits/wait-for.ts';
-import { askFirst } from './ask-first.ts';
+import { readWaitFor, type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { CallJournal } from './call-journal.ts';
 import { checkArguments } from './check-arguments.ts';
 import { inNames } from './in-names.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
+import { type Passed, passGate, verdictFor } from './pass-gate.ts';
+import { stepNeeds } from './step-needs.ts';
 import { unsaidArguments } from './unsaid-arguments.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
@@ -114,7 +122,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
 
   if (!worksHere(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
   refuseIf(tool.refusedNow?.(context, args));
-  if (tool.needs?.personal && services.security.current().mode !== 'trust')
+  if (tool.needs.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);
   const { note, yes, requireSame } = await ask(effect);
@@ -185,6 +193,100 @@ function withHomePaths({ needs }: ToolDefinition, args: JsonObject, home: string
     if (Array.isArray(value)) return value.map(whole);
     return typeof value === 'string' && /^~(?=$|[\\/])/.test(value) ? join(home, value.slice(1)) : value;
   };
-  const names = (needs ? (needs.files ?? []) : usualPathArgs).filter((name) => name in args);
+  const names = (needs.files ?? []).filter((name) => name in args);
   return { ...args, ...Object.fromEntries(names.map((name) => [name, whole(args[name])])) };
+}
+
+interface Step {
+  tool: ToolDefinition;
+  args: JsonObject;
+  effect: ToolEffect;
+  wait?: WaitFor;
+  /** The other PC where it will run. */
+  at?: string;
+  /** What only a look outside could tell. */
+  found?: readonly Need[];
+}
+
+interface Allowed extends Passed {
+  /** Right before the step: throws when what it names is not what was allowed any more. */
+  requireSame?(): void;
+}
+
+/** This PC's gate decides about every step that begins here, wherever it runs. Throws the refusal. */
+async function askFirst({ tool, args, effect, wait, at, found = [] }: Step, context: ToolContext): Promise<Allowed> {
+  const { name, needs, reasonArg = '' } = tool;
+  const { [reasonArg]: _, ...asked } = args;
+  const series = typeof needs.series === 'function' ? needs.series(args, context) : needs.series;
+  // A part's worktree is on this PC alone.
+  const ofStep = stepNeeds(tool, args, effect, at ? { ...context, split: undefined } : context);
+  refuseWhatIsOwners(tool, args, ofStep, context);
+  if (!at) {
+    if (!needs.ofApp) requireFiles(ofStep, context);
+    const needsHere = [...(context.alsoNeeds ?? []), ...ofStep, ...waitForNeeds(wait, tool), ...found];
+    const files = namedFiles(tool, args, needsHere, context);
+    const hearers = hearersOf(tool, args, context);
+    const names = { ...effect.names, ...(files.length > 0 && { files }), ...(hearers && { hearers }) };
+    const runs = needs.runs?.(args, context);
+    const cwd = needs.runs && runCwd(context, asText(args.cwd));
+    const step = { name, args: asked, series, runs, cwd, effect: { ...effect, names } };
+    const passed = await passGate(step, needsHere, context);
+    const now = () => ({
+      files: namedFiles(tool, args, needsHere, context),
+      ...(hearers && { hearers: hearersOf(tool, args, context) }),
+    });
+    return { ...passed, requireSame: () => passed.yes.require(now()) };
+  }
+  const step = {
+    name: `${name} on ${at}`,
+    args: asked,
+    series,
+    effect: { ...effect, summary: `On ${at}: ${effect.summary}`, wish: effect.wish && `${effect.wish} on ${at}` },
+  };
+  const needsThere = [...ofStep, ...waitForNeeds(wait, tool)].map((need) => ({
+    ...need,
+    path: need.path && pathThere(need.path),
+    elsewhere: at,
+  }));
+  return passGate(step, needsThere, context);
+}
+
+/** A Windows path is no relative one on a PC with another system, where it would pass for a place in the workspace. */
+function pathThere(path: string): string {
+  return win32.isAbsolute(path) && !isAbsolute(path) ? `/${path.replaceAll('\\', '/')}` : path;
+}
+
+/**
+ * Where the files and folders really lie that a step names, and which state a file is in that it hands over or runs. The
+ * person's yes is for these: until the step is taken, a link may lead elsewhere, and a file hold something else.
+ */
+function namedFiles(tool: ToolDefinition, args: JsonObject, needs: readonly Need[], context: ToolContext) {
+  const { workspace } = context.services.paths;
+  const isLook = tool.category === 'read' || tool.category === 'think';
+  const placesOf = (path: string) => realPathReadings(path, workspace);
+  const named = needs.flatMap(({ path, capability }) =>
+    path === undefined
+      ? []
+      : placesOf(path).map((real) => (capability === 'read' && !isLook ? stateOfPath(real) : real)),
+  );
+  const run = tool.needs.runs?.(args, context) ?? [];
+  const whole = [...run, ...needs.flatMap(({ hands = [] }) => hands)];
+  return [...new Set([...named, ...whole.flatMap(placesOf).map(stateOfPath)])].sort();
+}
+
+/**
+ * Nobody is asked about a step that reads what is not there. Others are not told which files there are, and where an app or
+ * another company looks for its files, only they know.
+ */
+function requireFiles(asked: readonly Need[], context: ToolContext): void {
+  const { services, runId, deviceId } = context;
+  const isAsked = asked.some((need) => verdictFor(context, need) !== 'open');
+  if (!isAsked || deviceId || colleagueView(services, runId)) return;
+  for (const { capability, path: written, elsewhere } of asked) {
+    if (capability !== 'read' || !written || elsewhere) continue;
+    const path = workspacePath(context, written);
+    if (attempt(() => isThere(path)) === false && !blobIdOfPath(services.paths, path)) {
+      throw new OstrelError('not_found', missingFileText(context, written, path));
+    }
+  }
 }

@@ -13,25 +13,16 @@ import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { baseFolder } from '../files/workspace-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
-import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
+import type { Need, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
-import { usualPathArgs } from '../usual-path-args.ts';
 import { verdictFor } from './pass-gate.ts';
 
-const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
-const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
-  write_system: 'setup',
-  account: 'accounts',
-  secret: 'accounts',
-  publish: 'publish',
-  communicate: 'message',
-};
 /** Whatever acts outside the app under these may fill in a secret, whether it says so or not. */
 const fillingGates: (GateCapability | undefined)[] = ['commands', 'web', 'computer', 'phone'];
 
 /** Everything the gate is asked for one step, in order. */
 export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEffect, context: ToolContext): Need[] {
-  const needs = tool.needs ?? needsOfCategory(tool.category, effect);
+  const { needs } = tool;
   const texts = textsIn(args);
   const handles = needs.secrets || fillingGates.includes(needs.gate) ? texts.flatMap(secretHandleIds) : [];
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
@@ -62,15 +53,6 @@ function openFiles({ gate, asFiles }: ToolNeeds, args: JsonObject, asked: readon
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
   const names = [...new Set(handles)].map((id) => secrets.nameOf(id) ?? id);
   return brief(`It uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`, 500);
-}
-
-function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): ToolNeeds {
-  return {
-    gate: category === 'write_system' && resource?.startsWith('app://') ? 'message' : categoryGates[category],
-    files: usualPathArgs,
-    access: writingCategories.includes(category) ? 'write' : 'read',
-    secrets: true,
-  };
 }
 
 function declaredNeeds(needs: ToolNeeds, args: JsonObject, { phoneApp }: ToolEffect, context: ToolContext): Need[] {

@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
 import { liesWithin, pathsOf } from '../../../machine/files/platform.ts';
 import { resolveRealPath } from '../../../machine/files/real-path.ts';
-import { type Place, type ProtectedPlaces, realPlaces } from './protected-places.ts';
+import { type ProtectedPlace, type ProtectedPlaces, realPlaces } from './protected-places.ts';
 
 /** Why the path may not be deleted; with `contents`, why all that is in it may not go at once. By names alone. */
 export function placeProblem(
@@ -14,9 +14,9 @@ export function placeProblem(
 ): string | undefined {
   const paths = pathsOf(platform);
   const path = paths.resolve(given);
-  const is = ({ dir }: Place) => samePath(dir, path, platform);
-  const holds = (place: Place) => !is(place) && liesWithin(path, place.dir, platform);
-  const named = ({ what, dir }: Place) => `${what} (${dir})`;
+  const is = ({ dir }: ProtectedPlace) => samePath(dir, path, platform);
+  const holds = (place: ProtectedPlace) => !is(place) && liesWithin(path, place.dir, platform);
+  const named = ({ what, dir }: ProtectedPlace) => `${what} (${dir})`;
   if (paths.dirname(path) === path) return `${path} is the root of a drive or file system`;
 
   const keptItself = kept.find(is);

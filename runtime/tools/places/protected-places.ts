@@ -7,12 +7,12 @@ import type { Environment } from '../../outside/addresses.ts';
 import type { Services } from '../../services.ts';
 import { browserProfileDirs } from './browser-profiles.ts';
 
-export interface Place {
+export interface ProtectedPlace {
   dir: string;
   what: string;
 }
 
-interface OpenPlace extends Place {
+interface OpenPlace extends ProtectedPlace {
   /** Its whole contents may go in one step. */
   bulk?: boolean;
   /** Copies of data may be made, and thrown away, there. */
@@ -22,10 +22,10 @@ interface OpenPlace extends Place {
 export interface ProtectedPlaces {
   platform: NodeJS.Platform;
   /** Neither they, nor what holds them, nor anything inside may be deleted. */
-  kept: Place[];
+  kept: ProtectedPlace[];
   /** What lies inside may go entry by entry; the folder stays. */
   open: OpenPlace[];
-  browsers: Place[];
+  browsers: ProtectedPlace[];
   copyOk: string[];
   /** Folders that may themselves be reached through a link. */
   linkedOk: string[];
@@ -101,7 +101,8 @@ export function protectedPlacesOf({ paths, host, outside }: Services): Protected
 
 /** The same places where their links lead. */
 export function realPlaces(places: ProtectedPlaces): ProtectedPlaces {
-  const real = <P extends Place>(list: P[]) => list.map((place) => ({ ...place, dir: resolveRealPath(place.dir) }));
+  const real = <P extends ProtectedPlace>(list: P[]) =>
+    list.map((place) => ({ ...place, dir: resolveRealPath(place.dir) }));
   const copyOk = places.copyOk.map((dir) => resolveRealPath(dir));
   return { ...places, kept: real(places.kept), open: real(places.open), browsers: real(places.browsers), copyOk };
 }

@@ -3,7 +3,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { signed } from '../../turns/input/words-of.ts';
+import { signedWake } from '../../turns/input/words-of.ts';
 import { storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
 
 interface Waiter {
@@ -72,7 +72,7 @@ export class DeviceBackWaker {
           if (!waiter) return;
           const coalesceKey = `device-back:${deviceId}:${subjectOf(waiter)}`;
           const about = { ...waiter, wokenBy: storedWords(waiter.wokenBy), coalesceKey };
-          wakes.wake(signed(this.services, { ...about, reason: 'event', note: `${name} is reachable again.` }));
+          wakes.wake(signedWake(this.services, { ...about, reason: 'event', note: `${name} is reachable again.` }));
         });
       guarded(log, 'device-back wake not queued', wake);
     }

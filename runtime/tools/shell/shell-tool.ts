@@ -79,6 +79,7 @@ export const shellTool = defineTool({
       ...reasonNeed(context, why),
       ...needsOfCommand([command, ...Object.values(env)].join('\n'), context),
     ],
+    byOt: [],
   },
   // Only a question needs them.
   async lookUp({ command, cwd, env }, context) {

@@ -32,6 +32,7 @@ export const callThroughTool = defineTool({
   shows: 'theirs',
   needs: {
     more: ({ name, args, company }, context) => (company ? stepInCompany({ name, args, company }, context).needs : []),
+    byOt: ['companies.tool'],
   },
   hideArgs: ['args'],
   refusedToGuests: ({ company }) => company && 'A call that came from another company or PC takes no further company.',

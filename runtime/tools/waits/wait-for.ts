@@ -63,5 +63,5 @@ export function waitForNeeds(wait: WaitFor | undefined, { needs, waitsOn }: Tool
   if (kind === 'file') return [{ capability: 'read', path: value }];
   const onScreen =
     kind === 'window' ? waitsOn !== 'phone' : (kind === 'text' || kind === 'gone') && waitsOn === 'screen';
-  return onScreen && needs?.gate !== 'computer' ? [{ capability: 'computer' }] : [];
+  return onScreen && needs.gate !== 'computer' ? [{ capability: 'computer' }] : [];
 }

@@ -1,4 +1,5 @@
-// What an agent says in a <chat> block goes where the block says. All its other words go where this file says.
+// What an agent says in a <chat> block goes where the block says. All its other words go where this file says, and where
+// "I choose where my words go" in resources/prompts/standard.md tells it: change both.
 
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';

@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 import { workingAgents } from '../agent-activity.ts';
@@ -29,9 +30,10 @@ export function workStatesOf(
   // An agent has one check-in at most.
   const nextLooks = new Map(waiting.filter(isCheckIn).map(({ agentId, dueAt }) => [agentId, dueAt]));
   const stuck = stuckAgents(services);
-  return agents.map(({ id, name, status }) => {
+  return agents.map((agent) => {
+    const { id, name } = agent;
     const facts = { open: open.get(id) ?? 0, nextLookAt: nextLooks.get(id), stuck: stuck.get(id) };
-    return { id, name, ...agentWorkState(status, running.has(id), facts) };
+    return { id, name, ...agentWorkState(agent, running.has(id), facts) };
   });
 }
 
@@ -45,11 +47,11 @@ export function checkInCounts(services: Services): { open: string[]; stuck: stri
 }
 
 function agentWorkState(
-  status: Agent['status'],
+  agent: Agent,
   running: boolean,
   { open, nextLookAt, stuck }: Omit<AgentWorkState, 'state'>,
 ): AgentWorkState {
-  if (status === 'paused') return { state: 'paused', open };
+  if (isAgentPaused(agent)) return { state: 'paused', open };
   if (running) return { state: 'working', open };
   return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
 }

@@ -8,10 +8,9 @@ import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { reconcile } from '../../start/reconcile.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { checkInCounts } from './agent-work-state.ts';
-import { armOpenWorkCheckIn } from './arm-open-work-check-in.ts';
-import { checkInBookkeeping } from './check-in-bookkeeping.ts';
 import { checkInNote } from './check-in-note.ts';
 import { armCheckIn, nextCheckIn } from './check-in-wake.ts';
+import { armOpenWorkCheckIn, checkInBookkeeping } from './check-ins.ts';
 import { openWork } from './open-loops.ts';
 import { teamNowSection } from './team-now-section.ts';
 

@@ -7,7 +7,7 @@ import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
 import { colleaguesAround, heardFromOutside, runsOf, workersBelow } from './circle-store.ts';
-import { dueWakes, idsOf, type TurnWork } from './claim-work.ts';
+import { dueWakes, type TurnWork, wakeIds } from './claim-work.ts';
 import { isFromOutside, scheduleOf } from './from-outside.ts';
 
 const maxTurns = 30;
@@ -45,7 +45,7 @@ export function restFromCircle(services: Services, { agent, wakes }: TurnWork): 
   services.db.tx(() => {
     kv.set(namespace, agent.id, { ...rest, until, isTold: true }, now);
     const putOff = dueWakes(services, agent.id).filter(isHeld);
-    services.wakes.release(idsOf(putOff), 'rest', { dueAt: until });
+    services.wakes.release(wakeIds(putOff), 'rest', { dueAt: until });
   });
   if (rest !== last && !rest.isTold) tellOfRest(services, agent);
   return true;
@@ -83,7 +83,7 @@ function endRests(services: Services): void {
     const putOff = wakes.list(agentId).filter(({ claimedAt, dueAt }) => !claimedAt && dueAt === rest?.until);
     services.db.tx(() => {
       kv.delete(namespace, agentId);
-      wakes.release(idsOf(putOff), 'rest', { dueAt: now });
+      wakes.release(wakeIds(putOff), 'rest', { dueAt: now });
     });
   }
 }

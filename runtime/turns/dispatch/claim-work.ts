@@ -69,12 +69,12 @@ export function nextWork(
 ): DueWork | undefined {
   // They are other wakes then, about another chat.
   takeHome(services, dueWakes(services, agent.id));
-  const isAside = (wake: Wake) => aside.length > 0 && aside.includes(subjectOf(services, wake));
+  const isAside = (wake: Wake) => aside.length > 0 && aside.includes(subjectOfWake(services, wake));
   const waiting = dueWakes(services, agent.id).filter(
     (wake) => !isAside(wake) || (isReminder(wake) && !homeOfWork(services, wake)),
   );
   const spent = waiting.filter((wake) => isSpent(services, wake));
-  if (spent.length > 0) services.wakes.done(idsOf(spent));
+  if (spent.length > 0) services.wakes.done(wakeIds(spent));
 
   const isNext = ({ conversationId }: Wake) => nextChat !== undefined && conversationId === nextChat.chatId;
   const rank = (wake: Wake) => (isNext(wake) ? -1 : reasonPriority(wake.reason));
@@ -85,11 +85,11 @@ export function nextWork(
   const next = cutsIn ?? due[0];
   const first = next && firstOfChat(services, next, due);
   if (!first) return undefined;
-  const subject = subjectOf(services, first);
+  const subject = subjectOfWake(services, first);
   const { reason, conversationId, taskId, origin } = first;
   // Hundreds may wait, and only these can have the same subject, which is slow to tell.
   const isNear = (wake: Wake) => isNewMail(wake) || (wake.taskId === taskId && wake.conversationId === conversationId);
-  const others = due.filter((wake) => wake !== first && isNear(wake) && subjectOf(services, wake) === subject);
+  const others = due.filter((wake) => wake !== first && isNear(wake) && subjectOfWake(services, wake) === subject);
   const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
   const about = { conversationId: inChat ? conversationId : undefined, taskId, origin };
   return { agent, reason, wakes: [first, ...others], ...about, linesWait: isAside(first) };
@@ -149,16 +149,16 @@ function firstOfChat(services: Services, first: Wake, due: readonly Wake[]): Wak
 }
 
 export function claimWork({ wakes }: Pick<Services, 'wakes'>, work: DueWork): ClaimedWork {
-  const claimed = wakes.claim(work.agent.id, idsOf(work.wakes));
+  const claimed = wakes.claim(work.agent.id, wakeIds(work.wakes));
   if (!hasAny(claimed)) throw new OstrelError('internal', 'None of the work that is due could be claimed.');
   return { ...work, wakes: claimed };
 }
 
 /** What has come in behind an answer: the running turn was given the lines, and has heard of nothing else. */
 export function claimLinesBehind(services: Services, { agent, wakes }: ClaimedWork): ClaimedWake[] {
-  const subject = subjectOf(services, wakes[0]);
-  const isBehind = (wake: Wake) => isForLines(wake) && subjectOf(services, wake) === subject;
-  return services.wakes.claim(agent.id, idsOf(dueWakes(services, agent.id).filter(isBehind)));
+  const subject = subjectOfWake(services, wakes[0]);
+  const isBehind = (wake: Wake) => isForLines(wake) && subjectOfWake(services, wake) === subject;
+  return services.wakes.claim(agent.id, wakeIds(dueWakes(services, agent.id).filter(isBehind)));
 }
 
 export function hasAny<Item>(items: Item[]): items is [Item, ...Item[]] {
@@ -170,7 +170,7 @@ export function dueWakes(services: Services, agentId: string): Wake[] {
   return services.wakes.list(agentId).filter(({ claimedAt, dueAt }) => claimedAt === undefined && dueAt <= now);
 }
 
-export function idsOf(wakes: readonly Wake[]): string[] {
+export function wakeIds(wakes: readonly Wake[]): string[] {
   return wakes.map(({ id }) => id);
 }
 
@@ -179,7 +179,7 @@ export function idsOf(wakes: readonly Wake[]): string[] {
  * done with another's rights; nor does what was told to a model at home alone. Only letters that came within a minute are one matter: else each mail of a flood would cost
  * a turn.
  */
-export function subjectOf(services: Pick<Services, 'db' | 'chats' | 'tasks' | 'scheduler'>, wake: Wake): string {
+export function subjectOfWake(services: Pick<Services, 'db' | 'chats' | 'tasks' | 'scheduler'>, wake: Wake): string {
   const { conversationId, taskId, origin } = wake;
   if (isNewMail(wake)) return [wake.coalesceKey, wake.dueAt].join('\n');
   const mail = origin?.mailScope && mailOriginKey(origin);

@@ -1,3 +1,4 @@
+import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 
@@ -6,7 +7,7 @@ export function isSwitchedOn(services: Pick<Services, 'pcs'>, agent: Agent | und
   return (
     agent !== undefined &&
     agent.archivedAt === undefined &&
-    agent.status !== 'paused' &&
+    !isAgentPaused(agent) &&
     !services.pcs.agentElsewhere(agent.id)
   );
 }

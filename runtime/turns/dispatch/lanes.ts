@@ -21,7 +21,7 @@ import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
 import type { RunningTurns } from '../running-turns.ts';
 import { restFromCircle } from './busy-circle.ts';
-import { claimWork, type DueWork, dueWakes, nextWork, subjectOf } from './claim-work.ts';
+import { claimWork, type DueWork, dueWakes, nextWork, subjectOfWake } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
 import { tellHeld } from './tell-held.ts';
 
@@ -85,9 +85,9 @@ export class Lanes {
     if ('why' in route) {
       const isPicked = route.bound?.by === 'pick';
       this.held.hold(agentId, route, isPicked ? planned.wakes : dueWakes(services, agentId));
-      return isPicked ? this.#startWork(agentId, [...aside, subjectOf(services, planned.wakes[0])]) : undefined;
+      return isPicked ? this.#startWork(agentId, [...aside, subjectOfWake(services, planned.wakes[0])]) : undefined;
     }
-    const isSame = subjectOf(services, work.wakes[0]) === subjectOf(services, planned.wakes[0]);
+    const isSame = subjectOfWake(services, work.wakes[0]) === subjectOfWake(services, planned.wakes[0]);
     if (!isSame) return this.pump([agentId]);
     const forPerson = isPersonWaiting(services, agentId, work.wakes);
     const count = this.turns.runner.crowdFor(route.engine, { forPerson });

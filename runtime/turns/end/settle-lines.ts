@@ -7,18 +7,71 @@ import type { Services } from '../../services.ts';
 import type { ClaimedWake, Wake } from '../../tasks/wakes/wake.ts';
 import type { WakeReturn } from '../../tasks/wakes/wake-returns.ts';
 import { correctedLines } from '../answer/answer-rule.ts';
-import { claimLinesBehind, hasAny, idsOf } from '../dispatch/claim-work.ts';
+import { claimLinesBehind, hasAny, wakeIds } from '../dispatch/claim-work.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { wordsOfLines } from '../input/words-of.ts';
+import type { Cut } from '../journal/why-ended.ts';
 import { isRetryNote } from '../retry-note.ts';
 import type { Turn } from '../run/turn.ts';
-import { type EndWith, linesAfter } from './lines-after.ts';
 import { markAnswered, markInputRead, markTurnRead } from './mark-read.ts';
 import { noteSeenTo, unreadOf } from './seen-to.ts';
 
+/** Every way in which a turn ends for the lines that it was about. */
+type TurnEnd =
+  | 'done'
+  /** Its answer is whole, and it goes on with lines that came in behind that. */
+  | 'answered'
+  /** It broke off within an answer, which stays: its reader decides how it goes on. */
+  | 'halfAnswered'
+  | 'failed'
+  /** It failed for the last time. */
+  | 'givenUp'
+  | 'stopped'
+  | Cut
+  /** Its PC cannot be reached, and another one goes on with the agent: before it had called anything, or later. */
+  | 'lostAtOnce'
+  | 'lostMidway';
+
+type LinesAfter =
+  /** They are seen to, on all PCs. */
+  | 'seenTo'
+  /** The same, but for those that came in while it ran. */
+  | 'stopped'
+  /** The agent leaves them until it is asked again. Where another PC had begun with them, they may still be seen to. */
+  | 'left'
+  /** The agent takes them up again by itself. */
+  | 'again'
+  /** They wait, and the chat says for what. */
+  | 'waiting';
+
+/** What becomes of these lines. */
+export const linesAfterEnd = {
+  done: 'seenTo',
+  answered: 'seenTo',
+  stopped: 'stopped',
+  halfAnswered: 'left',
+  givenUp: 'left',
+  failed: 'again',
+  urgent: 'again',
+  shutdown: 'again',
+  reminder: 'again',
+  steps: 'again',
+  continue: 'again',
+  move: 'again',
+  sleep: 'again',
+  joined: 'again',
+  lostAtOnce: 'again',
+  lostMidway: 'waiting',
+} as const satisfies Readonly<Record<TurnEnd, LinesAfter>>;
+
+/** The ends after which lines come to this. */
+type EndWith<After extends LinesAfter> = {
+  [End in TurnEnd]: (typeof linesAfterEnd)[End] extends After ? End : never;
+}[TurnEnd];
+
 /** The turn is through with its lines: they count as read, and its wakes are over. */
 export function settleLines(services: Services, turn: Turn, end: EndWith<'seenTo' | 'stopped' | 'left'>): void {
-  const after = linesAfter[end];
+  const after = linesAfterEnd[end];
   const unread = unreadOf(services, turn);
   const corrected = end === 'done' ? correctedLines(services, turn) : [];
   if (end === 'answered') markAnswered(services, turn, turn.steering.beginAnew());
@@ -36,15 +89,15 @@ export function settleLines(services: Services, turn: Turn, end: EndWith<'seenTo
 function finishWakes(services: Services, { work }: Turn): void {
   const { agent, wakes, conversationId, taskId, isBehind } = work;
   // Some of their lines may not have reached the turn. The next look at the agent's work drops a wake whose lines are read.
-  if (isBehind) services.wakes.release(idsOf(wakes), 'answered');
-  else services.wakes.done(idsOf(wakes));
+  if (isBehind) services.wakes.release(wakeIds(wakes), 'answered');
+  else services.wakes.done(wakeIds(wakes));
   endOrders(services, agent.id, wakes);
   if (!conversationId) return;
   const retries = services.wakes
     .list(agent.id)
     .filter((wake) => retriesLines(wake) && wake.conversationId === conversationId && wake.taskId === taskId);
   const isOver = (wake: Wake) => !hasUnread(services, agent.id, conversationId, wake);
-  services.wakes.done(idsOf(retries.filter(isOver)));
+  services.wakes.done(wakeIds(retries.filter(isOver)));
 }
 
 function retriesLines({ reason, claimedAt, note = '' }: Wake): boolean {
@@ -72,7 +125,7 @@ export function giveLinesBack(
   _end: EndWith<'again'>,
   { why, ...more }: Return,
 ): void {
-  wakes.release(idsOf(work.wakes), why, more);
+  wakes.release(wakeIds(work.wakes), why, more);
 }
 
 /**

@@ -24,7 +24,7 @@ async function askedForAnn(more = '') {
       category: 'communicate',
       does: 'sends',
       shows: 'theirs',
-      needs: { gate: 'message' },
+      needs: { gate: 'message', byOt: [] },
       describe: ({ to }) => ({ summary: `Send a letter to ${to}`, reversible: false, external: true }),
       run: () => 'Sent.',
     }),

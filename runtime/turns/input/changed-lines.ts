@@ -10,7 +10,7 @@ import { withoutReplyNote } from '../../org/agent-texts/lines/message-text.ts';
 import { MessageStore } from '../../org/chats/stores/message-store.ts';
 import type { Services } from '../../services.ts';
 import { type ContextItem, refTarget } from '../ledger/context-item.ts';
-import { readEntry } from '../ledger/read-entry.ts';
+import { readLedgerEntry } from '../ledger/read-entry.ts';
 import { headerOf } from '../ledger/record/input-pieces.ts';
 import { saidToTurn, TurnReader } from '../reader/turn-reader.ts';
 import type { Turn } from '../run/turn.ts';
@@ -58,7 +58,7 @@ export function formerTexts(services: Services, turn: Turn, remembered: Remember
 
 function copiesOf(services: Services, { thread, work }: Turn, remembered: Remembered, { id }: Message): string[] {
   const store = services.ledger.store(work.agent.id, thread);
-  return (remembered.get(id) ?? []).map((item) => readEntry(services, store, item).text);
+  return (remembered.get(id) ?? []).map((item) => readLedgerEntry(services, store, item).text);
 }
 
 function isNamed(copy: string, { seq }: Message): boolean {

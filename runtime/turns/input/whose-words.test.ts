@@ -17,7 +17,7 @@ import { MorningPass } from '../../tasks/watch/morning-pass.ts';
 import { colleaguesBehind, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
-import { letOtherModel } from '../route/let-other-model.ts';
+import { letOtherModel } from '../route/other-model.ts';
 
 type Company = Awaited<ReturnType<typeof company>>;
 

@@ -80,7 +80,7 @@ function unreadNews(services: Pick<Services, 'kv' | 'chats'>, agentId: string, c
 }
 
 /** One from an older version, here or on another PC, gets its source from whatever made it. */
-export function signed<Some extends Unsigned<WakeRequest>>(services: Services, wake: Some) {
+export function signedWake<Some extends Unsigned<WakeRequest>>(services: Services, wake: Some) {
   return { ...wake, wokenBy: wake.wokenBy ?? wordsOfMaker(services, wake) };
 }
 

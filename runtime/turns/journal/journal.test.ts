@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { isRetryNote, retryNote } from '../retry-note.ts';
 import { agentActivityLog } from './agent-activity-log.ts';
-import { cutTexts, stops, whyEnded } from './why-ended.ts';
+import { cutTexts, stopKinds, whyEnded } from './why-ended.ts';
 
 test('the log pages back through all runs of an agent, and holds even one that is too large', async () => {
   const { db, runs } = await testServices();
@@ -26,7 +26,7 @@ test('a retry note is known as one, however long its title and its reason', () =
 });
 
 test('by its error alone, a run of any PC tells how it ended', () => {
-  const texts = Object.entries(stops).map(([kind, { text }]) => [kind, text] as const);
+  const texts = Object.entries(stopKinds).map(([kind, { text }]) => [kind, text] as const);
   const ends = [...Object.entries(cutTexts), ...texts];
   expect(ends.map(([, error]) => whyEnded({ error }))).toEqual(ends.map(([kind]) => kind));
 });

@@ -5,7 +5,7 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Services } from '../../services.ts';
 import { type ItemChoice, RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { RunStore } from './run-store.ts';
-import { cutTexts, type Stop, stops } from './why-ended.ts';
+import { cutTexts, type Stop, stopKinds } from './why-ended.ts';
 
 /** The name of the notes that hold what an agent says between its steps. */
 export const updateNote = 'Update';
@@ -125,7 +125,7 @@ export class RunService {
 
   /** The turn is ending for good. Should the app end first, `reconcile` tells. */
   noteStop(runId: string, { kind }: Stop): void {
-    if (this.get(runId)?.status === 'running') this.update(runId, { error: stops[kind].text });
+    if (this.get(runId)?.status === 'running') this.update(runId, { error: stopKinds[kind].text });
   }
 
   /** At start-up, before any turn: ends the runs that the last process left open. `stoppedIds`: those that were not to go on. */

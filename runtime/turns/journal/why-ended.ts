@@ -15,7 +15,7 @@ export const cutTexts = {
 export type Cut = keyof typeof cutTexts;
 
 /** A turn was stopped for good. `isPersons`: its agent hears that a person wanted the work to end. */
-export const stops = {
+export const stopKinds = {
   /** By the Stop button, or because its chat, task or agent is gone. */
   turn: { text: engineErrors.cancelled().message, isPersons: true },
   /** With everything else that agents do. */
@@ -31,7 +31,7 @@ export interface Stop {
   /** The person or agent who wants it; `systemId` where the app does, or another PC that doesn't say for whom. */
   by: string;
   at: number;
-  kind: keyof typeof stops;
+  kind: keyof typeof stopKinds;
 }
 
 /** A run keeps why it ended as its error, in these words. Those of other PCs and older versions have the same. */
@@ -41,7 +41,7 @@ export function whyEnded({ error }: Pick<Run, 'error'>): Cut | Stop['kind'] | un
 
 export function wasStoppedByPerson({ error }: Pick<Run, 'error'>): boolean {
   const kind = stopOf(error);
-  return kind !== undefined && stops[kind].isPersons;
+  return kind !== undefined && stopKinds[kind].isPersons;
 }
 
 function cutOf(error: string | undefined): Cut | undefined {
@@ -49,5 +49,5 @@ function cutOf(error: string | undefined): Cut | undefined {
 }
 
 function stopOf(error: string | undefined): Stop['kind'] | undefined {
-  return (Object.keys(stops) as Stop['kind'][]).find((kind) => stops[kind].text === error);
+  return (Object.keys(stopKinds) as Stop['kind'][]).find((kind) => stopKinds[kind].text === error);
 }

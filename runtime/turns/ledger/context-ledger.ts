@@ -1,3 +1,4 @@
+import { asText } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -8,17 +9,17 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { atOnce, inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { tokensForChars } from '../../engines/shared/tokens-for-chars.ts';
 import type { Services } from '../../services.ts';
 import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetChat, forgetLine, quotedTo } from './forget-lines.ts';
-import { forgetCopies, type WordsToForget, watchForRemovals } from './forgetting.ts';
-import { type Mark, marked } from './item-marks.ts';
+import { forgetWords, type WordsToForget, watchForRemovals } from './forgetting.ts';
+import { type Mark, markedItem } from './item-marks.ts';
 import { type Original, originalOf } from './original.ts';
-import { type Entry, readEntry } from './read-entry.ts';
+import { type Entry, readLedgerEntry } from './read-entry.ts';
 import type { AttemptRecord } from './record/attempt-record.ts';
-import { recordCheckpoint } from './record/record-checkpoint.ts';
-import { titleOf } from './record/title-of.ts';
+import { itemTitle } from './record/item-title.ts';
 import { allThreads, ThreadStore } from './thread-store.ts';
 
 const maxDeletions = 100;
@@ -78,7 +79,7 @@ export class ContextLedger {
   /** What the context is to hold now. The texts are masked on their way into an engine. */
   entries(agentId: string, thread: string): Entry[] {
     const store = this.store(agentId, thread);
-    return store.shown().map((item) => readEntry(this.services, store, item));
+    return store.shown().map((item) => readLedgerEntry(this.services, store, item));
   }
 
   /** The same in slices, for a thread may hold thousands. */
@@ -87,7 +88,7 @@ export class ContextLedger {
     const read = function* (): Turns<Entry[]> {
       const entries: Entry[] = [];
       for (const item of store.shown()) {
-        entries.push(readEntry(services, store, item));
+        entries.push(readLedgerEntry(services, store, item));
         yield;
       }
       return entries;
@@ -101,7 +102,7 @@ export class ContextLedger {
   original(agentId: string, thread: string, itemId: string): Original | undefined {
     const store = this.store(agentId, thread);
     const item = store.get(itemId);
-    return item && !isLive(item) ? originalOf(this.services, readEntry(this.services, store, item)) : undefined;
+    return item && !isLive(item) ? originalOf(this.services, readLedgerEntry(this.services, store, item)) : undefined;
   }
 
   /** Gives the items it changed. All marks of a call are made `by` the same. */
@@ -117,7 +118,7 @@ export class ContextLedger {
       const changed = marks.flatMap((mark) => {
         const item = items.get(mark.itemId);
         const condensed = mark.condensed && secrets.redact(mark.condensed);
-        const next = item && marked(item, { ...mark, condensed }, { turn, keptTokens });
+        const next = item && markedItem(item, { ...mark, condensed }, { turn, keptTokens });
         if (!next) return [];
         keptTokens += tokensKeptForGood([next]) - tokensKeptForGood([item]);
         items.set(next.itemId, next);
@@ -167,7 +168,7 @@ export class ContextLedger {
     this.#noteDeletion();
     return this.#clear(function* () {
       yield* beside;
-      return yield* forgetCopies(services, words);
+      return yield* forgetWords(services, words);
     });
   }
 
@@ -262,7 +263,7 @@ function maskAnew({ secrets }: Services, store: ThreadStore, item: ContextItem):
   const text = wording.text && secrets.redact(wording.text);
   const kept = withoutSecrets(wording.kept, (whole) => secrets.redact(whole));
   const condensed = item.condensed && secrets.redact(item.condensed);
-  const title = text !== wording.text ? titleOf(text ?? '') : secrets.redact(item.title);
+  const title = text !== wording.text ? itemTitle(text ?? '') : secrets.redact(item.title);
   if (text !== wording.text || kept !== wording.kept) store.saveWording(item.itemId, { ...wording, text, kept });
   if (title !== item.title || condensed !== item.condensed) store.update({ ...item, title, condensed });
 }
@@ -293,4 +294,11 @@ function isCheckpoint({ kind, data }: RunItem): boolean {
 
 function tokensKeptForGood(items: readonly ContextItem[]): number {
   return totalCost(items.filter(({ kind, pinnedUntil }) => kind !== 'checkpoint' && pinnedUntil === forGood));
+}
+
+function recordCheckpoint(store: ThreadStore, { id, runId, data }: RunItem): void {
+  const ref = `item:${id}`;
+  if (store.withRef(ref).length > 0) return;
+  const text = asText(data.text);
+  store.append({ kind: 'checkpoint', runId, ref, title: itemTitle(text), tokens: tokensForChars(text.length) }, {});
 }

@@ -15,8 +15,8 @@ import { forgetSessionsWhenIdle } from '../sessions/drop-sessions.ts';
 import { type ContextItem, liveRef, refTarget } from './context-item.ts';
 import { forgetItems } from './forgetting.ts';
 import { originalOf, withArguments } from './original.ts';
-import { readEntry } from './read-entry.ts';
-import { titleOf } from './record/title-of.ts';
+import { readLedgerEntry } from './read-entry.ts';
+import { itemTitle } from './record/item-title.ts';
 import { allThreads, type ThreadStore } from './thread-store.ts';
 
 /** The prompt's sections quote at least so much of a line. */
@@ -156,11 +156,11 @@ function dropQuote(store: ThreadStore, item: ContextItem): boolean {
   const rest = text.replace(/\(reply to [^\n]*\)$/m, goneQuote);
   if (rest === text) return false;
   store.saveWording(item.itemId, { ...wording, text: rest });
-  store.update({ ...item, title: titleOf(rest) });
+  store.update({ ...item, title: itemTitle(rest) });
   return true;
 }
 
 function textOf(services: Services, store: ThreadStore, item: ContextItem): string {
-  const entry = readEntry(services, store, item);
+  const entry = readLedgerEntry(services, store, item);
   return `${entry.quotes ?? ''}\n${withArguments(originalOf(services, entry))}`;
 }

@@ -4,7 +4,7 @@ import { dropAgentSessions, forgetSessionsWhenIdle } from '../sessions/drop-sess
 import { type ContextItem, isLive, refTarget } from './context-item.ts';
 import { releaseOutput } from './keep-output.ts';
 import { originalOf, withArguments } from './original.ts';
-import { readEntry } from './read-entry.ts';
+import { readLedgerEntry } from './read-entry.ts';
 import { allThreads, type ThreadStore } from './thread-store.ts';
 
 export function watchForRemovals(services: Services): void {
@@ -25,7 +25,7 @@ export interface WordsToForget {
 const itemsAtOnce = 100;
 
 /** Gives the number of items forgotten, whichever agent had them. */
-export function* forgetCopies(services: Services, { isCopy, mayBeCopy }: WordsToForget): Turns<number> {
+export function* forgetWords(services: Services, { isCopy, mayBeCopy }: WordsToForget): Turns<number> {
   let count = 0;
   for (const store of allThreads(services)) {
     for (let after = 0; ; ) {
@@ -50,7 +50,7 @@ export function* forgetCopies(services: Services, { isCopy, mayBeCopy }: WordsTo
 
 function holds(services: Services, store: ThreadStore, item: ContextItem, test: (text: string) => boolean): boolean {
   return (
-    test(withArguments(originalOf(services, readEntry(services, store, item)))) ||
+    test(withArguments(originalOf(services, readLedgerEntry(services, store, item)))) ||
     test(JSON.stringify(store.wording(item.itemId).kept ?? '')) ||
     (item.condensed !== undefined && test(item.condensed))
   );

@@ -24,7 +24,7 @@ interface Pins {
 }
 
 /** The item as the mark leaves it; nothing when the mark does not apply. */
-export function marked(item: ContextItem, mark: Mark, pins: Pins): ContextItem | undefined {
+export function markedItem(item: ContextItem, mark: Mark, pins: Pins): ContextItem | undefined {
   const { state, by, condensed } = mark;
   if (item.kind === 'checkpoint' && by !== 'fold' && state !== 'keep') return undefined;
   if (state === 'condensed' && !condensed) return undefined;

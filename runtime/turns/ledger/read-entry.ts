@@ -23,7 +23,7 @@ export interface Entry extends ContextItem, Pick<Wording, 'opens' | 'kept' | 'di
 
 const withoutResult = 'This call was cut off before its result came; whether it had an effect is unknown.';
 
-export function readEntry(services: Services, store: ThreadStore, item: ContextItem): Entry {
+export function readLedgerEntry(services: Services, store: ThreadStore, item: ContextItem): Entry {
   const { text, opens, callItemId, kept, direct, quotes } = store.wording(item.itemId);
   if (text !== undefined) return { ...item, opens, kept, quotes, text };
   const journal = new RunItemStore(services.db);

@@ -265,6 +265,7 @@ export class ThreadStore {
     this.reindex([]);
   }
 
+  /** After any writing of rows but by `ledger.mark`: a turn reads only what is in play. */
   reindex(changed: readonly ContextItem[]): void {
     const head = this.head();
     const places = new Set([...this.places(), ...changed.filter(isInPlay).map(({ order }) => order)]);

@@ -1,13 +1,9 @@
-import { dropUndefined, toJson } from '../../../common/columns.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
-import type { UsageLimits } from '../../../common/records/account.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import type { Clock } from '../../../common/time/clock.ts';
-import { secondMs } from '../../../common/time/durations.ts';
 import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/contract/engine-event.ts';
 import type { Services } from '../../services.ts';
 import type { Stays } from '../answer/stays-beside.ts';
@@ -15,22 +11,10 @@ import { settleAnswered } from '../end/settle-lines.ts';
 import { updateNote } from '../journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { turnRouteOf } from '../route/turn-route.ts';
-import { takeLimits } from './account-guard.ts';
 import type { Turn } from './turn.ts';
 
 const maxNoteChars = 4000;
 const maxStatusChars = 140;
-
-/**
- * An agent waits by a command that takes its time and then says no: `sleep 2; test -f app.zip`. It may do so 20 times in a row,
- * or 120 times with long waits; all else that fails, 5 times.
- */
-const costs = [
-  { fromMs: 30 * secondMs, cost: 1 },
-  { fromMs: secondMs, cost: 6 },
-];
-const quickCost = 24;
-const maxCost = 120;
 
 /** Carries what an engine reports in one attempt into the journal, the chats and the turn's status. */
 export class EngineEvents {
@@ -38,16 +22,12 @@ export class EngineEvents {
   usage?: Omit<UsageEvent, 'type'>;
   toolCalls = 0;
   readonly #ownCalls = new Map<string, { itemId: string; name: string }>();
-  readonly #failures: EqualFailures;
   readonly #thoughts = new Map<string, { itemId: string; text: string }>();
 
   constructor(
     private readonly services: Services,
     private readonly turn: Turn,
-    private readonly cut: (error: OstrelError) => void,
-  ) {
-    this.#failures = new EqualFailures(services.clock);
-  }
+  ) {}
 
   onEvent(event: EngineEvent): void {
     const { services, turn } = this;
@@ -69,7 +49,6 @@ export class EngineEvents {
     else if (event.type === 'usage') this.#count(event);
     else if (event.type === 'status' && this.#ownCalls.size === 0) this.#status(event.note);
     else if (event.type === 'compacted') turn.note({ compacted: 'engine', before: event.before, after: event.after });
-    else if (event.type === 'limits') this.#limits(event.limits);
     else if (event.type === 'model') this.#follow(event.model, event.effort);
   }
 
@@ -78,11 +57,6 @@ export class EngineEvents {
     for (const id of this.#thoughts.keys()) this.#endThought(id);
     for (const { itemId } of this.#ownCalls.values())
       this.services.runs.updateItem(itemId, { effectStatus: 'unknown' });
-  }
-
-  #limits(limits: UsageLimits): void {
-    const refusal = takeLimits(this.services, this.turn.route, limits);
-    if (refusal) this.cut(refusal);
   }
 
   /** The engine has switched its model by itself. */
@@ -125,7 +99,6 @@ export class EngineEvents {
 
   #toolStart(event: ToolStart): void {
     const { type: _, name, args, ...call } = event;
-    this.#failures.started(event);
     const { services, turn } = this;
     // Some engines neither name a thought nor say that it ended.
     this.#endThought('');
@@ -146,8 +119,6 @@ export class EngineEvents {
 
   #toolEnd(event: ToolEnd): void {
     const { callId, ok, summary, output } = event;
-    const refusal = this.#failures.ended(event);
-    if (refusal) this.cut(refusal);
     const { services, turn } = this;
     turn.calls.close(callId);
     if (!turn.calls.any) turn.show({ note: undefined });
@@ -180,42 +151,5 @@ export class EngineEvents {
 
   #scrub(text: string, max: number): string {
     return scrubbedPreview(this.services.secrets, text, max);
-  }
-}
-
-interface OpenCall {
-  name: string;
-  key: string;
-  since: number;
-}
-
-/** A model may make one failing call until its steps run out, and do so again in each further try. */
-export class EqualFailures {
-  readonly #open = new Map<string, OpenCall>();
-  #last = '';
-  #inARow = 0;
-  #cost = 0;
-
-  constructor(private readonly clock: Clock) {}
-
-  started({ callId, name, args }: ToolStart): void {
-    this.#open.set(callId, { name, key: `${name} ${toJson(args)}`, since: this.clock.now() });
-  }
-
-  /** Gives the reason to end the turn, once there is one. */
-  ended({ callId, ok, exitCode }: ToolEnd): OstrelError | undefined {
-    const { name, key, since } = this.#open.get(callId) ?? { name: 'a tool', key: callId, since: Infinity };
-    this.#open.delete(callId);
-    if (ok || key !== this.#last) this.#inARow = this.#cost = 0;
-    this.#last = key;
-    if (ok) return undefined;
-    const tookMs = exitCode === undefined ? 0 : this.clock.now() - since;
-    const waited = costs.find(({ fromMs }) => tookMs >= fromMs);
-    this.#inARow++;
-    this.#cost += waited?.cost ?? quickCost;
-    if (this.#cost < maxCost) return undefined;
-    const message = `It tried the same thing ${this.#inARow} times in a row (${name}), and it failed each time. Say what to do otherwise, or have it tried again.`;
-    // What was waited for may have come by the next try.
-    return new OstrelError('internal', message, { details: waited ? { outOfSteps: true } : { noUse: true } });
   }
 }

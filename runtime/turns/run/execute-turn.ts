@@ -9,10 +9,10 @@ import { whyEnded } from '../journal/why-ended.ts';
 import type { RamGate } from '../ram-gate/ram-gate.ts';
 import { longWaitText, type RamWaitReport } from '../ram-gate/ram-report.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
+import { goOnAfterSteps } from './brakes.ts';
 import { lookBeforeTurn, putTraceBack } from './companion-steps.ts';
 import { runWithFailover } from './failover.ts';
-import { goOnAfterSteps } from './gets-on.ts';
-import { type Attempt, failureOf } from './run-attempt.ts';
+import { type Attempt, attemptFailure } from './run-attempt.ts';
 import type { SleepWatch } from './sleep-watch.ts';
 import type { Turn } from './turn.ts';
 
@@ -54,7 +54,7 @@ export async function executeTurn(
     await nextRound(turn.isAwaited);
     if (!turn.signal.aborted) result = goOnAfterSteps(services, turn, await runWithFailover(services, turn, options));
   } catch (error) {
-    result = { ...failureOf(services, turn, error), toolCalls: 0 };
+    result = { ...attemptFailure(services, turn, error), toolCalls: 0 };
   }
   await nextRound(turn.isAwaited || turn.signal.aborted);
   try {

@@ -1,15 +1,18 @@
 import { raceAbort } from '../../../common/race-abort.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
-import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
+import { keyTwins } from '../../models/accounts/keys/key-twins.ts';
+import { accountErrorKind, localizeRunError, type StoppedRun } from '../../models/accounts/marks/account-error-kind.ts';
+import { markAccountAfterError, releaseAccountHold } from '../../models/accounts/marks/mark-account-after-error.ts';
 import { refusalOfModel } from '../../models/http/refused-model.ts';
 import type { Services } from '../../services.ts';
 import { tellHeld } from '../dispatch/tell-held.ts';
 import type { NoRoute } from '../route/no-route.ts';
-import { markAccounts } from './account-guard.ts';
+import type { TurnRoute } from '../route/turn-route.ts';
+import { gotOnBeforeFailure } from './brakes.ts';
 import type { ExecutorOptions } from './execute-turn.ts';
 import { followPick } from './follow-pick.ts';
-import { gotOnBeforeFailure } from './gets-on.ts';
 import type { Attempt } from './run-attempt.ts';
 import { runAttempt } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
@@ -106,4 +109,21 @@ function failoverReason(result: EngineResult): 'limit' | 'unavailable' | undefin
   const kind = accountErrorKind(result);
   if (setup || !(kind || declined || refused)) return undefined;
   return kind === 'limit' ? kind : 'unavailable';
+}
+
+/** Tells the accounts how an attempt ended. A model that declined says nothing about its account. */
+function markAccounts(services: Services, { account, model }: TurnRoute, result: StoppedRun): void {
+  const mark = () => {
+    if (result.stop === 'done') {
+      services.router.late.served(account.id);
+      return releaseAccountHold(services, account);
+    }
+    const { declined, setup, local, quietMs } = result.error?.details ?? {};
+    if (declined || setup) return;
+    if (local) services.router.late.failed(account.id, { quiet: quietMs !== undefined });
+    for (const failed of [account, ...keyTwins(services, account)])
+      markAccountAfterError(services, failed, model, result);
+  };
+  const about = { accountId: account.id, kind: accountErrorKind(result) };
+  guarded(services.log, 'recording the account failure failed', mark, about);
 }

@@ -25,8 +25,7 @@ import { engineFolder } from '../presence/work-folder.ts';
 import { AttemptBooking } from '../pricing/book-attempt.ts';
 import { withCurrentPick } from '../route/route-plan.ts';
 import { openSession } from '../sessions/open-session.ts';
-import { assertMayDispatch, cutWithKey } from './account-guard.ts';
-import { AttemptWatchdog, stallMsOf } from './attempt-watchdog.ts';
+import { Brakes } from './brakes.ts';
 import { withTrace } from './companion-steps.ts';
 import { EngineEvents } from './engine-events.ts';
 import type { SleepWatch } from './sleep-watch.ts';
@@ -69,10 +68,9 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   const request = { ...session.request, ...withTrace(services, turn, engine, session.request.input) };
   turn.sent = { system: request.system, input: request.input, news: input };
 
-  const watchdog = new AttemptWatchdog(turn, stallMsOf(services));
-  const { signal } = watchdog;
-  const events = new EngineEvents(services, turn, (error) => watchdog.cut(error));
-  const endKeyWatch = cutWithKey(services, route, (error) => watchdog.cut(error));
+  const brakes = new Brakes(services, turn);
+  const { signal } = brakes;
+  const events = new EngineEvents(services, turn);
   const reviews = new OwnCallReviews(services, turn, engine, signal);
   const texts = new StepTexts(services.tools);
   const booking = new AttemptBooking(services, turn);
@@ -85,17 +83,18 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   const hear = (event: EngineEvent) => {
     for (const listener of [events, reviews, session])
       guarded(log, 'engine event handling failed', () => listener.onEvent(event), { runId });
+    let cost: number | undefined;
     if (event.type === 'spent') {
       spent = event.usage;
-      guarded(log, 'turn not priced', () => booking.note(event.usage, requests), { runId });
+      cost = guarded(log, 'turn not priced', () => booking.note(event.usage, requests), { runId });
     }
+    guarded(log, 'brake failed', () => brakes.onEvent(event, cost), { runId });
   };
   const onEvent = (event: EngineEvent) => {
     if (over) return;
     const commentary = texts.see(event);
     if (commentary) hear(commentary);
     hear(event);
-    watchdog.touch();
   };
   const run = async () => {
     await services.sync.renewals.ahead(route.account);
@@ -123,7 +122,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
         if (!over) forgetCalls = services.tools.atHand.note(runId, calls);
       },
       beforeDispatch: () => {
-        assertMayDispatch(services, turn.route);
+        brakes.beforeRequest();
         requests++;
       },
       onEvent,
@@ -136,15 +135,14 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   turn.steering.attach(engine);
   turn.blocks.attach((text, quotes) => turn.steering.quote(text, quotes));
   const endWatch = sleep.begin();
-  const running = run().catch((error) => failureOf(services, turn, error));
+  const running = run().catch((error) => attemptFailure(services, turn, error));
   void turn.steering.takeMissedLines();
-  let result = await Promise.race([running, watchdog.released]);
+  let result = await Promise.race([running, brakes.released]);
   const mayHaveSlept = endWatch();
   over = true;
   forgetCalls();
   const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
-  watchdog.end();
-  endKeyWatch();
+  brakes.end();
   lease?.release();
   turn.steering.attach(undefined);
   turn.calls.closeAll();
@@ -158,7 +156,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   guarded(log, 'engine event handling failed', () => events.end(), { runId });
   if (!result) turn.note({ released: true });
   if (result?.traceAsText) turn.note({ traceAsText: result.traceAsText });
-  if (cut && watchdog.quietMs) turn.note({ stalled: watchdog.quietMs / secondMs });
+  if (cut && brakes.quietMs) turn.note({ stalled: brakes.quietMs / secondMs });
   const ended: EngineResult = {
     stop: 'error',
     ...result,
@@ -336,7 +334,7 @@ function unusedCallId({ runs }: Services, runId: string, given: string): string 
   return freeName(given, isUsed, { mark: '_' });
 }
 
-export function failureOf(services: Services, { runId }: Turn, thrown: unknown): EngineResult {
+export function attemptFailure(services: Services, { runId }: Turn, thrown: unknown): EngineResult {
   if (!(thrown instanceof OstrelError)) services.log.error('turn failed', { runId, error: errorText(thrown) });
   const error = errorData(thrown);
   return { text: '', stop: error.code === 'rate_limited' ? 'limit' : 'error', error };

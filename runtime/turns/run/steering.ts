@@ -13,7 +13,7 @@ import { noteAnswered } from '../input/answered-line.ts';
 import { changedLineText, formerTexts, type Remembered } from '../input/changed-lines.ts';
 import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
 import { belongToTurn } from '../input/speakers.ts';
-import { namesOtherModel } from '../route/turn-pick.ts';
+import { namesOtherModel } from '../route/route-plan.ts';
 import type { Turn } from './turn.ts';
 
 /** How long new lines wait for the texts of files among them. */

@@ -23,7 +23,7 @@ import { answeredIn, noteAnswered } from '../input/answered-line.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
 import { activityStep } from '../journal/activity-step.ts';
-import { type Cut, cutTexts, type Stop, stops } from '../journal/why-ended.ts';
+import { type Cut, cutTexts, type Stop, stopKinds } from '../journal/why-ended.ts';
 import { repairNotesOf } from '../repair-notes.ts';
 import type { RoutePlan } from '../route/route-plan.ts';
 import { runRouteFields, type TurnRoute } from '../route/turn-route.ts';
@@ -128,7 +128,7 @@ export class Turn {
 
   /** This holds even over an earlier interruption: the work is not taken up again. */
   stopForGood(stop: WrittenStop): void {
-    const why = stops[stop.kind].text;
+    const why = stopKinds[stop.kind].text;
     [this.cut, this.stopped, this.whyEnded] = [undefined, stop, why];
     this.#end('human', why);
   }

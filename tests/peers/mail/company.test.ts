@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { ImapConnection } from '../../../runtime/connectors/mail/imap/imap-connection.ts';
-import { logIn } from '../../../runtime/connectors/mail/imap/log-in.ts';
+import { logIn } from '../../../runtime/connectors/mail/imap/login-guard.ts';
 import { talkToModel } from '../../support/talk-to-model.ts';
 import { startDovecot } from './dovecot.ts';
 import { deliveryReport, openPostOffice } from './post-office.ts';

@@ -7,13 +7,14 @@ import { Popover } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { liveRunText } from '../../conversation/live-run-text.ts';
+import { mainRunOf } from '../../data/organisation.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
-import { agentsIn, agentsListening, isAmongPeople, listeningLine } from '../labels/call-agents.ts';
+import { agentsIn, agentsListening, agentWorkLabel, isAmongPeople, listeningLine } from '../labels/call-agents.ts';
 import { gateLine } from '../labels/call-stop.ts';
 import { CallAvatar } from '../sheet/call-avatar.tsx';
 import { setAgentRole } from '../state/call-actions.ts';
-import { shownWork } from './shown-work.ts';
 
 export function CallRoster({ state, compact }: { state: LiveCallState; compact: boolean }) {
   const agents = agentsIn(state);
@@ -146,4 +147,13 @@ function ListeningList({ state }: { state: LiveCallState }) {
       </Popover>
     </>
   );
+}
+
+/** What an agent does now, in the words that its chats have for it. `before` is what was put on hold. */
+function shownWork(agent: LiveCallAgent, before?: string): string {
+  const run = mainRunOf(agent.agentId);
+  // The call's own note begins with the agent's name, for whoever reads several of them.
+  const withoutName = (text?: string) => text?.replace(`${agent.name}: `, '');
+  const doing = run ? liveRunText(run) : withoutName(agent.doing);
+  return agentWorkLabel({ ...agent, doing }, withoutName(before) ?? doing);
 }

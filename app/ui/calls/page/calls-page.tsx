@@ -1,27 +1,34 @@
 import './calls-page.css';
+import '../call-marks.css';
 import { useEffect, useState } from 'preact/hooks';
 import { listPart, type Part } from '../../../../common/list-part.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
 import { MoreButton } from '../../controls/more-button.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { firstOf } from '../../data/load/first-of.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPersonHere } from '../../foundation/person-here.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
-import { canEnterCalls } from '../enter/enter-call.ts';
+import { isVoiceActive } from '../../voice/talk/talk-state.ts';
+import { canEnterCalls, chatCallable, joinOrStartCall, moveCallHere } from '../enter/enter-call.ts';
+import { hasSeveralPeople, membersLine } from '../labels/call-members.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
+import { acceptCall } from '../layers/answer-ring.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
-import { recentByDay } from '../recent/calls-by-day.ts';
+import { type CalledChat, recentByDay } from '../recent/calls-by-day.ts';
 import {
   callsSeenAt,
   markCallsSeen,
@@ -30,12 +37,10 @@ import {
   reloadRecentCalls,
 } from '../recent/recent-calls.ts';
 import { CallSheet } from '../sheet/call-sheet.tsx';
-import { liveCalls } from '../state/call-store.ts';
-import { CallEntry } from './call-entry.tsx';
+import { liveCallIn, liveCalls, openCallView } from '../state/call-store.ts';
 import { CallChatButton, CallRow } from './call-row.tsx';
 import { callSearch, newCallAnchor, toggleNewCall } from './calls-header.tsx';
-import { createRoom } from './calls-page-actions.ts';
-import { RoomEntry } from './room-entry.tsx';
+import { createRoom, openCall } from './calls-page-actions.ts';
 
 export function CallsPage() {
   const now = useNow(liveCalls.items.value.length > 0 ? secondMs : minuteMs);
@@ -152,5 +157,93 @@ function NoCalls() {
       <small>{canEnterCalls() && 'Tap the phone in any chat to call. '}Every call shows up here.</small>
       {canEnterCalls() && <Button onClick={toggleNewCall}>New call</Button>}
     </div>
+  );
+}
+
+function CallEntry({ entry }: { entry: CalledChat }) {
+  const { conversationId, variant, last, count, state, line, incoming, unseen } = entry;
+  const chat = chatsById.get(conversationId);
+  const title = nameOfCall(chat, last.agents, last.title || undefined);
+  const isLive = state === 'running' || state === 'ringing';
+  const { members, device = last.devices?.join(', ') } = liveCallIn(conversationId) ?? {};
+  const isPlaced = state === 'running' && !compactLayout.value && !hasSeveralPeople(members);
+  const place = isPlaced && device ? ` · on ${device}` : '';
+  return (
+    <CallRow
+      chatId={conversationId}
+      chat={chat}
+      title={title}
+      count={count > 1 ? String(count) : undefined}
+      messageId={last.itemId}
+      unseen={unseen}
+      second={variant === 'bar'}
+      line={
+        <span class={classes('line ellipsis', state === 'missed' && 'toned tone-error')}>
+          {isLive ? <i class="live-mark" /> : <Icon name={incoming ? 'phone-incoming' : 'phone-outgoing'} size={14} />}
+          <span class="ellipsis">{line + place}</span>
+        </span>
+      }
+      actions={<EntryAction entry={entry} title={title} />}
+    />
+  );
+}
+
+function EntryAction({ entry: { conversationId, last, state }, title }: { entry: CalledChat; title: string }) {
+  const live = liveCallIn(conversationId);
+  if (state === 'ringing' && live?.state === 'ringing' && canEnterCalls())
+    return (
+      <Button variant="primary" onClick={() => acceptCall(live)}>
+        Accept
+      </Button>
+    );
+  if (state !== 'running') return <CallChatButton again chat={chatsById.get(conversationId)} title={title} />;
+  if (isVoiceActive(conversationId))
+    return (
+      <Button
+        onClick={() => {
+          openCallView.value = last.callId;
+          openCall(conversationId, last.itemId);
+        }}
+      >
+        Open
+      </Button>
+    );
+  if (!canEnterCalls()) return null;
+  return <Button onClick={() => joinOrStartCall(conversationId, live?.callId ?? last.callId)}>Join</Button>;
+}
+
+function RoomEntry({ chat }: { chat: Chat }) {
+  const live = liveCallIn(chat.id);
+  const call = live?.state === 'running' ? live : undefined;
+  const isHere = call !== undefined && isVoiceActive(chat.id);
+  const canJoin = !isHere && chatCallable(chat);
+
+  function open(): void {
+    openCallView.value = call?.callId;
+    openCall(chat.id);
+  }
+
+  const join = () => runOrNotify(() => joinOrStartCall(chat.id, live?.callId), 'Call not started');
+
+  return (
+    <CallRow
+      chatId={chat.id}
+      chat={chat}
+      title={chatTitle(chat)}
+      count={chat.unread > 0 ? `${chat.unread} unread` : undefined}
+      line={<span class="ellipsis">{call ? membersLine(call.members) || 'In call' : 'No one in call'}</span>}
+      below={canJoin && call?.move}
+      actions={
+        <>
+          {isHere && <Button onClick={open}>Open</Button>}
+          {canJoin && (
+            <Button variant={call ? 'primary' : 'secondary'} onClick={join}>
+              Join
+            </Button>
+          )}
+          {canJoin && call?.move && <Button onClick={() => moveCallHere(chat.id, call.callId)}>Move call here</Button>}
+        </>
+      }
+    />
   );
 }

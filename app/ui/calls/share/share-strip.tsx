@@ -72,7 +72,7 @@ function SharePreview({ view: { kind, stream } }: { view: NonNullable<typeof sha
         }
       />
       {shown && (
-        <div class="cut-out" style={placeOf(shown)}>
+        <div class="cut-out" style={regionStyle(shown)}>
           {!drag && (
             <button
               type="button"
@@ -95,7 +95,7 @@ function pointOf({ currentTarget, clientX, clientY }: Pointer): Point {
   return { x: (clientX - left) / width, y: (clientY - top) / height };
 }
 
-function placeOf({ x, y, w, h }: Region) {
+function regionStyle({ x, y, w, h }: Region) {
   const percent = (part: number) => `${100 * part}%`;
   return { left: percent(x), top: percent(y), width: percent(w), height: percent(h) };
 }

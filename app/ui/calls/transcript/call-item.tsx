@@ -1,23 +1,28 @@
 import './call-item.css';
+import './call-transcript.css';
 import { useState } from 'preact/hooks';
 import { callStateAt } from '../../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../../common/chats/call-lines.ts';
-import type { CallRecord } from '../../../../common/records/call.ts';
+import type { CallLine, CallRecord } from '../../../../common/records/call.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { classes } from '../../controls/classes.ts';
+import { EmptyState } from '../../controls/empty-state.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Dialog } from '../../controls/layers/dialog.tsx';
+import { timeOfDay } from '../../controls/time-texts.ts';
 import { useNow } from '../../controls/use-now.ts';
+import { LazyMessageAttachments } from '../../conversation/attachments/lazy-attachments.ts';
+import { MessageBody } from '../../conversation/chat-view/message-list/message-row/body/message-body.tsx';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import type { Line } from '../../data/lines/line.ts';
+import { findLine } from '../../data/lines/lines-store.ts';
 import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { callListLine, callRowLine, callStateWhen, callSummaryText } from '../labels/call-record.ts';
+import { callListLine, callRowLine, callStateWhen, callSummaryText, summaryLines } from '../labels/call-record.ts';
 import { isCallLost } from '../recent/recent-calls.ts';
 import { callInChat, openCallView } from '../state/call-store.ts';
-import { CallTranscript } from './call-transcript.tsx';
 
 const nameOf = (agentId: string) => agentRecords.get(agentId)?.name;
 
@@ -71,4 +76,41 @@ function RecordItem({ record, chatId }: { record: CallRecord; chatId: string }) 
 /** It counts its seconds, or waits for its summary. */
 function hasChangingWords({ endedAt }: CallRecord): boolean {
   return endedAt === undefined || Date.now() < endedAt + minuteMs;
+}
+
+function CallTranscript({ record, chatId }: { record: CallRecord; chatId: string }) {
+  const { summary, lines } = record;
+  const facts = summaryLines(record);
+  return (
+    <div class="call-transcript">
+      {summary?.text && <p>{summary.text}</p>}
+      {facts.length > 0 && (
+        <ul>
+          {facts.map((fact) => (
+            <li key={fact}>{fact}</li>
+          ))}
+        </ul>
+      )}
+      {lines.length === 0 && <EmptyState>Nothing said.</EmptyState>}
+      <ol>
+        {lines.map((line) => (
+          <SpokenLine key={line.messageId || line.at} line={line} chatId={chatId} />
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+/** As its message stands in the chat, or as the call noted it once that is deleted or out of reach. */
+function SpokenLine({ line: { at, from, name, text, messageId }, chatId }: { line: CallLine; chatId: string }) {
+  const message = findLine(chatId, messageId);
+  return (
+    <li class={from.startsWith('agent:') ? 'agent' : 'person'}>
+      <b>{name}</b> <time>{timeOfDay(at)}</time>
+      {message?.body ? <MessageBody message={message} /> : <p>{text}</p>}
+      {message && message.attachments.length > 0 && (
+        <LazyMessageAttachments attachments={message.attachments} line={message} />
+      )}
+    </li>
+  );
 }

@@ -1,4 +1,5 @@
 import { leadIdOf } from '../../../../common/chats/members.ts';
+import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -172,7 +173,7 @@ function companyAwayText({ ofCompany }: Chat): string | undefined {
 
 function pausedText(chat: Chat): string | undefined {
   const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
-  return agent?.status === 'paused' ? waitWords.get()?.waitText('paused') : undefined;
+  return agent && isAgentPaused(agent) ? waitWords.get()?.pauseText(agent) : undefined;
 }
 
 function liveLine(chat: Chat): string | undefined {

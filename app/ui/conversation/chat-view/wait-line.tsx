@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import { waitText } from '../../../../common/org/line-waits.ts';
+import { pauseText, waitText } from '../../../../common/org/line-waits.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
@@ -72,7 +72,9 @@ function awaitedAgents(chat: Chat, isAlone: boolean): string[] {
 }
 
 function agentWait(agentId: string): string | undefined {
-  if (activeAgentsById.value.get(agentId)?.status === 'paused') return waitText('paused');
+  const agent = activeAgentsById.value.get(agentId);
+  const paused = agent && pauseText(agent);
+  if (paused) return paused;
   const away = pcAway(agentId);
   if (away) return waitText('pcAway', away);
   const run = mainRunOf(agentId);

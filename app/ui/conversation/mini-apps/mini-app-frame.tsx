@@ -1,6 +1,9 @@
+import './mini-app-frame.css';
+import { signal } from '@preact/signals';
 import type { RefObject } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { blockId } from '../../../../common/blocks/block.ts';
+import { uiLimits } from '../../../../common/blocks/limits.ts';
 import type { AppPermission } from '../../../../common/blocks/message/app-attrs.ts';
 import { asObject, type JsonObject } from '../../../../common/json.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
@@ -15,10 +18,8 @@ import { SignalMap } from '../../data/signal-map.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 import { type AppLogEntry, appActivityLog, summarizeActivity } from './activity-log.ts';
-import { appFramePool } from './frame-pool.ts';
 import { MiniAppHost } from './mini-app-host.tsx';
 import type { AppBlock } from './protocol.ts';
-import './mini-app-frame.css';
 
 const framePermissionNames = { microphone: 'microphone', camera: 'camera', 'clipboard-write': 'clipboard' };
 const appFrameHeights = new SignalMap<number>();
@@ -35,6 +36,28 @@ const resultWords = {
   'too-large': 'refused: too large',
   invalid: 'not understood',
 };
+
+/** The frames that may run, the one used longest ago first. A pinned one is never pushed out. */
+class FramePool {
+  readonly #live = signal<{ id: string; pinned: boolean }[]>([]);
+
+  isLive(id: string): boolean {
+    return this.#live.value.some((frame) => frame.id === id);
+  }
+
+  acquire(id: string, pinned = false): void {
+    const others = this.#live.peek().filter((frame) => frame.id !== id);
+    const dropped = others.length >= uiLimits.liveAppFrames ? others.find((frame) => !frame.pinned) : undefined;
+    const kept = others.filter((frame) => frame !== dropped);
+    if (kept.length < uiLimits.liveAppFrames) this.#live.value = [...kept, { id, pinned }];
+  }
+
+  release(id: string): void {
+    this.#live.value = this.#live.peek().filter((frame) => frame.id !== id);
+  }
+}
+
+const appFramePool = new FramePool();
 
 /** The finished mini-app of an agent's message. It runs while it is near the screen and has a place in the pool. */
 export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {

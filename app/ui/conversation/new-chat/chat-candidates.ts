@@ -1,4 +1,5 @@
 import { hasMember } from '../../../../common/chats/members.ts';
+import { calledBy } from '../../../../common/chats/mentions.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
@@ -18,7 +19,7 @@ export interface ChatCandidate {
 /** The agents and colleagues that a chat can be with, by name. */
 export function chatCandidates(search: string): ChatCandidate[] {
   const agents = activeAgentList.value
-    .filter(({ name, role, team }) => isFoundIn(search, name, role, team))
+    .filter((agent) => isFoundIn(search, ...calledBy(agent), agent.role, agent.team))
     .map((agent) => {
       const { id, name, ofCompany = false } = agent;
       return { id, name, line: agentLine(agent), isAgent: true, ofCompany };

@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { appCatalogue } from '../../../../common/connectors/app-catalogue.ts';
+import { type ConnectorTransport, transports } from '../../../../common/connectors/transports.ts';
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
@@ -8,6 +9,7 @@ import { Switch } from '../../controls/choices/switch.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
+import type { IconName } from '../../controls/icon-names.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
@@ -40,6 +42,12 @@ const statusWords: Record<ConnectedApp['status'], string> = {
   signin: 'Needs a sign-in',
   error: 'Not connected',
   off: 'Off',
+};
+
+const icons: Record<ConnectorTransport, IconName> = {
+  http: 'plugs',
+  stdio: 'terminal-window',
+  mail: 'envelope-simple',
 };
 
 const actionLabels: Record<AppAction, string> = {
@@ -87,7 +95,7 @@ export function AppsPage() {
 
 function tokenTarget(app: ConnectedApp): TokenTarget {
   const { id, name, transport, address } = app;
-  if (transport === 'mail') {
+  if (transports[transport].password) {
     return { name, label: 'Password', connect: (password) => changeMailPassword(app, password) };
   }
   return {
@@ -141,9 +149,9 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
   const { button, popover } = usePopover();
   const { id, name, transport, address, status, signInUrl, waits, full } = app;
   const target = { id, name, transport };
-  const mail = transport === 'mail';
-  const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
-  const mayChangePassword = mail && canCall('files.writePath') && canCall('secrets.save');
+  const { file, wakes, password } = transports[transport];
+  const mayRemove = canCall('apps.remove') && (file === 'mcp' || canCall('files.writePath'));
+  const mayChangePassword = password && canCall('files.writePath') && canCall('secrets.save');
   const isRefused = mayChangePassword && status === 'signin' && !waits;
   // The sign-in returns to the PC, so it is of no use in the browser of another device.
   const elsewhere = status === 'waiting' && !isOnPc && !canOpenOnPc();
@@ -172,7 +180,6 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
   }
 
   function menu(): MenuSection[] {
-    const file = mail ? 'mail.json' : 'mcp.json';
     return [
       sectionOf([
         { label: 'Show tools', onSelect: onShowTools },
@@ -181,11 +188,14 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
           canCall('secrets.save') && { label: 'Add a token', onSelect: onGiveKey },
         isRefused && { label: actionLabels.connect, onSelect: () => run(act) },
         mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
-        mail &&
+        wakes &&
           canCall('files.writePath') &&
           canCall('system.root') && { label: 'Who looks after new mail', onSelect: onNewMail },
         canCall('files.writePath') &&
-          canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataEntry(`connectors/${file}`) },
+          canCall('system.root') && {
+            label: `Open ${file}.json`,
+            onSelect: () => openDataEntry(`connectors/${file}.json`),
+          },
       ]),
       sectionOf([mayRemove && { label: 'Remove', danger: true, onSelect: remove }]),
     ];
@@ -193,7 +203,7 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
 
   return (
     <SettingsRow
-      icon={mail ? 'envelope-simple' : transport === 'stdio' ? 'terminal-window' : 'plugs'}
+      icon={icons[transport]}
       label={name}
       hint={
         <>

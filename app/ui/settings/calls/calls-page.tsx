@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'preact/hooks';
 import { callWords } from '../../../../common/calls/call-constants.ts';
 import type { Result, Sent } from '../../../../common/methods/methods.ts';
+import { isOwnDevice } from '../../../../common/records/device.ts';
 import { type RingMode, type VoiceEngineChoice, voiceEngineChoices } from '../../../../common/settings/choices.ts';
 import type { SettingsPatch } from '../../../../common/settings/settings.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { callErrorText } from '../../calls/state/call-errors.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -144,18 +146,20 @@ function wordsOf(text: string): string[] | null {
 function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }) {
   const { data, error, loading } = useList(deviceList);
   if (error || loading) return <ListState error={error} loading={loading} />;
-  const owner = data.find(({ self }) => self)?.user;
-  const listed = data.filter(({ user, status }) => user === owner && status !== 'revoked');
+  const self = data.find((device) => device.self);
+  const listed = data.filter((device) => isOwnDevice(device, self) && device.status !== 'revoked');
   if (listed.length === 0)
     return <SettingsRow label={<span class="muted">Your devices show here once they are connected.</span>} />;
   const names = deviceNames(listed);
   return (
     <>
-      {listed.map(({ id, kind, asks }) => (
+      {listed.map(({ id, ...device }) => (
         <SettingsRow
           key={id}
           label={names.get(id)}
-          hint={asks ? `${deviceKinds[kind]} · you use it now` : deviceKinds[kind]}
+          hint={presentTexts([deviceKinds[device.kind], device.kind !== 'pc' && device.asks && 'you use it now']).join(
+            ' · ',
+          )}
         >
           <Select
             label={`Ringing on ${names.get(id)}`}

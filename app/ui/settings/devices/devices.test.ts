@@ -1,13 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
 import type { DeviceView } from '../../../../common/records/device.ts';
-import type { Person } from '../../../../common/records/person.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
 import { answerAsk, askRequest } from '../../controls/layers/ask.ts';
 import { session } from '../../foundation/link/session.ts';
 import { meetingServerHint, phoneHint } from './connection/connection-section.tsx';
 import { askRemoval } from './list/ask-removal.ts';
-import { deviceHint, isListed, isStale } from './list/device-texts.ts';
+import { deviceHint, isStale } from './list/device-texts.ts';
 import { pcsToUpdate } from './update/pc-action.ts';
 import { versionText } from './update/pc-versions.ts';
 import { updateNotice } from './update/update-pcs.ts';
@@ -51,19 +50,6 @@ test.each<[Partial<DeviceView>, string]>([
   [{ kind: 'browser', asks: true, lastSeenAt: minutesAgo(0) }, 'This browser'],
 ])('a device with %j', (more, hint) => {
   expect(deviceHint(device(more), { now })).toBe(hint);
-});
-
-test('the browsers of a colleague who has left are not listed, and their PC is until it is removed', () => {
-  const people = new Map([
-    ['ann', { status: 'revoked' } as Person],
-    ['bob', { status: 'active' } as Person],
-  ]);
-  const listed = (more: Partial<DeviceView>) => isListed(device(more), people);
-  expect([listed({ kind: 'browser', personId: 'ann' }), listed({ kind: 'phone', personId: 'ann' })]).toEqual([
-    false,
-    false,
-  ]);
-  expect([listed({ kind: 'browser', personId: 'bob' }), listed({ personId: 'ann' })]).toEqual([true, true]);
 });
 
 test('a PC is behind the newest other one that is still in the company; phones that rest for 30 days are stale', () => {

@@ -17,6 +17,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { liveList } from '../../data/live-list.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
@@ -127,7 +128,7 @@ function SecureSections({ texts }: { texts: TopicTexts }) {
 
 /** A member is asked before the company's PCs work on theirs. */
 function OtherPcsRow() {
-  const worksForCompany = useList(deviceList).data.some(({ joinedAs }) => joinedAs === 'employee');
+  const worksForCompany = companyPcs(useList(deviceList).data).some(({ joinedAs }) => joinedAs === 'employee');
   return <SwitchRow name="otherPcs" unset={worksForCompany ? 'ask' : undefined} />;
 }
 

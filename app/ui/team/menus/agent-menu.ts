@@ -1,3 +1,4 @@
+import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { connectTelegram, messageAgent } from '../../conversation/new-chat/create-chat.ts';
@@ -16,7 +17,7 @@ export function agentMenu(agent: Agent): RecordMenu {
   const { id } = agent;
   if (agent.archivedAt !== undefined)
     return [sectionOf([offer(agent, 'agents.restore', { label: 'Restore', onSelect: () => restoreAgent(agent) })])];
-  const paused = agent.status === 'paused';
+  const paused = isAgentPaused(agent);
   const watched = agentBrowserShown.value === id;
   const workplace = workplaceOf(agent);
   return [

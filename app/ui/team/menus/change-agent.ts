@@ -1,4 +1,4 @@
-import { successorOf } from '../../../../common/org/top-manager.ts';
+import { successorOf } from '../../../../common/org/stand-ins.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import { listText, presentTexts } from '../../../../common/text/present-texts.ts';

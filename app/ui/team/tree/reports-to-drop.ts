@@ -1,4 +1,4 @@
-import { chainReaches } from '../../../../common/org/reporting-chain.ts';
+import { chainReaches } from '../../../../common/org/chain-reaches.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 

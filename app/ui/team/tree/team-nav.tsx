@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
+import { calledBy } from '../../../../common/chats/mentions.ts';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
@@ -71,7 +72,7 @@ function AddButton() {
 function SearchRows({ query }: { query: string }) {
   const people = visiblePeople.value.filter(({ name, title }) => isFoundIn(query, name, title)).sort(byName);
   const agents = activeAgentList.value
-    .filter(({ name, role, team }) => isFoundIn(query, name, role, team))
+    .filter((agent) => isFoundIn(query, ...calledBy(agent), agent.role, agent.team))
     .sort(byName);
   if (people.length + agents.length === 0) return <EmptyState>Nobody found</EmptyState>;
   return (

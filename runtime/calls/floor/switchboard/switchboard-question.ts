@@ -5,6 +5,7 @@ import { leanAvailable, leanTiers } from '../../../models/helper-calls/lean/lean
 import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
 import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { besideName } from '../../../org/agent-texts/told-of-agents.ts';
 import type { Services } from '../../../services.ts';
 import { callVoiceText } from '../../../turns/sessions/call-voice-text.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
@@ -87,7 +88,7 @@ export class SwitchboardQuestion {
 
   #card({ agentId, name, doing }: LiveCallAgent, mayTell: boolean): AgentCard {
     const { agents, tasks } = this.services;
-    const role = agents.get(agentId)?.role ?? '';
+    const role = besideName(agents.get(agentId));
     if (!mayTell) return { agentId, name, role, quests: [] };
     const quests = lookUp(this.services, () =>
       tasks

@@ -9,6 +9,7 @@ import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
 import { authorName } from '../../../org/agent-texts/lines/author-name.ts';
 import { lineContext } from '../../../org/agent-texts/lines/line-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { besideName } from '../../../org/agent-texts/told-of-agents.ts';
 import type { Services } from '../../../services.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { nameHere } from '../../../visibility/member-names.ts';
@@ -63,7 +64,7 @@ function selfText(
 ): string {
   const others = spokenFor.filter(({ agentId }) => agentId !== selfId);
   const write = () => {
-    const roles = others.map(({ agentId, name }) => ({ name, role: services.agents.get(agentId)?.role ?? '' }));
+    const roles = others.map(({ agentId, name }) => ({ name, role: besideName(services.agents.get(agentId)) }));
     return realtimeVoiceInstructions(services, selfId, conversationId, roles);
   };
   const name = agents.find(({ agentId }) => agentId === selfId)?.name ?? 'the agent';

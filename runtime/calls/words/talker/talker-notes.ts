@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import { ownPauseInCall } from '../../../../common/org/agent-pause.ts';
+import { pauseOf } from '../../../../common/org/agent-pause.ts';
 import type { CallRole, LiveCallState } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
@@ -56,7 +56,7 @@ export function momentText(services: Services, agentId: string, atWork: readonly
     timeLine(services),
     services.workStop.stopped &&
       `All agent work on this PC is stopped right now, until ${person} presses Resume: when they ask for work, I tell them so.`,
-    lookUp(services, () => services.agents.get(agentId)?.status === 'paused') && ownPauseInCall(person),
+    lookUp(services, () => pauseOf(services.agents.require(agentId))?.ownVoice(person)),
     ...(atWork.length > 0 ? atWork : ['Nobody of us is working on anything.']),
   ]);
 }

@@ -8,6 +8,7 @@ import { asLines, joined, section } from '../../../../common/text/wording.ts';
 import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { besideName } from '../../../org/agent-texts/told-of-agents.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles, agentFolderPath } from '../../../storage/agent-folder.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
@@ -15,7 +16,7 @@ import { workEverywhere } from '../../../turns/agent-activity.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { openTasks } from '../brief/agent-blocks.ts';
-import { boundCall, staysNearby } from '../nearby-words.ts';
+import { boundCall, wordsStayNearby } from '../nearby-words.ts';
 import { linesForVoice } from '../realtime-voice.ts';
 import { callAgentsOf, nameWithRole } from '../voice-agent.ts';
 import { familiarVoiceLines, type VoiceFacts, voiceFacts } from '../voice-facts.ts';
@@ -99,7 +100,9 @@ function chatMates(services: Services, agentId: string, chatId: string): string 
 
 function namesWithRoles(services: Services, agents: CallTeam['inCall']): string {
   return agents
-    .map(({ id, name }) => nameWithRole({ name, role: lookUp(services, () => services.agents.get(id)?.role) ?? '' }))
+    .map(({ id, name }) =>
+      nameWithRole({ name, role: lookUp(services, () => besideName(services.agents.get(id))) ?? '' }),
+    )
     .join(', ');
 }
 
@@ -138,7 +141,7 @@ function workKnowsSection(
       colleaguesKnow(
         services,
         [...team.inCall, ...team.listening].filter(
-          ({ id }) => id !== agentId && (nearby || !staysNearby(services, id)),
+          ({ id }) => id !== agentId && (nearby || !wordsStayNearby(services, id)),
         ),
       ),
     chat,

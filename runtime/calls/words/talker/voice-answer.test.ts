@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseVoiceAnswer, speakablePrefix } from './voice-answer.ts';
+import { parseVoiceAnswer, spokenSoFar } from './voice-answer.ts';
 
 test.each([
   ['Hi there. <main next>look up\n the price</main>', { say: 'Hi there.', next: 'look up the price' }],
@@ -18,7 +18,7 @@ test.each([
 
 test('an answer that is still being written never speaks a tag', () => {
   const answer = '<as name="Ben"> Good\nmorning. <main now>secret</main>';
-  const spoken = Array.from(answer, (_, end) => speakablePrefix(answer.slice(0, end + 1)));
+  const spoken = Array.from(answer, (_, end) => spokenSoFar(answer.slice(0, end + 1)));
   expect(spoken.at(-1)).toBe('Good morning. ');
   expect(spoken.filter((text) => !'Good morning. '.startsWith(text))).toEqual([]);
 });

@@ -35,7 +35,7 @@ export function speakerParts(answer: string): string[] {
 }
 
 /** Of an answer that is still being written, what may be spoken already. */
-export function speakablePrefix(text: string): string {
+export function spokenSoFar(text: string): string {
   const said = text.replace(/\s+/g, ' ').trimStart().replace(speakerTag, '').trimStart();
   return said.split('<', 1).join('');
 }

@@ -28,6 +28,7 @@ export const signInAfterRestartTool = defineTool({
     gate: 'computer',
     // The handle may stand there without its "secret://".
     more: ({ secret }) => (secret ? [{ capability: 'accounts', eachTime: true }] : []),
+    byOt: [],
   },
   worksWhen: {
     here: ({ computer }) => computer.signIn !== undefined,

@@ -8,8 +8,8 @@ import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { MailServer } from '../../../storage/connectors/connector.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { MailSockets } from '../mail-server.ts';
-import type { ImapLineReader } from '../wire/line-reader.ts';
-import { writeSocket } from '../wire/mail-socket.ts';
+import { ImapLineReader } from '../wire/line-reader.ts';
+import { openMailSocket, upgradeToTls, writeSocket } from '../wire/mail-socket.ts';
 import { answerInTime, answerMs, mailTransportError, noAnswer } from '../wire/mail-transport-error.ts';
 import {
   classifyResponse,
@@ -20,7 +20,6 @@ import {
 import { type CommandOptions, type CommandResult, ImapCommand } from './imap-command.ts';
 import type { CommandPart } from './imap-strings.ts';
 import { readResponse } from './read-response.ts';
-import { capabilitiesIn, type StartedConnection, startConnection } from './start-connection.ts';
 
 export interface ImapOptions {
   sockets?: MailSockets;
@@ -200,4 +199,58 @@ export class ImapConnection {
   #closedError(): McpTransportError {
     return new McpTransportError('The mail connection was closed.', { sent: this.#current?.written });
   }
+}
+
+interface StartedConnection {
+  socket: Socket;
+  reader: ImapLineReader;
+  /** None when the server has not said them yet. */
+  caps: Set<string>;
+}
+
+/** Up to the greeting, or with STARTTLS up to the encrypted connection. */
+async function startConnection(
+  server: MailServer,
+  sockets?: MailSockets,
+  timeoutMs?: number,
+): Promise<StartedConnection> {
+  const { host } = server;
+  let socket = await openMailSocket(server, sockets);
+  try {
+    const reader = new ImapLineReader(socket);
+    const greeting = classifyResponse(await answerInTime(readResponse(reader), host, timeoutMs));
+    if (greeting.kind !== 'untagged' || !['OK', 'PREAUTH'].includes(greeting.type)) {
+      throw new McpTransportError(`${host} did not greet like a mail server.`);
+    }
+    if (server.tls === 'implicit') return { socket, reader, caps: capabilitiesIn(greeting) ?? new Set() };
+
+    await answerInTime(askForTls(socket, reader, host), host, timeoutMs);
+    await reader.detach();
+    socket = await upgradeToTls(socket, server, sockets);
+    return { socket, reader: new ImapLineReader(socket), caps: new Set() };
+  } catch (error) {
+    socket.destroy();
+    throw mailTransportError(error, host);
+  }
+}
+
+/** The capabilities that a response carries, if it carries any. */
+function capabilitiesIn(response: ImapResponse): Set<string> | undefined {
+  if (response.kind === 'cont') return undefined;
+  if (response.kind === 'untagged' && response.type === 'CAPABILITY') return wordSet(response.values.map(String));
+  const [, words] = /^CAPABILITY (.*)$/is.exec(response.code ?? '') ?? [];
+  return words === undefined ? undefined : wordSet(words.split(' '));
+}
+
+async function askForTls(socket: Socket, reader: ImapLineReader, host: string): Promise<void> {
+  await writeSocket(socket, 'S0 STARTTLS\r\n');
+  let answer = classifyResponse(await readResponse(reader));
+  while (answer.kind !== 'tagged') answer = classifyResponse(await readResponse(reader));
+  if (answer.status !== 'OK') {
+    throw new McpTransportError(`${host} does not offer an encrypted connection (STARTTLS).`);
+  }
+}
+
+function wordSet(words: string[]): Set<string> {
+  return new Set(words.filter(Boolean).map((word) => word.toUpperCase()));
 }

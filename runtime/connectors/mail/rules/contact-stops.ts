@@ -1,9 +1,15 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
+import { connectorHas } from '../../../../common/connectors/transports.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { readFile } from '../../../../machine/files/open-file.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
+import { readFile, readFileSync } from '../../../../machine/files/open-file.ts';
+import { realPathWithin, resolveRealPath } from '../../../../machine/files/real-path.ts';
+import type { Connector } from '../../../storage/connectors/connector.ts';
+import type { Need } from '../../../tools/tool-definition.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { asciiDomain } from '../mime/mail-address.ts';
 
@@ -32,6 +38,30 @@ export async function checkContactStops(path: string | undefined, recipients: re
   }
 }
 
+/** The list stands in a file that agents may write: they add to it, and ask to take somebody off. `path` is what they write. */
+export function stopNeeds(connectors: readonly Connector[], workspace: string, path: string, text: string): Need[] {
+  const real = resolveRealPath(path, workspace);
+  const isList = connectors.some((connector) => {
+    const list = connectorHas(connector, 'letters') && connector.mail.contactStopFile;
+    return list && realPathWithin(resolveRealPath(contactStopPath(list, workspace)), real);
+  });
+  const lifted = isList ? liftedStops(attempt(() => readFileSync(path, 'utf8')) ?? '', text) : [];
+  if (lifted.length === 0) return [];
+  const named = lifted.length > 3 ? [...lifted.slice(0, 3), countOf(lifted.length - 3, 'other')] : lifted;
+  const about = `Agents could write letters again to ${listText(named)}, who must get none.`;
+  return [{ capability: 'setup', eachTime: true, about }];
+}
+
+/** Those who could get letters again if this text took the place of that list. A broken one may have named anybody. */
+function liftedStops(before: string, after: string): string[] {
+  const now = attempt(() => parseStops(after));
+  if (!now) return [];
+  const old = attempt(() => parseStops(before));
+  if (!old) return ['somebody'];
+  const gone = [...old.addresses].filter((address) => !isStopped(now, address));
+  return [...gone, ...[...old.domains].filter((domain) => !isStopped(now, `@${domain}`))];
+}
+
 /** In lower case, and as the name servers know it. */
 function normalizeDomain(text: string): string {
   const domain = asciiDomain(text.trim().toLowerCase().replace(/\.$/, ''));
@@ -55,7 +85,11 @@ async function readStops(path: string): Promise<ContactStops> {
   if (!isAbsolute(path)) throw new Error('relative');
   const file = await stat(path);
   if (!file.isFile() || file.size > maxListBytes) throw new Error('no list');
-  const entries: unknown = JSON.parse((await readFile(path, 'utf8')).replace(/^\ufeff/, ''));
+  return parseStops(await readFile(path, 'utf8'));
+}
+
+function parseStops(text: string): ContactStops {
+  const entries: unknown = JSON.parse(text.replace(/^\ufeff/, ''));
   if (!Array.isArray(entries)) throw new Error('no list');
   const stops: ContactStops = { addresses: new Set(), domains: new Set() };
   for (const entry of entries) {

@@ -1,13 +1,14 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { ConnectorTransport } from '../../../../common/connectors/transports.ts';
 import { holdForTest } from '../../../../tests/support/held-file.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { markAutoReply } from '../../app-tools/send-call.ts';
 import { splitHeaders } from '../mime/split-headers.ts';
 import { automaticReason } from './automatic-reason.ts';
 import { checkContactStops, contactStopPath } from './contact-stops.ts';
 import { addressParam, textParam } from './mail-params.ts';
-import { markAutoReply } from './mark-auto-reply.ts';
 
 const list = JSON.stringify([
   { status: 'DNC', addresses: ['Ann@X.de'], note: 1 },
@@ -76,9 +77,12 @@ test.each([
 });
 
 test('only mail that new mail started is marked', () => {
-  const transports: Record<string, string> = { box: 'mail', shop: 'http' };
-  const connectorOf = (id: string) => (transports[id] ? { transport: transports[id] } : undefined);
-  const marked = (transport: string, source?: string) =>
+  const apps: Record<string, { transport: ConnectorTransport }> = {
+    box: { transport: 'mail' },
+    shop: { transport: 'http' },
+  };
+  const connectorOf = (id: string) => apps[id];
+  const marked = (transport: ConnectorTransport, source?: string) =>
     markAutoReply({ transport }, { to: 'a' }, source ? { source } : undefined, connectorOf).autoReplied;
   expect(marked('mail', 'app:box')).toBe(true);
   expect([marked('http', 'app:box'), marked('mail', 'app:shop'), marked('mail', 'chat:1'), marked('mail')]).toEqual(

@@ -15,7 +15,6 @@ async function watched(agent?: string | false) {
   const mailbox: WatchedMailbox = {
     id: 'post',
     name: 'Post',
-    transport: 'mail',
     mailGeneration: generation,
     mail: { address: 'me@x.de', agent },
   };

@@ -7,7 +7,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
-import { assistantOf } from '../../../org/agents/assistant-of.ts';
+import { assistantOf } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { isNewMail, isNewsOfMail, mailWakeKey } from '../../../tasks/wakes/mail-wakes.ts';
 import type { Wake } from '../../../tasks/wakes/wake.ts';
@@ -41,7 +41,7 @@ export class NewMailWake {
   notice(appId: string, info: NewMailInfo): void {
     const { services, connected } = this.options;
     const mailbox = this.#closed ? undefined : connected(appId);
-    if (mailbox?.transport !== 'mail') return;
+    if (!mailbox) return;
     if (info.generation && info.generation !== mailbox.mailGeneration) return;
     for (const letter of info.undelivered ?? []) {
       const origin = mailWakeOrigin(mailbox, { ...info, messageIds: [letter.report] });
@@ -95,7 +95,6 @@ export class NewMailWake {
 export interface WatchedMailbox {
   id: string;
   name: string;
-  transport: string;
   mailGeneration?: string;
   mail?: { address: string; agent?: string | false };
 }

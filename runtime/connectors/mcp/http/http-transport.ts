@@ -1,14 +1,18 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { JsonObject } from '../../../../common/json.ts';
+import { OstrelError } from '../../../../common/errors.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { raceAbort } from '../../../../common/race-abort.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
-import { discardBody } from '../../../models/http/read-body.ts';
+import { discardBody, readErrorBody } from '../../../models/http/read-body.ts';
 import { isMoved } from '../../../net/outgoing/redirects.ts';
 import { isPlainLoopback, lanOrigin } from '../../../net/outgoing/safe-url.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../net/outgoing/stream-fetch.ts';
-import { McpTransportError } from '../mcp-errors.ts';
+import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
+import { HttpStatusError, McpAuthRequired, McpTransportError, type RpcFault, SessionExpired } from '../mcp-errors.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
+import { parseAppJson } from '../parse-app-json.ts';
 import {
   type Awaited,
   BrokenConnection,
@@ -20,9 +24,34 @@ import {
   readJsonAnswer,
   unreadable,
 } from './read-answer.ts';
-import { refusalOf } from './refusal.ts';
-import { type HttpSession, messageHeaders, sessionHeaders, targetHeaders } from './request-headers.ts';
 import { SseParser } from './sse-parser.ts';
+
+const maxFaultBytes = 64 * 1024;
+/** Invalid request, and the code that servers give what has no other. */
+const vagueCodes = [-32600, -32000];
+
+// How a `WWW-Authenticate` header is read.
+const maxHeaderChars = 8192;
+const tokenChars = /[\w!#$%&'*+.^`|~-]+/y;
+const blanks = /[ \t]*/y;
+const gaps = /[ \t,]*/y;
+const quoted = /"((?:[^"\\]|\\.)*)"/sy;
+const unquoted = /[^ \t,]*/y;
+
+const protocolNames = new Set([
+  'accept',
+  'content-type',
+  'content-length',
+  'host',
+  'mcp-session-id',
+  'mcp-protocol-version',
+  'mcp-method',
+  'mcp-name',
+]);
+const headerName = /^[\w!#$%&'*+.^`|~-]+$/;
+/** What Node sends; it refuses a request with any other value. */
+const headerValue = /^[\t\x20-\x7e\x80-\xff]*$/;
+const plainValue = /^[!-~]([ -~]*[!-~])?$/;
 
 export interface McpHttpTarget {
   url: string;
@@ -220,4 +249,149 @@ function appAddress({ url: address, home }: Pick<McpHttpTarget, 'url' | 'home'>)
   }
   url.hash = '';
   return url;
+}
+
+/** What an answer with an error status means for the message. `session` is the one that the message was sent in. */
+async function refusalOf(
+  answer: Response,
+  message: JsonObject,
+  session: HttpSession,
+  toolCall: boolean,
+): Promise<Error> {
+  const { status } = answer;
+  const demand = authRequiredFor(status, answer.headers.get('www-authenticate'));
+  const isRequest = message.method !== undefined && message.id !== undefined;
+  const inSession = isRequest && session.id !== undefined && statelessVersion(message) === undefined;
+  if (demand || (status === 404 && inSession)) {
+    await discardBody(answer);
+    return demand ?? new SessionExpired();
+  }
+  const rpc = await readFault(answer);
+  if (status === 400 && inSession && (!rpc || vagueCodes.includes(rpc.code))) return new SessionExpired();
+  return new HttpStatusError(status, { rpc, sent: toolCall && status >= 500 });
+}
+
+async function readFault(answer: Response): Promise<RpcFault | undefined> {
+  if (!mediaType(answer).includes('json')) {
+    await discardBody(answer);
+    return undefined;
+  }
+  const { code, data } = asObject(asObject(parseAppJson(await readErrorBody(answer, maxFaultBytes))).error);
+  return typeof code === 'number' ? { code, data } : undefined;
+}
+
+/** One way to sign in that a server offers in its `WWW-Authenticate` header. */
+interface AuthChallenge {
+  /** In lower case, as the parameters' names are. */
+  scheme: string;
+  params: Map<string, string>;
+}
+
+/** The sign-in that an answer asks for. A 403 asks for one only when the scopes did not reach. */
+function authRequiredFor(status: number, header: string | null): McpAuthRequired | undefined {
+  if (status !== 401 && status !== 403) return undefined;
+  const challenges = parseAuthChallenges(header ?? '');
+  const params = (challenges.find(({ scheme }) => scheme === 'bearer') ?? challenges[0])?.params;
+  const param = (name: string, max: number) => {
+    const value = (params?.get(name) ?? '').replace(/[\u0000-\u001f\u007f]/g, '').trim();
+    return firstChars(value, max) || undefined;
+  };
+  const error = param('error', 64);
+  if (status === 403 && error !== 'insufficient_scope') return undefined;
+  const resourceMetadata = param('resource_metadata', 2048);
+  return new McpAuthRequired(status, { resourceMetadata, scope: param('scope', 2048), error });
+}
+
+function parseAuthChallenges(header: string): AuthChallenge[] {
+  const text = header.slice(0, maxHeaderChars);
+  const challenges: AuthChallenge[] = [];
+  let at = 0;
+  const take = (pattern: RegExp): RegExpExecArray | null => {
+    pattern.lastIndex = at;
+    const match = pattern.exec(text);
+    at += match?.[0].length ?? 0;
+    return match;
+  };
+
+  for (take(gaps); at < text.length; take(gaps)) {
+    const name = take(tokenChars)?.[0].toLowerCase();
+    if (!name) {
+      at++;
+      continue;
+    }
+    take(blanks);
+    const params = challenges.at(-1)?.params;
+    if (text[at] !== '=' || !params) {
+      challenges.push({ scheme: name, params: new Map() });
+      continue;
+    }
+    at++;
+    take(blanks);
+    const value = text[at] === '"' ? take(quoted)?.[1]?.replace(/\\(.)/gs, '$1') : take(unquoted)?.[0];
+    if (value === undefined) break;
+    if (!params.has(name)) params.set(name, value);
+  }
+  return challenges;
+}
+
+type Headers = Record<string, string>;
+
+/** What the app gave to `initialize`. */
+interface HttpSession {
+  id?: string;
+  version?: string;
+}
+
+/** The app's own headers. Names in lower case, so that a later one replaces an earlier one. */
+async function targetHeaders(target: McpHttpTarget): Promise<Headers> {
+  const headers: Headers = { 'user-agent': 'Tamsel' };
+  for (const [name, value] of Object.entries((await ask(target)) ?? {})) {
+    const key = name.toLowerCase();
+    const isUsable = headerName.test(name) && typeof value === 'string' && headerValue.test(value);
+    if (isUsable && !protocolNames.has(key)) headers[key] = value;
+  }
+  return headers;
+}
+
+async function ask(target: McpHttpTarget): Promise<Headers | undefined> {
+  try {
+    return await target.headers?.();
+  } catch (error) {
+    if (error instanceof ReconnectNeeded || error instanceof McpAuthRequired || error instanceof McpTransportError) {
+      throw error;
+    }
+    const message = error instanceof OstrelError ? error.message : 'The request to the app could not be prepared.';
+    throw new McpTransportError(message, { cause: error });
+  }
+}
+
+/** The version that a message of the stateless protocol carries itself. */
+function statelessVersion({ params }: JsonObject): string | undefined {
+  const version = asObject(asObject(params)._meta)['io.modelcontextprotocol/protocolVersion'];
+  return typeof version === 'string' ? version : undefined;
+}
+
+function messageHeaders(message: JsonObject, session: HttpSession): Headers {
+  const version = statelessVersion(message);
+  if (version === undefined) return sessionHeaders(session);
+  const method = asText(message.method);
+  const name = message.id === undefined ? '' : subjectOf(method, asObject(message.params));
+  return {
+    'mcp-protocol-version': version,
+    ...(method && { 'mcp-method': asHeaderValue(method) }),
+    ...(name && { 'mcp-name': asHeaderValue(name) }),
+  };
+}
+
+function sessionHeaders({ id, version }: HttpSession): Headers {
+  return { ...(version && { 'mcp-protocol-version': version }), ...(id && { 'mcp-session-id': id }) };
+}
+
+function subjectOf(method: string, { name, uri }: JsonObject): string {
+  if (method === 'tools/call' || method === 'prompts/get') return asText(name);
+  return method === 'resources/read' ? asText(uri) : '';
+}
+
+function asHeaderValue(text: string): string {
+  return plainValue.test(text) ? text : `=?base64?${Buffer.from(text).toString('base64')}?=`;
 }

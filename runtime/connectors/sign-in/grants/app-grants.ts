@@ -22,7 +22,10 @@ interface HeldToken {
 const renewalMarginMs = minuteMs;
 const revocationMs = 10 * secondMs;
 
-/** What the person's sign-ins to apps gave: kept, renewed in time, and revoked when the person takes one back. */
+/**
+ * What the person's sign-ins to apps gave: kept, renewed in time, and revoked when the person takes one back. A refresh token
+ * often works once, so nothing else renews one.
+ */
 export class AppGrants {
   readonly #held = new Map<string, HeldToken>();
   readonly #renewals = new SharedWork<string | undefined>();

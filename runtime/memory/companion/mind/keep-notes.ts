@@ -12,13 +12,13 @@ import { personZone } from '../../../storage/person-zone.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { seesPlace } from '../../colleagues/colleague-memory.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
-import { hasEnded } from '../../knowledge/note-end.ts';
+import { noteHasEnded } from '../../knowledge/note-end.ts';
 import type { MemoryWrite } from '../../knowledge/note-store.ts';
 import { folderNotes, noteOfTitle } from '../../tools/folder-notes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
 import {
   datedText,
-  newestFirst,
+  newestFactsFirst,
   sameButForValue,
   withFacts,
   withoutFact,
@@ -105,7 +105,7 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
 function contradiction(services: Services, path: string, against: KnowledgeItem): SubconsciousHint[] {
   const note = services.knowledge.get(noteId(path));
   if (!note) return [];
-  const words = shownText(services, `${note.title}: ${newestFirst(note.body)}`, 300);
+  const words = shownText(services, `${note.title}: ${newestFactsFirst(note.body)}`, 300);
   const line = `${words} – ${notePath(against.id)} does not say so, and agents go by that: I put it right there, or ask which holds.`;
   const { key, open } = noteEntry(note);
   return [{ id: key, line, open, version: note.recordedAt }];
@@ -182,7 +182,7 @@ async function placeNote(services: Services, given: HeardNote, namedId = ''): Pr
   const against = isFixed
     ? entry
     : noteOfTitle(
-        there.filter((note) => isFixedNote(note) && !hasEnded(note, now)),
+        there.filter((note) => isFixedNote(note) && !noteHasEnded(note, now)),
         heard,
       );
   if (against && !wordsLacking(against.body, heard.text)) return { end: 'known' };
@@ -203,7 +203,7 @@ function addFacts(services: Services, heard: HeardNote, target: KnowledgeItem | 
   const versions = isLate ? knowledge.history(old.id).map(({ body }) => body) : [];
   if (isLate && !wordsLacking(versions.join('\n'), heard.text)) return { end: 'late' };
   // What ended stays history: no new fact brings it back.
-  const body = old && !hasEnded(old, services.clock.now()) ? old.body : '';
+  const body = old && !noteHasEnded(old, services.clock.now()) ? old.body : '';
   const text = withFacts(isLate ? datedText(body, dateOf(saidAt(old))) : body, {
     text: heard.text,
     stamp: `${dateOf(heard.at)}, ${heard.place}`,

@@ -9,7 +9,7 @@ import { modelName } from '../../../models/tools/set/wish-answer.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { personName } from '../../../visibility/member-names.ts';
-import { newestFirst, newSentences } from '../../words/dated-facts.ts';
+import { newestFactsFirst, newSentences } from '../../words/dated-facts.ts';
 import { type ChatLine, chatLines, readableLines, withoutPicked, withoutStrangers } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
 import { modelRuns } from './agent-brief.ts';
@@ -141,7 +141,7 @@ function changeLine(services: Services, mind: AgentMind, key: string, number: nu
   const before = known && isLong && knowledge.history(key).find(({ recordedAt }) => recordedAt === known);
   const fresh = before ? newSentences(before.body, note.body).join(' ') : '';
   mind.show(entry, note.recordedAt);
-  const words = shownText(services, newestFirst(fresh || note.body), maxWords);
+  const words = shownText(services, newestFactsFirst(fresh || note.body), maxWords);
   return secrets.redact(
     `${known === undefined ? 'written' : 'changed'}: ${noteLine(services, mind.agentId, number, note)} – now says: ${words}`,
   );

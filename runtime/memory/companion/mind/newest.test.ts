@@ -6,7 +6,7 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
 import { notePath } from '../../../storage/memory-paths.ts';
 import { forgetEverywhere } from '../../knowledge/forget-everywhere.ts';
-import { newestFirst } from '../../words/dated-facts.ts';
+import { newestFactsFirst } from '../../words/dated-facts.ts';
 import { companionCompany, lineOf, numberOf, pointAt } from '../companion.test-support.ts';
 
 const kept =
@@ -70,7 +70,7 @@ test('a line that is read late stands behind what was said after it', async () =
   services.clock.advance(hourMs);
   await turn('Open the gate');
   const [note] = await knowledge.list();
-  expect(newestFirst(note!.body)).toMatch(new RegExp(`^[^\\n]+${newer}\\n\\n[^\\n]+${old}$`));
+  expect(newestFactsFirst(note!.body)).toMatch(new RegExp(`^[^\\n]+${newer}\\n\\n[^\\n]+${old}$`));
 });
 
 test('a note that another agent changed comes with what changed, also where it was pointed at before', async () => {

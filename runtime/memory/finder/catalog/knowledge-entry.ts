@@ -9,7 +9,7 @@ import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../../services.ts';
-import { mayRead } from '../note-reader.ts';
+import { readsUnasked } from '../note-reader.ts';
 
 /** A skill, or a file of an agent's home project. */
 export interface KnowledgeEntry {
@@ -61,7 +61,7 @@ export function skillEntry(services: Services, skill: SkillInfo): KnowledgeEntry
 export function projectEntries(services: Services, agentId: string): KnowledgeEntry[] {
   const { homes } = services.agentCore;
   const home = homes.usable(agentId);
-  if (!home || !mayRead(services, { agentId, runId: undefined }, home)) return [];
+  if (!home || !readsUnasked(services, { agentId, runId: undefined }, home)) return [];
   const place = (route: string, path: string) =>
     ({ key: `${projectPrefix(home)}/${route}`, kind: 'project', origin: 'project', agentId, path }) as const;
   const instructions = homes.instructionsIn(home).map(({ route, file, always, description, text, sha256 }) => ({

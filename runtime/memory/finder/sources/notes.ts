@@ -14,7 +14,7 @@ import { type NoteFacts, noteFacts } from '../../words/note-facts.ts';
 import type { FinderContext, Fit, KnowledgeCandidate } from '../candidate.ts';
 import { openedFit } from '../candidate.ts';
 import { mindReach } from '../mind-reach.ts';
-import { noteReader } from '../note-reader.ts';
+import { noteReader, wholeNotes } from '../note-reader.ts';
 import type { WholeText } from '../open-candidate.ts';
 import type { QueryPlan } from '../query-plan.ts';
 import { fitOf } from '../query-plan.ts';
@@ -66,13 +66,16 @@ export function openNote(services: Services, { agent, runId }: FinderContext, id
   const found = attempt(() => services.knowledge.get(id));
   let item = found;
   for (let step = 0; item?.expiredAt !== undefined && step < maxCorrections; step++) item = successorOf(services, item);
-  if (!item || item.expiredAt !== undefined || !noteReader(services, { agentId: agent.id, runId })(item))
-    return undefined;
-  return {
-    candidate: noteCandidate(item, openedFit, noteFacts(services, { runId })(item)),
-    text: asLines([`${item.title} (${savedNow(services, item)})`, item.description, item.body]),
-    changed: item === found ? undefined : `corrected since I found it – this is the current version note:${item.id}`,
-  };
+  const reader = { agentId: agent.id, runId };
+  if (!item || item.expiredAt !== undefined || !noteReader(services, reader)(item)) return undefined;
+  const note = wholeNotes(services, reader)(item);
+  return (
+    note && {
+      candidate: noteCandidate(note, openedFit, note.facts),
+      text: asLines([`${note.title} (${savedNow(services, note)})`, note.description, note.body]),
+      changed: item === found ? undefined : `corrected since I found it – this is the current version note:${note.id}`,
+    }
+  );
 }
 
 /** An old version of a note names the note; a row is named by its successor. */

@@ -44,7 +44,7 @@ export const rateLibraryTool = defineTool({
   category: 'publish',
   does: 'sends',
   shows: 'theirs',
-  needs: { gate: 'publish' },
+  needs: { gate: 'publish', byOt: [] },
   describe: ({ id, stars }, { services }) => ({
     summary: `Rate library entry ${cutText(id, 60)} with ${stars}`,
     resource: libraryBaseUrl(services.outside),

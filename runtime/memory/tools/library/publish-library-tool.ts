@@ -38,7 +38,7 @@ export const publishLibraryTool = defineTool({
   category: 'publish',
   does: 'sends',
   shows: 'theirs',
-  needs: { gate: 'publish' },
+  needs: { gate: 'publish', byOt: [] },
   refusedNow: inOwnTurn((context, args) => {
     const { name } = publishSource(args, context);
     return args.name || name ? undefined : "name: the entry's name in the library.";

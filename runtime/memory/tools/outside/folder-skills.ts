@@ -8,7 +8,7 @@ import { maskText } from '../../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
-import { mayRead } from '../../finder/note-reader.ts';
+import { readsUnasked } from '../../finder/note-reader.ts';
 import { requireOpen } from './require-open.ts';
 
 // The skills of any folder of this PC.
@@ -57,7 +57,7 @@ function scanFolder(context: ToolContext, given: string): SkillScan {
   const scan = scanSkills(folder, { authority: 'external' });
   const { services, agent, runId } = context;
   const reader = { agentId: agent.id, runId };
-  return { ...scan, skills: scan.skills.filter(({ file }) => mayRead(services, reader, file)) };
+  return { ...scan, skills: scan.skills.filter(({ file }) => readsUnasked(services, reader, file)) };
 }
 
 function wordsOf(text: string): string[] {

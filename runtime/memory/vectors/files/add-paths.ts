@@ -9,7 +9,7 @@ import type { Services } from '../../../services.ts';
 import { accountsDirs } from '../../../storage/data-paths.ts';
 import { readStart } from '../../../tools/files/read-start.ts';
 import { decodeText } from '../../../tools/files/text-encoding.ts';
-import { mayRead } from '../../finder/note-reader.ts';
+import { readsUnasked } from '../../finder/note-reader.ts';
 import type { MeaningDoc, Piece } from '../meaning-doc.ts';
 import { chunkText } from './chunk-text.ts';
 import { absolutePlace, fileVersion, lookAt, pieceKey, placeKey, storedPieceKeys } from './place-keys.ts';
@@ -85,7 +85,7 @@ async function filesAt({ services, store }: IndexDeps, given: string, walkMs: nu
   const skip = (reason: string) => ({ files: [], skipped: [{ path: path ?? given, reason }] });
   if (!path)
     return skip(/^(?:memory|catalog)(?:[\\/]|$)/.test(given.trim()) ? inSearchAlready : 'give an absolute path');
-  if (!mayRead(services, reader, path)) return skip('not open to me without asking');
+  if (!readsUnasked(services, reader, path)) return skip('not open to me without asking');
   const refusal = ownFolderRefusal(services);
   const refused = refusal(path);
   if (refused) return skip(refused);

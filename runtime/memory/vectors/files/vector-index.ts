@@ -8,7 +8,7 @@ import { nextRound } from '../../../../machine/next-round.ts';
 import type { AgentInTurn } from '../../../models/home/home-notes.ts';
 import type { Services } from '../../../services.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
-import { mayRead } from '../../finder/note-reader.ts';
+import { readsUnasked } from '../../finder/note-reader.ts';
 import { type FoundWords, plainWords } from '../../words/note-facts.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
@@ -79,7 +79,7 @@ export class VectorIndex {
     const places = given.map((place) => place.trim()).filter(Boolean);
     const unusable = places.filter((place) => !absolutePlace(place));
     const paths = places.flatMap((place) => absolutePlace(place) ?? []).map((path) => resolveRealPath(path));
-    const closed = paths.filter((path) => !mayRead(services, reader, path));
+    const closed = paths.filter((path) => !readsUnasked(services, reader, path));
     const docs = this.#candidates(paths, closed, reader);
     const searched = { places, embeddedFiles: docs.filter(({ key }) => key.endsWith('#0')).length };
     const answer = (hits: FileHit[], ...more: (string | false | undefined)[]): FileHits => {
@@ -108,7 +108,7 @@ export class VectorIndex {
     const closedKeys = closed.map((path) => placeKey(path));
     const verdicts = new Map<string, boolean>();
     const isOpen = (folder: string) => {
-      if (!verdicts.has(folder)) verdicts.set(folder, mayRead(services, reader, folder));
+      if (!verdicts.has(folder)) verdicts.set(folder, readsUnasked(services, reader, folder));
       return verdicts.get(folder);
     };
     const isUnder = (key: string, prefixes: string[]) => prefixes.some((prefix) => isKeyUnder(key, prefix));
@@ -124,7 +124,7 @@ export class VectorIndex {
     let hasChanged = false;
     for (const { key, score } of ranked) {
       const piece = store.text(key);
-      if (!piece || !mayRead(services, reader, piece.path)) continue;
+      if (!piece || !readsUnasked(services, reader, piece.path)) continue;
       const { path, lines, text, version } = piece;
       const facts = await lookAt(path);
       if (facts === 'gone' || (facts !== 'unreachable' && !facts.isFile())) {

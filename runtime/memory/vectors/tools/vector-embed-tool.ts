@@ -18,6 +18,7 @@ export const vectorEmbedTool = defineTool({
   // The gate is asked about the paths as they will be read, not as they were written.
   needs: {
     more: ({ paths }, context) => paths.map((path) => ({ capability: 'read', path: resolvePlace(context, path) })),
+    byOt: [],
   },
   refusedToGuests: 'vector.embed runs only for agents of this PC.',
   describe: ({ paths }) => reversibleEffect(`Add ${cutText(paths.join(', '), 120)} to the search`, paths[0]),

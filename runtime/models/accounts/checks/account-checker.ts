@@ -1,28 +1,25 @@
+import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { shortAccountNames } from '../../../../common/models/accounts/account-labels.ts';
+import { engineAccounts } from '../../../../common/models/accounts/account-order.ts';
 import { weeklyWindow } from '../../../../common/models/accounts/usage-windows.ts';
-import { isPlanProvider } from '../../../../common/models/providers.ts';
+import { isCliProvider } from '../../../../common/models/coding-agents.ts';
+import { engineKindOf, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, UsageLimits, UsageSummary } from '../../../../common/records/account.ts';
 import type { Run } from '../../../../common/records/run.ts';
-import { minuteMs } from '../../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import type { AccountsService } from '../accounts-service.ts';
-import {
-  behindIntervalMs,
-  checkIntervalMs,
-  idleIntervalMs,
-  isFirstCandidate,
-  isWatched,
-  type Pace,
-  restsUntil,
-} from './check-pace.ts';
 
 const maxFailures = 5;
 const staleAfterMs = 2 * minuteMs;
 const afterglowMs = 2 * minuteMs;
+const idleIntervalMs = 30 * minuteMs;
+const behindIntervalMs = 5 * minuteMs;
+const unreachableIntervalMs = 15 * secondMs;
 
 /** Keeps the records fresh with few checks: rarely while nobody works, often for the accounts in use. */
 export class AccountChecker {
@@ -326,4 +323,41 @@ class WorkInFlight {
   endsAt(now: number): number | undefined {
     return this.#accountOfRun.size === 0 && this.working(now) ? this.#lastEnd + afterglowMs : undefined;
   }
+}
+
+interface Pace {
+  working: boolean;
+  /** A turn uses the account, or the next one would. */
+  inFront: boolean;
+  /** Failed checks in a row. */
+  failures: number;
+}
+
+/** The accounts that are checked without being asked: plans for their usage, and servers until they answer again. */
+function isWatched(account: Account): boolean {
+  const { enabled, provider, state } = account;
+  return enabled && state !== 'needs_login' && (isPlanProvider(provider) || state === 'unreachable' || isDown(account));
+}
+
+function checkIntervalMs(account: Account, { working, inFront, failures }: Pace): number {
+  if (account.state === 'unreachable') return unreachableIntervalMs;
+  if (isDown(account)) return backoffDelay(working ? 1 : failures + 1, backoffTable.work);
+  if (!working) return idleIntervalMs;
+  const frontMs = account.provider === 'codex' ? 15 * secondMs : minuteMs;
+  return (inFront ? frontMs : behindIntervalMs) + (failures > 0 ? backoffDelay(failures, backoffTable.link) : 0);
+}
+
+/** A cooling endpoint is left alone until its rest is over. */
+function restsUntil(account: Account): number {
+  return (isDown(account) && account.coolingUntil) || 0;
+}
+
+function isFirstCandidate(account: Account, accounts: readonly Account[], now: number): boolean {
+  const engine = engineKindOf(account.provider);
+  return !!engine && engineAccounts(accounts, engine, now)[0]?.id === account.id;
+}
+
+/** An endpoint brings no usage readings, so only a check can end its error or its cooling. */
+function isDown({ state, provider }: Account): boolean {
+  return (state === 'error' || state === 'cooling') && !isCliProvider(provider);
 }

@@ -5,7 +5,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { testModelServer } from '../../../../tests/support/test-model-server.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import type { Services } from '../../../services.ts';
-import type { NewAccount } from '../add-account.ts';
+import type { NewAccount } from '../accounts-service.ts';
 
 const key = 'sk-test-0123456789abcdef';
 const stateOf = ({ accounts }: Services, id: string) => expect.poll(() => accounts.get(id)?.state);

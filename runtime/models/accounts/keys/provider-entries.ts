@@ -1,10 +1,10 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import { type ConnectionEntries, connectionEntry } from '../../../../common/models/connection-entry.ts';
+import { type ConnectionEntries, connectionEntry, protocolFor } from '../../../../common/models/connection-entry.ts';
 import { defaultBaseUrl } from '../../../../common/models/provider-catalog.ts';
 import { isMediaProvider } from '../../../../common/models/providers.ts';
-import { type Connection, protocolFor, resolveConnection } from '../../../../common/models/resolve-connection.ts';
+import { type Connection, resolveConnection } from '../../../../common/models/resolve-connection.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';

@@ -62,7 +62,7 @@ export function routeFailure(weighing: Weighing): OstrelError {
       : noModelError(pool.access.accounts, pool.index.models);
   }
   if (capable.length === 0) {
-    const need = (['vision', 'computerUse', 'structured'] as const).find((name) => request.needs?.[name]) ?? 'vision';
+    const need = (Object.keys(lackingTexts) as Capability[]).find((name) => request.needs?.[name]) ?? 'vision';
     return setupError(lackingTexts[need], { need });
   }
   if (suitable.length === 0)

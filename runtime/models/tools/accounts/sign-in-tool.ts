@@ -17,7 +17,7 @@ export const signInTool = defineTool({
   category: 'account',
   does: 'changes',
   shows: 'inside',
-  needs: { gate: 'accounts' },
+  needs: { gate: 'accounts', byOt: ['accounts.login'] },
   refusedNow: inOwnTurn(({ services }, { accountId }) => {
     const target = signInTarget(services, accountId);
     return typeof target === 'string' ? target : undefined;

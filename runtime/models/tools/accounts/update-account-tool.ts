@@ -28,7 +28,7 @@ export const updateAccountTool = defineTool({
   category: 'account',
   does: 'changes',
   shows: 'inside',
-  needs: { gate: 'accounts' },
+  needs: { gate: 'accounts', byOt: ['accounts.update'] },
   refusedNow: inOwnTurn(({ services }, { accountId, priority, enabled }) => {
     if (!accountId) return undefined;
     if (!services.accounts.get(accountId)) {

@@ -13,11 +13,11 @@ export function idWithName({ id, name, model }: CatalogModel): string {
   return name.toLowerCase() === model.toLowerCase() ? id : `${id} (${name})`;
 }
 
-export function priceText({ price }: CatalogModel): string | undefined {
+export function listPriceText({ price }: CatalogModel): string | undefined {
   return price && [price.inputPerM, price.outputPerM].map((usd) => `$${Number(usd.toFixed(2))}`).join('/');
 }
 
-export function temperatureText({ engine, model, efforts }: CatalogModel): string | undefined {
+export function temperatureNote({ engine, model, efforts }: CatalogModel): string | undefined {
   const neverThinks = efforts.length > 0 && efforts.every((effort) => effort === 'none');
   return takesTemperature(engine, model, neverThinks ? 'none' : 'medium') ? 'takes temperature' : undefined;
 }

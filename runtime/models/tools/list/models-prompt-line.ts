@@ -1,5 +1,4 @@
-import type { SourceKind } from '../../../../common/models/accounts/source-kind.ts';
-import { sourceKind } from '../../../../common/models/accounts/source-kind.ts';
+import { type SourceKind, sourceKind, sourceKinds } from '../../../../common/models/accounts/source-kind.ts';
 import { modelFamily } from '../../../../common/models/model-family.ts';
 import { isLocalProvider } from '../../../../common/models/providers.ts';
 import { specialUses } from '../../../../common/models/special-uses.ts';
@@ -8,10 +7,9 @@ import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import type { Services } from '../../../services.ts';
 import { accountAccess } from '../../routing/pool/account-access.ts';
-import { priceText, temperatureText } from './model-words.ts';
+import { listPriceText, temperatureNote } from './model-words.ts';
 
 const maxNamed = 8;
-const sourceOrder: SourceKind[] = ['plan', 'local', 'endpoint', 'API key'];
 
 /** A model with the accounts that may run it. */
 interface UsableModel {
@@ -66,13 +64,13 @@ function variantGroups(models: UsableModel[]): UsableModel[][] {
 function summarize(variants: UsableModel[], uses: ReadonlyMap<string, number>) {
   const paidBy = (kind: SourceKind) =>
     variants.filter(({ model, accounts }) => accounts.some((account) => sourceKind(model, account) === kind));
-  const kinds = sourceOrder.filter((kind) => paidBy(kind).length > 0);
+  const kinds = sourceKinds.filter((kind) => paidBy(kind).length > 0);
   const models = [...new Set(kinds.flatMap(paidBy))].map(({ model }) => model);
   const [first] = models;
   if (!first) return undefined;
   const aaIndex = models.find((model) => model.aaIndex !== undefined)?.aaIndex;
-  const named = [first.name, models.map(priceText).find(Boolean)].filter(Boolean).join(' ');
-  const parts = [named, aaIndex !== undefined && `AA ${aaIndex}`, kinds.join(' or '), temperatureText(first)];
+  const named = [first.name, models.map(listPriceText).find(Boolean)].filter(Boolean).join(' ');
+  const parts = [named, aaIndex !== undefined && `AA ${aaIndex}`, kinds.join(' or '), temperatureNote(first)];
   return {
     name: first.name,
     aaIndex,

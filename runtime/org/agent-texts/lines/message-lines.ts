@@ -16,11 +16,10 @@ import { lookUp } from '../look-up.ts';
 import { secretAttachmentLines } from '../secrets/secret-lines.ts';
 import { attachmentLines, isImage, type NamedImage } from './attachment-lines.ts';
 import { authorName } from './author-name.ts';
-import { markedBody, messageLimit, personLimit } from './body-text.ts';
 import { escapeLines } from './escape-lines.ts';
 import { type Batch, type LineContext, referredMessage } from './line-context.ts';
 import { lineHeader } from './line-header.ts';
-import { messageText, quotedMessage } from './message-text.ts';
+import { markedBody, messageLimit, messageText, personLimit, quotedMessage } from './message-text.ts';
 
 const maxEditedChars = 600;
 /** No turn of its own follows from an edit, and this one would do it with the rights of others, or once more. */

@@ -3,7 +3,10 @@ import { lineLevels, messageLevel } from '../../../../common/chats/line-levels.t
 import { isAgentTextLine } from '../../../../common/chats/line-rules.ts';
 import { previewText } from '../../../../common/chats/preview-text.ts';
 import { writtenAt } from '../../../../common/chats/written-at.ts';
+import { spokenLineMarks } from '../../../../common/dictation/spoken-line.ts';
+import { writeDictationMarks } from '../../../../common/dictation/write-dictation-marks.ts';
 import { isHumanId } from '../../../../common/ids.ts';
+import { endsPortion, textPortion } from '../../../../common/portion.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
@@ -13,7 +16,6 @@ import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { callRunning } from '../../chats/call-running.ts';
 import { lookUp } from '../look-up.ts';
 import { authorName } from './author-name.ts';
-import { bodyText, messageLimit } from './body-text.ts';
 import { escapeLines } from './escape-lines.ts';
 import { type Batch, type LineContext, referredMessage } from './line-context.ts';
 
@@ -34,6 +36,11 @@ const stateNotes: Record<MessageState, string> = {
 };
 const maxQuoteChars = 120;
 export const goneQuote = '(reply to a deleted message)';
+export const messageLimit = 6000;
+/** For what a person writes to the agent whose turn it is. Beyond it the middle goes: the request may stand last. */
+export const personLimit = 100_000;
+
+const appFence = /^[ \t]*(`{3,})app(?![\w-])([^`\n]*)$[\s\S]*?(?:^[ \t]*\1`*[ \t]*$|(?![\s\S]))/gm;
 
 /** What a message says, with the runtime's notes around it; without header and attachments. */
 export function messageText(context: LineContext, line: Message, batch: Batch, limit = messageLimit): string {
@@ -153,4 +160,28 @@ function secondAnswerNote({ services }: LineContext, line: Message, ask: Message
 
 function quote(text: string): string {
   return quoted(text.replaceAll('"', "'"), maxQuoteChars);
+}
+
+function bodyText(line: Message, limit: number): string {
+  const text = markedBody(line).replace(appFence, (_fence, _marker, attrs) => appLabel(attrs));
+  return cutBody(escapeLines(text.trim()), line.seq, limit);
+}
+
+/** A person's body with its dictation marks written into it. */
+export function markedBody({ authorKind, body, meta }: Message): string {
+  if (authorKind !== 'human') return body;
+  const spoken = meta.speech || (meta.dictation && !meta.dictation.failed);
+  const dictatedWhole = spoken && !meta.call && !meta.speech?.live && !meta.marks?.dictated?.length;
+  return writeDictationMarks(body, dictatedWhole ? spokenLineMarks(body, meta.marks) : meta.marks);
+}
+
+function appLabel(attrs: string): string {
+  const title = /\btitle="([^"]{1,80})"/.exec(attrs)?.[1];
+  return title ? `[mini-app "${title}"]` : '[mini-app]';
+}
+
+function cutBody(text: string, seq: number, limit: number): string {
+  const rest = (left: number) =>
+    `${left} characters of #${seq} left out here; chat.read {"seq": ${seq}} shows all of it`;
+  return limit === personLimit ? endsPortion(text, [limit / 2, limit / 2], rest) : textPortion(text, limit, rest);
 }

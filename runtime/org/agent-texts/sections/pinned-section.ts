@@ -4,14 +4,11 @@ import { compareText } from '../../../../common/text/compare-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { joined, section } from '../../../../common/text/wording.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
-import { noteOpener } from '../../../memory/colleagues/colleague-memory.ts';
-import { noteFacts } from '../../../memory/words/note-facts.ts';
-import { homeNoteReader } from '../../../models/home/home-notes.ts';
+import { wholeNotes } from '../../../memory/finder/note-reader.ts';
 import type { PromptRequest } from '../../../prompts/sections/prompt.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
 import { notePath } from '../../../storage/memory-paths.ts';
-import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { lookUp } from '../look-up.ts';
 
 type PinnedRequest = Pick<PromptRequest, 'agent' | 'conversationId' | 'runId' | 'withoutNotes'> & { mode?: Mode };
@@ -63,17 +60,13 @@ function pinnedNotes(
   zone: string,
 ): PinnedItem[] {
   const { knowledge, clock } = services;
-  const view = colleagueView(services, runId);
-  const mayRead = homeNoteReader(services, { agentId: agent.id, runId });
-  const pinned = knowledge.pinned(agent.id, conversationId).filter(({ id }) => mayRead(id));
-  const notes = view ? pinned.filter(noteOpener(services, view)) : pinned;
+  const whole = wholeNotes(services, { agentId: agent.id, runId });
+  const notes = knowledge.pinned(agent.id, conversationId).flatMap((note) => whole(note) ?? []);
   // On a member's PC, what is pinned for all agents is for the member's own.
   const left = [...(withoutNotes ? ['agent', 'space'] : []), ...(agent.ofCompany ? ['global', 'space'] : [])];
   const shown = notes.filter(({ scope }) => !left.includes(scope));
-  const factsOf = noteFacts(services, { runId });
-  return shown.map((note) => {
-    const { id, title, body, description, recordedAt } = note;
-    const saved = joined(', ', [...factsOf(note), `saved ${dayLabel(recordedAt, zone, clock.now())}`]);
+  return shown.map(({ id, title, body, description, recordedAt, facts }) => {
+    const saved = joined(', ', [...facts, `saved ${dayLabel(recordedAt, zone, clock.now())}`]);
     const source = `(memory.read ${notePath(id)}; ${saved})`;
     const full =
       body.length <= maxBodyChars

@@ -6,7 +6,7 @@ import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts'
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { storedSource } from '../../../memory/words/said-by.ts';
-import type { FileChange } from '../../../turns/presence/file-ledger.ts';
+import type { FileChange } from '../../../turns/presence/work-presence.ts';
 import { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
 import { markReadBut } from '../unread.ts';

@@ -4,7 +4,7 @@ import { section } from '../../../../common/text/wording.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { pathKey, pathParts } from '../../../../machine/files/path-keys.ts';
 import type { Services } from '../../../services.ts';
-import type { FileChange } from '../../../turns/presence/file-ledger.ts';
+import type { FileChange } from '../../../turns/presence/work-presence.ts';
 import { lookUp } from '../look-up.ts';
 import { pathInside, shortPath } from './short-path.ts';
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, throwNotFound } from '../../../../common/errors.ts';
+import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { isGiven, type JsonObject } from '../../../../common/json.ts';
@@ -15,6 +16,7 @@ import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { effortField, filledText } from '../../../tools/tool-fields.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { lookUp } from '../../agent-texts/look-up.ts';
@@ -22,8 +24,48 @@ import { canHaveReports } from '../../reporting-lines.ts';
 import { activeSpace, requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
 import { movingNeeds, requirePc } from './agent-pcs.ts';
-import { type Hire, hireFields, teamField } from './hire-fields.ts';
 import { changedPolicy, pinModel } from './pin-model.ts';
+
+const hireFields = {
+  name: is
+    .text(60)
+    .maybe()
+    .about(
+      'The name the hire goes by, as the person wants it: a first name ("Mara"), a role ("Firmenberater") or both; without it the hire gets a free first name.',
+    ),
+  template: is.text().maybe().about('A key from agents.templates.'),
+  role: is.text(120).maybe().about('The job.'),
+  instructions: is
+    .text(8000)
+    .maybe()
+    .about(
+      'Who the colleague is and for whom they work, a few lines under "## My role"; their first piece of work is a to-do of its own (tasks.add).',
+    ),
+  mode: is.text().maybe(),
+  managerId: is.text().maybe().about("'' = the person."),
+  spaceId: is.text().maybe().about("Default the template's or its manager's space; a private one only from inside it."),
+  device: is
+    .integer(1)
+    .maybe()
+    .about(
+      "The number of its home PC, where its turns, terminal and screen work run; default this one. Whichever it is, the hire is at home on all of the person's own PCs.",
+    ),
+  model: filledText(200)
+    .maybe()
+    .about(
+      'An id from models.list: the smallest model that does the hardest step of this work as well as the strongest would.',
+    ),
+  effort: effortField,
+};
+
+const undescribed = Object.entries(hireFields).map(([key, field]) => [key, field.schema({ description: undefined })]);
+
+/** The same fields once more; their descriptions would only cost every call its tokens twice. */
+const teamField = is
+  .list(is.record<typeof hireFields>(Object.fromEntries(undescribed)), 6)
+  .schema({ minItems: 1 })
+  .maybe()
+  .about('A whole team: the same fields for each hire.');
 
 const maxShownChars = 6000;
 
@@ -56,6 +98,7 @@ export const createAgentTool = defineTool({
     gate: 'team',
     more: ({ agents = [], device }, { services }) =>
       movingNeeds(services, [device, ...agents.map((hire) => hire.device)]),
+    byOt: ['agents.create'],
   },
   refusedNow(context, { agents, ...single }) {
     if (agents && Object.values(single).some(isGiven))
@@ -96,7 +139,7 @@ export const archiveAgentTool = defineTool({
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'team' },
+  needs: { gate: 'team', byOt: ['agents.archive'] },
   refusedNow({ services, agent }, { agentId = '', successorId }) {
     if (!isLiveAgentId(services, agentId || agent.id)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId || agent.id);
@@ -221,3 +264,5 @@ function hireLabel(context: ToolContext, hire: Hire): string {
     space && `into ${space}`,
   ]);
 }
+
+type Hire = ReadOf<typeof hireFields>;

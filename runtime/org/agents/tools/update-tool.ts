@@ -1,18 +1,25 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined, type EachField } from '../../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
+import type { ReadOf } from '../../../../common/fields/fields.ts';
+import { is } from '../../../../common/fields/is.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { Agent } from '../../../../common/records/agent.ts';
+import { avatarColorCount } from '../../../../common/org/avatars.ts';
+import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
+import { type Agent, type AgentVoice, homeMax } from '../../../../common/records/agent.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
+import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../../common/text/wording.ts';
 import { withWhoseWords } from '../../../memory/words/whose-text.ts';
+import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { changedList, changedText } from '../../../tools/text-changes.ts';
+import { changedList, textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
+import { filledText } from '../../../tools/tool-fields.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { agentsFor, readerOfTurn } from '../../../visibility/company-lists.ts';
@@ -24,7 +31,79 @@ import { homeProjectText } from '../home-project-text.ts';
 import { addedHomes, agentPcName, movingNeeds, pcLabel, readDevice, readHomes } from './agent-pcs.ts';
 import { announcePortrait, avatarFrom, shrunkPortrait } from './avatar-from.ts';
 import { changedPolicy, type PinWish, pinModel } from './pin-model.ts';
-import { type AgentUpdateArgs, agentUpdateFields } from './update-fields.ts';
+
+const heedingSpeed = voiceEngineIds
+  .flatMap((id) => {
+    const limits = voiceTraits[id].speeds;
+    return limits === 'none' ? [] : `${voiceEngineLabels[id]} (clamped there to ${limits.join(' to ')})`;
+  })
+  .join(', ');
+
+const voiceFields = {
+  name: is.text(40).maybe(),
+  speed: is.number(0.25, 4).maybe(),
+} satisfies Record<keyof AgentVoice, unknown>;
+
+const agentUpdateFields = {
+  agentId: is.text().maybe().about('Default me.'),
+  name: filledText(60).maybe(),
+  role: is.text(120).maybe(),
+  instructions: textChanges
+    .maybe()
+    .about(
+      'Changes in my own SYSTEM.md: my role and what I have here. The app puts the standard "# How I work" on top of it each turn; my own "# How I work" as its first part stands instead.',
+    ),
+  mode: is.text().maybe().about('Default mode.'),
+  skills: is.list(is.text(), 50).maybe().about("Skills that it gets beyond its mode's and those it has."),
+  dropSkills: is.list(is.text(), 50).maybe().about('Of these, the ones it has no more.'),
+  team: is.text().maybe(),
+  effort: is
+    .oneOf(['auto', 'none', 'low', 'medium', 'high', 'xhigh', 'max'])
+    .maybe()
+    .about("For all its turns; auto: each turn's work sets it."),
+  model: is
+    .text()
+    .maybe()
+    .about(
+      "The model it settles on, from its next context on, until it, its lead or the person names another; '' means automatic (its kind settles it: leading on the frontier tier, executing on the strong one).",
+    ),
+  device: is
+    .integer(1)
+    .maybe()
+    .about(
+      "The number of the PC it works on: on one of the person's own PCs its turns run there too, with its record; elsewhere its computer, browser and phone tools use it.",
+    ),
+  homes: is
+    .list(is.integer(1), 20)
+    .maybe()
+    .about(
+      "The person's own PCs it is at home on; [] (the default) means all of them, also one linked later; only the number of the PC it works on means it waits for that one.",
+    ),
+  managerId: is.text().maybe().about("'' = the person; this way I hand my team over."),
+  spaceId: is.text().maybe(),
+  avatar: is
+    .record({
+      color: is.integer(0, avatarColorCount - 1).maybe(),
+      emoji: is.text(16).maybe(),
+      fileId: is.text().schema({ minLength: 64, maxLength: 64 }).maybe(),
+    })
+    .maybe()
+    .about(
+      "Emoji ('' gives initials), color, or the file id of a portrait my run made; a photo the person chose stays.",
+    ),
+  look: is.text(240).maybe().about("Its look line: at least two things visible at thumbnail size; '' clears it."),
+  voice: is
+    .record(voiceFields)
+    .maybe()
+    .about(
+      `{} restores defaults. Names depend on the voice engine; speed is used by ${heedingSpeed} and ignored by the others.`,
+    ),
+  home: is
+    .text(homeMax)
+    .maybe()
+    .about("The project folder its turns start in, whose skills it then sees; '' means none."),
+  reason: is.text(300).maybe(),
+};
 
 const maxAdvised = 3;
 
@@ -57,6 +136,7 @@ export const updateAgentTool = defineTool({
         ...(folder ? [{ capability: 'read', path: folder, given: homeProjectText(folder) } as const] : []),
       ];
     },
+    byOt: ['agents.update', 'agents.setHome', 'agents.setText'],
   },
   describe: agentUpdateEffect,
   async run(args, context) {
@@ -81,7 +161,7 @@ export const updateAgentTool = defineTool({
     for (let over: string | undefined; ownChanges && over !== present(); ) {
       over = present();
       const place = { agentId: context.agent.id, runId: context.runId, conversationId: context.conversationId };
-      const text = changedText(services, over, ownChanges, 'my SYSTEM.md');
+      const text = withChanges(services, over, ownChanges, 'my SYSTEM.md');
       instructions = await withWhoseWords(services, text, place);
     }
     const changes = checked();
@@ -166,7 +246,7 @@ function modeAdvice(context: ToolContext, mode: string | undefined): string | un
   if (!mode || mode === context.mode || mode === generalModeKey) return undefined;
   const { services, runId } = context;
   const others = agentsFor(services, readerOfTurn(services, runId))
-    .filter((other) => other.id !== context.agent.id && other.mode === mode && other.status !== 'paused')
+    .filter((other) => other.id !== context.agent.id && other.mode === mode && !isAgentPaused(other))
     .slice(0, maxAdvised);
   if (others.length === 0) return undefined;
   const names = others.map(({ id, name }) => `${name} (${id})`).join(', ');
@@ -189,3 +269,5 @@ function agentUpdateEffect(args: AgentUpdateArgs, context: ToolContext): ToolEff
   const summary = joined(': ', [`Update agent ${displayNameOf(context, id)}`, parts]);
   return reversibleEffect(joined(' ', [summary, reason && `(${cutText(reason, 160)})`]), folder || id);
 }
+
+type AgentUpdateArgs = ReadOf<typeof agentUpdateFields>;

@@ -11,7 +11,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { OstrelError, systemErrorCode } from '../../../../common/errors.ts';
 import { humanId, isOtherHuman, systemId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { redactText } from '../../../../common/redaction/redact-text.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { freeName } from '../../../../common/text/free-name.ts';
@@ -19,11 +19,13 @@ import { slugOf } from '../../../../common/text/slug.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import { appendFile, copyFile, writeFile } from '../../../../machine/files/open-file.ts';
 import type { Services } from '../../../services.ts';
+import type { Database } from '../../../storage/database.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { messageFileIds } from '../files/line-files.ts';
-import { type ChatMonth, chatMonths, monthPages } from './export-queries.ts';
 
 const maxRootsPerStamp = 99;
+const pageSize = 500;
+const monthOfLine = `strftime('%Y-%m', created_at / 1000, 'unixepoch')`;
 
 /** What the chats of one export share and add up. */
 interface Progress {
@@ -237,4 +239,32 @@ function messageExportLine(line: Message, { nameOf, mask }: ExportWords) {
     createdAt,
     editedAt,
   };
+}
+
+/** A UTC month "YYYY-MM", and between which sequence numbers its lines lie. */
+interface ChatMonth {
+  name: string;
+  firstSeq: number;
+  lastSeq: number;
+}
+
+function chatMonths(db: Database, chatId: string): ChatMonth[] {
+  return db.all<ChatMonth>(
+    `SELECT ${monthOfLine} AS name, min(seq) AS firstSeq, max(seq) AS lastSeq FROM messages
+     WHERE conversation_id = ? AND state <> 'streaming' GROUP BY 1 HAVING name IS NOT NULL ORDER BY 1`,
+    [chatId],
+  );
+}
+
+/** A month's settled lines, a page at a time, so that a long chat is never in memory at once. */
+function* monthPages(db: Database, chatId: string, { name, firstSeq, lastSeq }: ChatMonth): Generator<Message[]> {
+  const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq BETWEEN ? AND ? AND state <> 'streaming'
+    AND ${monthOfLine} = ? ORDER BY seq LIMIT ${pageSize}`;
+  for (let next = firstSeq; ; ) {
+    const page = db.all(sql, [chatId, next, lastSeq, name]).map(messageFromRow);
+    const last = page.at(-1);
+    if (!last) return;
+    yield page;
+    next = last.seq + 1;
+  }
 }

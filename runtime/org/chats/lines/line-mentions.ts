@@ -1,4 +1,4 @@
-import { mentionsIn, ownerMentionNames } from '../../../../common/chats/mentions.ts';
+import { type Called, calledAgent, calledOwner, mentionsIn } from '../../../../common/chats/mentions.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
@@ -22,7 +22,8 @@ export function mentionsAhead(
   services: Pick<Services, 'chats' | 'settings' | 'agents' | 'people'>,
   { conversationId, authorId, body }: Pick<Message, 'conversationId' | 'authorId' | 'body'>,
 ): string[] {
-  const others = authorId === humanId ? [...services.agents.list(), ...services.people.list()] : [];
+  const people = services.people.list().map(({ id, name }) => ({ id, names: [name] }));
+  const others = authorId === humanId ? [...services.agents.list().map(calledAgent), ...people] : [];
   return mentionsOf(services, services.chats.members(conversationId), authorId, body, others);
 }
 
@@ -32,14 +33,14 @@ export function mentionsOf(
   members: readonly Pick<Member, 'memberId'>[],
   authorId: string,
   body: string,
-  absent: readonly { id: string; name: string }[] = [],
+  absent: readonly Called[] = [],
 ): string[] {
   if (!body.includes('@')) return [];
   const candidates = members.flatMap(({ memberId: id }) => {
     if (id === authorId) return [];
-    if (id === humanId) return ownerMentionNames(services.settings.get().profile.name).map((name) => ({ id, name }));
-    // The whole record, as the page gives it: both go by all that an agent is called.
-    return services.agents.get(id) ?? { id, name: services.chats.nameOf(id) };
+    if (id === humanId) return calledOwner(services.settings.get().profile.name);
+    const agent = services.agents.get(id);
+    return agent ? calledAgent(agent) : { id, names: [services.chats.nameOf(id)] };
   });
   return mentionsIn(body, candidates, absent);
 }

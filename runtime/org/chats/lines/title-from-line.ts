@@ -4,7 +4,7 @@ import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
 import { companyPcOf } from '../../../visibility/company-chats.ts';
-import { settingsToStore } from '../chat-settings.ts';
+import { settingsToStore } from '../company-room-settings.ts';
 
 /** A chat that nobody has named is called as the first line of a person in it. Says whether it is so now. */
 export function titleFromFirstLine(services: Pick<Services, 'kv' | 'chats'>, line: Message): boolean {

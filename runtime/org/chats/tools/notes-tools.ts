@@ -3,7 +3,7 @@ import { isPersonId } from '../../../../common/ids.ts';
 import { type ChatNotes, maxNotesLength } from '../../../../common/records/chat-notes.ts';
 import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { changedText, textChanges } from '../../../tools/text-changes.ts';
+import { textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
@@ -63,7 +63,7 @@ export const writeNotesTool = defineTool({
       conversationId: chatId,
       by: view?.people.find(isPersonId) ?? agent.id,
       readsMasked: true,
-      text: (present) => `${changedText(services, present, all, 'the text of the notes').trimEnd()}\n`,
+      text: (present) => `${withChanges(services, present, all, 'the text of the notes').trimEnd()}\n`,
     });
     return { ok: true, chatId, version };
   },

@@ -1,5 +1,6 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
+import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
@@ -42,7 +43,7 @@ export function placeUnaddressed(services: Services, routed: RoutedLine): void {
 function ableAmong({ agents }: Services, agentIds: readonly string[]): readonly string[] {
   const able = agentIds.filter((id) => {
     const agent = agents.get(id);
-    return agent?.archivedAt === undefined && agent?.status !== 'paused';
+    return !agent || (agent.archivedAt === undefined && !isAgentPaused(agent));
   });
   return able.length > 0 ? able : agentIds;
 }

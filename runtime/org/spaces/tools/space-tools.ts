@@ -40,7 +40,7 @@ export const saveSpaceTool = defineTool({
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'team' },
+  needs: { gate: 'team', byOt: ['spaces.save'] },
   refusedNow({ services }, { id, kind }) {
     const stored = id ? requireActiveSpace(services, id) : undefined;
     const isOther = stored && kind && kind !== stored.kind;

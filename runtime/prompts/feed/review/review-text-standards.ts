@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject, trimmed } from '../../../../common/json.ts';
@@ -6,8 +6,15 @@ import { type AgentRole, agentRole } from '../../../../common/org/agent-role.ts'
 import { splitHowIWork } from '../../../../common/org/instruction-sections.ts';
 import { topManager } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import {
+  type SecurityTextName,
+  securityTextNames,
+  securityTextPath,
+  teamVariantTopics,
+} from '../../../../common/security/security-topics.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { readTextFile } from '../../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { stripStandardComment } from '../../../org/agents/compose-instructions.ts';
@@ -16,9 +23,16 @@ import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
 import { cleanPromptText } from '../../texts/clean-prompt-text.ts';
+import { lineChanges } from '../../texts/line-changes.ts';
+import {
+  agentPromptNames,
+  type PromptName,
+  type PromptVariant,
+  promptCopyLimits,
+  promptFileName,
+  promptNames,
+} from '../../texts/prompt-names.ts';
 import type { StandardText } from '../text-feed-store.ts';
-import { type ReviewedText, reviewedTexts, teamStandardPath } from './reviewed-texts.ts';
-import { readOwnCopy, saveReferenceCopy, standardChangeLines } from './text-copies.ts';
 
 const newStandardAuthor = {
   kind: 'other',
@@ -26,6 +40,18 @@ const newStandardAuthor = {
 } as const;
 
 const namespace = 'prompt-defaults';
+const teamStandardPath = 'prompts/standard.md';
+
+const reviewedTexts: readonly ReviewedText[] = [
+  ...promptNames.flatMap((name) =>
+    name === 'language' ? [promptText(name), promptText(name, 'english')] : promptText(name),
+  ),
+  ...securityTextNames.flatMap((name) =>
+    teamVariantTopics.includes(name.topic) ? [securityText(name), securityText(name, 'team')] : securityText(name),
+  ),
+];
+
+const maxChangeChars = 8000;
 
 /**
  * Looks for standards that changed since the company last saw them. A copy that only repeated the old standard
@@ -211,4 +237,63 @@ function offerToLead(services: Services, reviewed: ReviewedText, base: string, c
     ].join('\n'),
   });
   return true;
+}
+
+/** A standard text of which the company, and maybe an agent, can have a copy. */
+interface ReviewedText {
+  /** Of the standard, in the resources folder. */
+  path: string;
+  label: string;
+  /** Of a copy, below the data folder or an agent's folder. Variants share the copy of their text. */
+  copy: string;
+  agentsKeepCopies: boolean;
+  security?: SecurityTextName;
+}
+
+function promptText(name: PromptName, variant?: PromptVariant): ReviewedText {
+  return {
+    path: `prompts/${promptFileName(name, variant)}`,
+    label: variant ? `${name}.${variant}` : name,
+    copy: `prompts/${promptFileName(name)}`,
+    agentsKeepCopies: agentPromptNames.includes(name),
+  };
+}
+
+function securityText(security: SecurityTextName, variant?: 'team'): ReviewedText {
+  const { mode, topic } = security;
+  return {
+    path: securityTextPath(mode, topic, variant),
+    label: `security-${mode}-${topic}${variant ? `.${variant}` : ''}`,
+    copy: securityTextPath(mode, topic),
+    agentsKeepCopies: mode === 'trust',
+    security,
+  };
+}
+
+/** A company's or an agent's copy in the form that standards are compared in; empty when there is none. */
+function readOwnCopy(file: string): string {
+  const result = readTextFile(file, promptCopyLimits);
+  if (result.kind === 'problem') throw new Error(`Own text is ${result.problem}.`);
+  return result.kind === 'ok' ? cleanPromptText(result.text) : '';
+}
+
+/** Keeps a whole text where an agent can read it, and gives the path. The same text gives the same file. */
+function saveReferenceCopy({ paths, rootWatcher }: Services, label: string, text: string): string {
+  const name = `${label.replace(/[^a-z0-9.-]+/gi, '-')}-${sha256Hex(text)}.md`;
+  const file = join(paths.data, dataEntries.prompts, 'updates', name);
+  if (!existsSync(file)) writeFileAtomic(file, `${text}\n`, rootWatcher);
+  return file;
+}
+
+/** Shows an agent how a standard changed. */
+function standardChangeLines(services: Services, label: string, before: string, now: string): string[] {
+  const changes = lineChanges(before, now);
+  const readsAsLines = changes && changes.join('\n').length <= maxChangeChars;
+  return [
+    ...(readsAsLines
+      ? ['What changed in the standard (was / now):', ...changes]
+      : ['More changed than reads as lines.']),
+    `The whole standard before: ${saveReferenceCopy(services, label, before)}`,
+    `And now: ${saveReferenceCopy(services, label, now)}`,
+  ];
 }

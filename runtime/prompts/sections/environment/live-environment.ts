@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { transports } from '../../../../common/connectors/transports.ts';
 import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { runnableAccounts } from '../../../../common/models/accounts/runnable-accounts.ts';
 import { isMediaProvider, providerName } from '../../../../common/models/providers.ts';
@@ -81,7 +82,7 @@ function appsLine({ apps }: Services, tools: ReadonlySet<string>, named: boolean
     .list()
     .filter(({ id }) => usable.includes(id) && [...tools].some((tool) => tool.startsWith(`app.${id}.`)))
     .map((app) => {
-      const name = `${app.transport === 'mail' ? 'Mailbox ' : ''}${appName(app)}`;
+      const name = `${transports[app.transport].namedByAddress ? 'Mailbox ' : ''}${appName(app)}`;
       return named ? `${name} (app.${app.id}.*)` : `app.${app.id}.*`;
     });
   const find = tools.has('tools.find') ? ' tools.find finds their tools;' : '';

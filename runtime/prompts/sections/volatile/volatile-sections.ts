@@ -29,62 +29,52 @@ import { otherPartsSection, partLinesSection } from './part-lines-section.ts';
 import { type PartPlace, splitSection } from './split-section.ts';
 import { splitsSection } from './splits-section.ts';
 
-type SectionKey = (typeof sectionOrder)[number];
+/**
+ * In this order. A part of a split does one piece of work: the agent's other affairs stay with its main turn.
+ */
+const sections = {
+  now: 'parts, too',
+  split: 'parts, too',
+  call: 'main turn',
+  environment: 'parts, too',
+  models: 'parts, too',
+  'work-nearby': 'parts, too',
+  chats: 'parts, too',
+  told: 'parts, too',
+  splits: 'main turn',
+  'part-lines': 'parts, too',
+  team: 'main turn',
+  home: 'parts, too',
+  pinned: 'parts, too',
+  quests: 'main turn',
+  calendar: 'main turn',
+  task: 'parts, too',
+  related: 'main turn',
+  memory: 'main turn',
+  context: 'main turn',
+} as const;
+type SectionKey = keyof typeof sections;
 
-const sectionOrder = [
-  'now',
-  'split',
-  'call',
-  'environment',
-  'models',
-  'work-nearby',
-  'chats',
-  'told',
-  'splits',
-  'part-lines',
-  'team',
-  'home',
-  'pinned',
-  'quests',
-  'calendar',
-  'task',
-  'related',
-  'memory',
-  'context',
-] as const;
-
-/** A part of a split does one piece of work: the agent's other affairs stay with its main turn. */
-const mainTurnOnly: readonly SectionKey[] = [
-  'call',
-  'splits',
-  'team',
-  'quests',
-  'calendar',
-  'related',
-  'memory',
-  'context',
-];
-
-/** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
+/**
+ * The sections that change from turn to turn, without secrets. One with nothing to say is left out. What one costs must not grow
+ * with the company (`npm run bench prompt`).
+ */
 export function* volatileSections(services: Services, request: PromptRequest): Turns<SystemSection[]> {
   const writers = sectionWriters(services, request);
-  const left = [
-    isSplitThread(request.thread) ? mainTurnOnly : [],
-    request.withoutNotes ? (['memory'] as const) : [],
-  ].flat();
-  const sections: SystemSection[] = [];
-  for (const name of sectionOrder) {
-    if (left.includes(name)) continue;
+  const isPart = isSplitThread(request.thread);
+  const written: SystemSection[] = [];
+  for (const name of Object.keys(sections) as SectionKey[]) {
+    if ((isPart && sections[name] === 'main turn') || (name === 'memory' && request.withoutNotes)) continue;
     const writer = writers[name];
     if ('forOwner' in writer && !request.reader.isOwner) continue;
-    const written = () => ('forOwner' in writer ? writer.forOwner : writer.forAll)(request.reader);
-    const write = () => services.secrets.redact(written() ?? '');
+    const textOf = () => ('forOwner' in writer ? writer.forOwner : writer.forAll)(request.reader);
+    const write = () => services.secrets.redact(textOf() ?? '');
     const text = guarded(services.log, 'prompt section failed', write, { name, agentId: request.agent.id });
-    if (text === undefined) sections.push({ name, text: '', failed: true });
-    else if (text.trim()) sections.push({ name, text });
+    if (text === undefined) written.push({ name, text: '', failed: true });
+    else if (text.trim()) written.push({ name, text });
     yield;
   }
-  return sections;
+  return written;
 }
 
 /**

@@ -25,6 +25,7 @@ export const installSkillTool = defineTool({
       const link = tryParseUrl(url);
       return link && isGitHubFolder(link) ? [{ capability: 'web', site: gitHubHosts.raw }] : [];
     },
+    byOt: [],
   },
   describe: () => reversibleEffect('Install a skill from a link', 'skill download'),
   async run({ url }, { services, agent, signal }) {

@@ -30,7 +30,7 @@ test("a company skill, however new, and a stranger's scripts need the setup righ
     callId: 'call',
     reader: new TurnReader(services, ben, undefined),
   };
-  const needs = (args: object) => saveSkillTool.needs?.more?.({ name: 'ours', body: 'x', ...args }, context);
+  const needs = (args: object) => saveSkillTool.needs.more?.({ name: 'ours', body: 'x', ...args }, context);
   expect([needs({}), needs({ from: 'pdf', scripts: true })]).toEqual([[], [{ capability: 'setup' }]]);
   const path = join(services.paths.workspace, 'skills/ours');
   writeFileAtomic(join(path, 'SKILL.md'), 'Ours');

@@ -10,7 +10,7 @@ import type { Services } from '../../../services.ts';
 import { isAgentFolderName } from '../../../storage/agent-folder.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { maskText } from '../../../tools/pipeline/masking.ts';
-import { changedText, keepsAll, textChanges } from '../../../tools/text-changes.ts';
+import { keepsAll, textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
@@ -57,6 +57,7 @@ export const saveSkillTool = defineTool({
       if (replaced.length > 0 || !scripts || !from) return replaced;
       return [{ capability: 'setup', path: currentCopy(context, name.trim())?.info.path }];
     },
+    byOt: ['skills.save'],
   },
   describe: ({ name, main }) => reversibleEffect(`Save ${main ? 'main ' : ''}skill ${name}`, name),
   async run({ name, description, body, changes, modes, main, from, scripts = false }, context) {
@@ -80,7 +81,7 @@ export const saveSkillTool = defineTool({
         const why = 'there is a skill of that name. I name what I change in it – changes: [{ old, new }].';
         return errorResult(`Nothing was written: ${why}\nThe body of ${name} now:\n\n${now}`);
       }
-      const text = body ?? changedText(services, over, changes ?? [], `the skill ${name}`);
+      const text = body ?? withChanges(services, over, changes ?? [], `the skill ${name}`);
       const written = { body: text, description: description?.trim() || writtenDescription(current) };
       skill = await skillWithWhoseWords(services, written, place);
     }

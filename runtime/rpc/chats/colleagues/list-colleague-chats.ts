@@ -2,7 +2,7 @@ import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Services } from '../../../services.ts';
 import { colleagueChatAccess } from '../../../visibility/chat-access.ts';
-import { chatSummaryForColleague } from '../../../visibility/chat-for-colleague.ts';
+import { chatSummaryForColleague } from '../../../visibility/chats-for-others.ts';
 
 const lastActivity = (chat: ChatSummary) => chat.lastMessageAt ?? chat.createdAt;
 

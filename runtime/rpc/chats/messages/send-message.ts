@@ -3,9 +3,11 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
 import { sentOf } from '../../../../common/fields/fields.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
+import { isPlainObject } from '../../../../common/json.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
-import type { MessageMeta } from '../../../../common/records/message.ts';
-import { callingAgentId, isScript } from '../../../../common/rpc.ts';
+import type { LineCall, MessageMeta } from '../../../../common/records/message.ts';
+import { callingAgentId, isOwnWindowOrDevice, isScript } from '../../../../common/rpc.ts';
+import { refuseUnheard } from '../../../calls/log/heard-call.ts';
 import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
@@ -14,6 +16,7 @@ import type { Services } from '../../../services.ts';
 import { refuseSecretToCompany } from '../../../sync/members/chat-sides.ts';
 import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
+import { callSeatOf } from '../../callers/call-seat.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
 import { personOfCall } from '../../callers/who-calls.ts';
 import type { Handler } from '../../registrar.ts';
@@ -22,7 +25,6 @@ import { readChatSecretIds } from '../read-chat-secret-ids.ts';
 import { postAgentLine, refusePersonsOnly } from './agent-line.ts';
 import { captureSecretsOnPost } from './capture-secrets-on-post.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
-import { joinLiveCall } from './live-line.ts';
 
 export const sendMessage = captureSecretsOnPost<'messages.send'>(({ conversationId }) => conversationId, postLine);
 
@@ -93,3 +95,29 @@ export const scheduleMessage: Handler<'messages.schedule'> = (params, context) =
     payload: dropUndefined({ ...payload, byScript: byScript || undefined, pc }),
   });
 };
+
+/**
+ * For a line said live: joins or opens the caller's call in the chat, and gives the line as part of it. A plain line
+ * that the talker voice answers, or that goes on to the PC holding the call, wakes nobody here.
+ */
+function joinLiveCall(context: RpcContext, line: NewLine): { line: NewLine; forTalker: boolean } | undefined {
+  const { services, scope, signal } = context;
+  const { conversationId, speech } = line;
+  const { log, talker } = services.calls;
+  if (!isPlainObject(speech) || speech.live !== true || !isOwnWindowOrDevice(scope)) return undefined;
+
+  const seat = callSeatOf(context);
+  const callId = typeof speech.call === 'string' ? speech.call : undefined;
+  refuseUnheard(services, conversationId, callId);
+  const id = log.start(conversationId, seat, signal, callId);
+  const forTalker = isPlain(line) && talker.serves(id);
+  const to = isPlain(line) && !forTalker ? log.relaysTo(conversationId, id) : undefined;
+  const relay = to !== undefined;
+  const call: LineCall = { id, participant: `device:${seat.key}`, name: seat.name, ...(relay && { relay, to }) };
+  return { line: { ...line, silent: forTalker || relay || line.silent, meta: { ...line.meta, call } }, forTalker };
+}
+
+function isPlain({ body, attachments, mentions, priority, silent, model, meta }: NewLine): boolean {
+  const extras = attachments?.length || mentions?.length || priority || silent || model || meta?.secrets || meta?.ultra;
+  return Boolean(body?.trim()) && !extras;
+}

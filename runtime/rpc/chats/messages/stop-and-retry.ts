@@ -8,7 +8,7 @@ import { tryAccountOfTurn } from '../../../sync/far/agent-models.ts';
 import { throwNotStopped } from '../../../sync/far/live/stop-across-pcs.ts';
 import { takeUpFailedWork } from '../../../tasks/work/failed-work.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
-import { repickLines } from '../../../turns/route/repick-lines.ts';
+import { repickLines } from '../../../turns/route/other-model.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';

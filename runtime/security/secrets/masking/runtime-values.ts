@@ -26,6 +26,7 @@ interface Source {
   values: string[];
 }
 
+/** Whatever opens a company, and is no `newToken`, which is known by its form. */
 const files = { runtime: 'runtime.json', wake: 'wake.json', vault: 'runtime.key' };
 const marks = { runtime: tokenMark, wake: '‹secret:wake-key›', vault: '‹secret:vault-key›' };
 const kinds = ['runtime', 'wake', 'vault'] as const;

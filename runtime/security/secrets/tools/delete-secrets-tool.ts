@@ -22,7 +22,7 @@ export const deleteSecretsTool = defineTool({
   category: 'delete',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'accounts' },
+  needs: { gate: 'accounts', byOt: ['secrets.delete', 'secrets.deleteGroup'] },
   refusedNow: (context, { ids = [], route, all }) =>
     ids.length > 0 || route?.trim() || all
       ? refusedUnknown(context, ids)

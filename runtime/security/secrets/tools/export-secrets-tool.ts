@@ -35,6 +35,7 @@ export const exportSecretsTool = defineTool({
         path: exportTarget(context.services, path && workspacePath(context, path), 'tamsel-secrets.csv'),
       },
     ],
+    byOt: ['secrets.export'],
   },
   describe({ ids, route }) {
     const unnamed = route ? `the route ${firstChars(route, 40)}` : 'the secrets catalog';

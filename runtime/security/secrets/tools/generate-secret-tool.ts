@@ -31,7 +31,7 @@ export const generateSecretTool = defineTool({
   category: 'write_local',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'accounts' },
+  needs: { gate: 'accounts', byOt: ['secrets.save'] },
   describe: ({ source, username, group, replace }) =>
     reversibleEffect(
       group

@@ -34,7 +34,7 @@ export const importSecretsTool = defineTool({
   category: 'write_local',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'accounts', files: ['path'], access: 'read' },
+  needs: { gate: 'accounts', files: ['path'], access: 'read', byOt: ['secrets.import'] },
   refusedNow(context, { path }) {
     // Others are not told which files there are.
     if (!colleagueView(context.services, context.runId)) checkExport(realWorkspacePath(context, path));

@@ -59,7 +59,11 @@ export const saveSecretTool = defineTool({
   category: 'write_local',
   does: 'changes',
   shows: 'theirs',
-  needs: { gate: 'accounts', secrets: true },
+  needs: {
+    gate: 'accounts',
+    secrets: true,
+    byOt: ['secrets.save', 'secrets.saveGroup', 'secrets.capture', 'secrets.fromMessage'],
+  },
   vaultArgs: ['value'],
   refusedNow: storedHandle,
   describe({ name, route, value }) {

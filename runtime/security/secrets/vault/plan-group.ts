@@ -12,7 +12,7 @@ import {
   normalizeTags,
 } from './filing.ts';
 import { type FieldRequest, type PlannedField, planFields } from './plan-fields.ts';
-import type { GroupRow, Written } from './secret-store.ts';
+import type { GroupRow, WrittenRow } from './secret-store.ts';
 import { withoutValues } from './without-values.ts';
 
 /** What is left out stays as it is stored. */
@@ -31,7 +31,7 @@ export interface SaveGroupRequest {
 }
 
 interface GroupPlan {
-  group: Written<GroupRow>;
+  group: WrittenRow<GroupRow>;
   planned: PlannedField[];
   untouched: PlannedField[];
   remove: string[];

@@ -7,7 +7,7 @@ import { guardChange } from './guard-change.ts';
 import type { PlannedField } from './plan-fields.ts';
 import { planGroup, type SaveGroupRequest } from './plan-group.ts';
 import { groupInfo } from './secret-info.ts';
-import type { GroupRow, SecretRow, Written } from './secret-store.ts';
+import type { GroupRow, SecretRow, WrittenRow } from './secret-store.ts';
 
 export interface SavedGroup {
   group: SecretGroupInfo;
@@ -44,10 +44,10 @@ export async function saveGroup(
 }
 
 function fieldRow(
-  group: Written<GroupRow>,
+  group: WrittenRow<GroupRow>,
   { id, field, kind, existing, value }: PlannedField,
   cipher: Uint8Array | undefined,
-): Written<SecretRow> {
+): WrittenRow<SecretRow> {
   return {
     id,
     label: firstChars(`${group.label} · ${field}`, maxLabelChars),

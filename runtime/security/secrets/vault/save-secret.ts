@@ -12,7 +12,7 @@ import {
 } from './filing.ts';
 import { guardChange } from './guard-change.ts';
 import { newSecretId } from './new-secret-id.ts';
-import type { SecretRow, Written } from './secret-store.ts';
+import type { SecretRow, WrittenRow } from './secret-store.ts';
 import { type PreparedValue, prepareValue } from './secret-values.ts';
 import { withoutValues } from './without-values.ts';
 
@@ -83,7 +83,7 @@ function planRow(
   request: SaveSecretRequest,
   { label, kind, description, existing }: ReturnType<typeof checkRequest>,
   value: PreparedValue | undefined,
-): Written<SecretRow> {
+): WrittenRow<SecretRow> {
   const cleanerFor = (id: string) => {
     const withoutNew = withoutValues(value ? [{ id, kind, stored: value.stored }] : []);
     return (text: string, max: number) => cutText(vault.redact(withoutNew(text)), max);

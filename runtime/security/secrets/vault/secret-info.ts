@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../../common/columns.ts';
 import type { SecretFacts, SecretGroupInfo, SecretInfo } from '../../../../common/records/secret.ts';
 import { effectiveRoute } from './filing.ts';
 import type { GroupRow, ListedSecret } from './secret-store.ts';
@@ -11,7 +11,7 @@ export function secretInfo(row: ListedSecret, group: GroupRow | undefined, unrea
     group: group && { id: group.id, label: group.label, kind: group.kind },
     field: row.field ?? undefined,
     unreadable: unreadable || undefined,
-  };
+  } satisfies EachField<Omit<SecretInfo, keyof SecretFacts>>;
   // Many keys behind a spread would take a hundred times as long.
   return dropUndefined(Object.assign(factsOf(row, group ?? row), ofSecret));
 }
@@ -33,5 +33,5 @@ function factsOf(entry: ListedSecret | GroupRow, filed: ListedSecret | GroupRow)
     uses: entry.uses || undefined,
     lastUsedAt: entry.lastUsedAt ?? undefined,
     createdBy: entry.createdBy ?? undefined,
-  };
+  } satisfies EachField<SecretFacts>;
 }

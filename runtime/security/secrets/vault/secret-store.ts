@@ -34,13 +34,42 @@ export interface SecretRow extends EntryRow {
 export type ListedSecret = Omit<SecretRow, 'cipher'>;
 
 /** What a save writes: all but the count of uses. */
-export type Written<Row> = Omit<Row, 'lastUsedAt' | 'uses'>;
+export type WrittenRow<Row> = Omit<Row, 'lastUsedAt' | 'uses'>;
 
-const entryColumns = `id, label, kind, description, route, tags, source, uses,
-  created_at AS createdAt, created_by AS createdBy, last_used_at AS lastUsedAt`;
-const groupRows = `SELECT ${entryColumns} FROM secret_groups`;
-const secretColumns = `${entryColumns}, hint, field, group_id AS groupId, conversation_id AS conversationId`;
-const secretRows = `SELECT ${secretColumns}, cipher FROM secrets`;
+/** `keeps`: once a row is there, a save changes it no more. */
+interface Column {
+  name: string;
+  keeps?: true;
+}
+
+const entryColumns: Record<keyof EntryRow, Column> = {
+  id: { name: 'id', keeps: true },
+  label: { name: 'label' },
+  description: { name: 'description' },
+  route: { name: 'route' },
+  tags: { name: 'tags' },
+  source: { name: 'source' },
+  createdAt: { name: 'created_at', keeps: true },
+  createdBy: { name: 'created_by', keeps: true },
+  lastUsedAt: { name: 'last_used_at' },
+  uses: { name: 'uses' },
+};
+const groupColumns: Record<keyof GroupRow, Column> = { ...entryColumns, kind: { name: 'kind', keeps: true } };
+const secretColumns: Record<keyof SecretRow, Column> = {
+  ...entryColumns,
+  kind: { name: 'kind' },
+  cipher: { name: 'cipher' },
+  hint: { name: 'hint' },
+  groupId: { name: 'group_id' },
+  field: { name: 'field' },
+  conversationId: { name: 'conversation_id', keeps: true },
+};
+const { cipher: _, ...listedColumns } = secretColumns;
+
+const groupRows = `SELECT ${selected(groupColumns)} FROM secret_groups`;
+const secretRows = `SELECT ${selected(secretColumns)} FROM secrets`;
+const putGroupRow = saving('secret_groups', groupColumns, `'["*"]'`);
+const putSecretRow = saving('secrets', secretColumns, `IIF(:groupId IS NULL, '["*"]', '[]')`);
 const byLabel = 'ORDER BY label COLLATE NOCASE, id';
 const byAge = 'ORDER BY created_at, rowid';
 
@@ -58,7 +87,7 @@ export class SecretStore {
 
   /** Without their values: to hand out thousands of ciphers takes longer than all else. */
   byLabel(): ListedSecret[] {
-    return this.#rows(`SELECT ${secretColumns} FROM secrets ${byLabel}`);
+    return this.#rows(`SELECT ${selected(listedColumns)} FROM secrets ${byLabel}`);
   }
 
   oldestFirst(): SecretRow[] {
@@ -106,30 +135,14 @@ export class SecretStore {
     return this.db.all<{ id: string }>(sql).map(({ id }) => id);
   }
 
-  /** A row that exists keeps when, by whom and in which chat it was made. `agents` and `domains` are read by nothing. */
-  putSecret(row: Written<SecretRow>): void {
-    this.#write(
-      `INSERT INTO secrets (id, label, kind, cipher, hint, description, route, tags, source, group_id, field, agents,
-         created_at, created_by, conversation_id)
-       VALUES (:id, :label, :kind, :cipher, :hint, COALESCE(:description, ''), :route, :tags, :source, :groupId, :field,
-         IIF(:groupId IS NULL, '["*"]', '[]'), :createdAt, :createdBy, :conversationId)
-       ON CONFLICT (id) DO UPDATE SET label = :label, kind = :kind, cipher = :cipher, hint = :hint,
-         description = excluded.description, route = :route, tags = :tags, source = :source, group_id = :groupId,
-         field = :field, agents = excluded.agents, domains = '[]'`,
-      { ...row, tags: JSON.stringify(row.tags) },
-    );
+  putSecret(row: WrittenRow<SecretRow>): void {
+    this.#write(putSecretRow, { ...row, description: row.description ?? '', tags: JSON.stringify(row.tags) });
   }
 
   /** `fields` are all that the group has from now on. */
-  putGroup(group: Written<GroupRow>, fields: Written<SecretRow>[], removedIds: string[]): void {
+  putGroup(group: WrittenRow<GroupRow>, fields: WrittenRow<SecretRow>[], removedIds: string[]): void {
     this.db.tx(() => {
-      this.#write(
-        `INSERT INTO secret_groups (id, label, kind, description, route, tags, source, agents, created_at, created_by)
-         VALUES (:id, :label, :kind, :description, :route, :tags, :source, '["*"]', :createdAt, :createdBy)
-         ON CONFLICT (id) DO UPDATE SET label = :label, description = :description, route = :route, tags = :tags,
-           source = :source, domains = '[]'`,
-        { ...group, tags: JSON.stringify(group.tags) },
-      );
+      this.#write(putGroupRow, { ...group, tags: JSON.stringify(group.tags) });
       for (const id of removedIds) this.deleteSecret(id);
       // Two fields may swap their names, and the index on the names is checked row by row.
       this.#write('UPDATE secrets SET field = NULL WHERE group_id = ?', [group.id]);
@@ -177,4 +190,19 @@ export class SecretStore {
   #rows<Row extends EntryRow>(sql: string, params: string[] = []): Row[] {
     return this.db.all<Row>(sql, params).map((row) => ({ ...row, tags: jsonList<string>(row.tags) }));
   }
+}
+
+function selected(columns: Record<string, Column>): string {
+  return Object.entries(columns)
+    .map(([field, { name }]) => `${name} AS ${field}`)
+    .join(', ');
+}
+
+/** Uses are counted apart. `agents` and `domains` are read by nothing. */
+function saving(table: string, columns: Record<string, Column>, agents: string): string {
+  const { lastUsedAt: _, uses: __, ...written } = columns;
+  const names = Object.values(written).map(({ name }) => name);
+  const changes = Object.values(written).flatMap(({ name, keeps }) => (keeps ? [] : `${name} = excluded.${name}`));
+  return `INSERT INTO ${table} (${names}, agents) VALUES (${Object.keys(written).map((field) => `:${field}`)}, ${agents})
+    ON CONFLICT (id) DO UPDATE SET ${changes}, agents = excluded.agents, domains = '[]'`;
 }

@@ -6,8 +6,8 @@ import type { AgentBrowserState } from '../../../../common/records/live-view.ts'
 import type { Message } from '../../../../common/records/message.ts';
 import { type CallerScope, type ExternalScope, isAgentOrScript } from '../../../../common/rpc.ts';
 import { connectorPrefix } from '../../../org/external/connector-prefix.ts';
-import { externalMessageView } from '../../../org/external/external-views.ts';
-import { summaryFor } from '../../../visibility/summary-for.ts';
+import { chatSummaryForAgent } from '../../../visibility/chats-for-others.ts';
+import { messageForOutsider } from '../../../visibility/lines-for-others.ts';
 import { mayCrossPlainHttp, textIn, topicVisibleTo } from './topics.ts';
 
 /** For every caller but colleagues, who have a filter of their own. */
@@ -22,9 +22,9 @@ export function eventVisibleTo(scope: CallerScope, topic: string, event: string,
 
 export function eventDataFor(scope: CallerScope, event: string, data: unknown): unknown {
   if (event === 'browser.view' && isAgentOrScript(scope)) return browserForAgents(data as AgentBrowserState);
-  if (event === 'conversation.upserted' && isAgentOrScript(scope)) return summaryFor('agent', data as ChatSummary, {});
+  if (event === 'conversation.upserted' && isAgentOrScript(scope)) return chatSummaryForAgent(data as ChatSummary);
   if (event === 'calls.live') return { calls: callsFor(scope, (data as RuntimeEvents['calls.live']).calls) };
-  return scope.kind === 'external' && carriesLine(event, data) ? externalMessageView(data) : data;
+  return scope.kind === 'external' && carriesLine(event, data) ? messageForOutsider(data) : data;
 }
 
 /** While a person holds it, that they do is all that others than people learn. */

@@ -5,7 +5,7 @@ import { GitRunner } from './git-runner.ts';
 
 const runners = new WeakMap<Services, GitRunner>();
 
-/** The one runner of a container, so that its bounds and queues hold for everybody. */
+/** The one runner of a container, so that its bounds and queues hold for everybody: what changes a repository runs inside its `serial`. */
 export function gitFor(services: Services): GitRunner {
   const { paths, outside } = services;
   const mayRunPrograms = () => services.security.current().commands === 'yes';

@@ -30,8 +30,9 @@ export function plannedMentions(db: Database): void {
       { chat: textOrUndefined(schedule.conversation_id) ?? '', author: String(schedule.owner_id) },
     );
     const meant = known.filter(({ isAgent }) => !isAgent || noted.length === 0);
-    const [here, absent] = [1, 0].map((isHere) => meant.filter((one) => one.isHere === isHere)) as [Known[], Known[]];
-    const mentions = [...new Set([...noted, ...mentionsIn(payload.body, here, absent)])];
+    const named = (isHere: number) =>
+      meant.flatMap((one) => (one.isHere === isHere ? { id: one.id, names: [one.name] } : []));
+    const mentions = [...new Set([...noted, ...mentionsIn(payload.body, named(1), named(0))])];
     const changed = toJson({ ...payload, mentions });
     const { next_at, last_at, runs, lease, ...state } = schedule;
     // A unit that matched its row goes on matching, so no peer sees a change.

@@ -5,7 +5,7 @@ import {
   connectionIdPattern,
   connectionKeyPattern,
   connectionProtocols,
-  connectionProtocolTexts,
+  protocolIds,
 } from '../../../../common/models/connection-entry.ts';
 import { modelUses } from '../../../../common/models/model-uses.ts';
 import { resolveConnection } from '../../../../common/models/resolve-connection.ts';
@@ -31,7 +31,7 @@ export const providers: SectionDefinition = {
     'url: https, or http on this PC. key: the handle of a secret stored in Tamsel – never write the key itself here.',
     'models: names, or { "id": "my-model", "name": "My model", "uses": ["work"] } to keep a model to some uses of routing.',
     'protocol:',
-    ...Object.entries(connectionProtocolTexts).map(([protocol, text]) => `  ${protocol} = ${text}`),
+    ...protocolIds.map((protocol) => `  ${protocol} = ${connectionProtocols[protocol].hint}`),
   ],
   optional: true,
   keys: [],
@@ -41,7 +41,7 @@ export const providers: SectionDefinition = {
     description: `An API connection; its id matches ${connectionIdPattern.source}.`,
     properties: {
       name: string,
-      protocol: { type: 'string', enum: connectionProtocols },
+      protocol: { type: 'string', enum: protocolIds },
       url: string,
       key: { type: 'string', pattern: connectionKeyPattern.source },
       models: { type: 'array', items: { anyOf: [string, modelSchema] } },

@@ -1,7 +1,6 @@
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import { isFileId } from '../../../../common/ids.ts';
 import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
-import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { type CallerScope, callingAgentId, isOwnWindowOrDevice } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { dayMs, secondMs } from '../../../../common/time/durations.ts';
@@ -10,7 +9,7 @@ import { checkNetHost } from '../../../media/opening/net-hosts.ts';
 import { storeUpload } from '../../../media/store/store-upload.ts';
 import { callPc } from '../../../pane/shares/pane-calls.ts';
 import type { Services } from '../../../services.ts';
-import { ownersPathOp, type PathOp, type PathParams, type PathResult, pathOps } from './path-ops.ts';
+import { ownersPathOp, type PathOp, type PathParams, type PathResult, pathAnswers, pathOps } from './path-ops.ts';
 
 /** What one answer or request between PCs may hold. */
 export const maxBetweenPcs = 7 * mebibyte;
@@ -30,7 +29,7 @@ interface Call {
   signal: AbortSignal;
 }
 
-/** On the PC that the call names, or on this one. */
+/** On the PC that the call names, or on this one. Every method that opens a path goes through here. */
 export async function pathHereOrThere<Op extends PathOp>(
   op: Op,
   { device, ...params }: PathParams<Op> & { device?: string },
@@ -40,8 +39,9 @@ export async function pathHereOrThere<Op extends PathOp>(
   if (device === undefined || services.pcs.isThisPc(device))
     return isOwnWindowOrDevice(scope) ? ownersPathOp(services, op, request) : pathOps[op](services, request);
   checkNetHost(services.kv, asText(asObject(params).path));
-  const answer = await askPc(services, device, { ...params, op, by: askedBy(services, scope) }, signal);
-  return (op === 'store' ? takeStored(services, device, asObject(answer)) : answer) as PathResult<Op>;
+  const read = op === 'store' ? (answer: unknown) => takeStored(services, device, asObject(answer)) : pathAnswers[op];
+  const asked = { ...params, op, by: askedBy(services, scope) };
+  return askPc(services, device, asked, read as AnswerReader<PathResult<Op>>, signal);
 }
 
 function askedBy({ agents }: Services, scope: CallerScope): AskedBy {
@@ -50,12 +50,16 @@ function askedBy({ agents }: Services, scope: CallerScope): AskedBy {
   return isOwnWindowOrDevice(scope) ? { person: true } : {};
 }
 
-async function askPc(
+/** Nothing for an answer that says too little. */
+type AnswerReader<Answer> = (answer: unknown) => Answer | undefined | Promise<Answer | undefined>;
+
+async function askPc<Answer>(
   services: Services,
   deviceId: string,
   request: JsonObject & { op: PathOp; by: AskedBy },
+  read: AnswerReader<Answer>,
   signal: AbortSignal,
-): Promise<unknown> {
+): Promise<Answer> {
   const { pcs, devices } = services;
   const name = pcs.store.get(deviceId)?.name ?? 'That PC';
   const isOffline = () => pcs.linked().some(({ id }) => id === deviceId) && !devices.isOnline(deviceId);
@@ -65,22 +69,20 @@ async function askPc(
   if (request.op === 'write' && Buffer.byteLength(JSON.stringify(request)) > maxBetweenPcs) {
     throwBadRequest(`This text is too large to save on ${name} (about 7 MB at most between PCs).`, { deviceId });
   }
-  try {
-    return await callPc(services, deviceId, 'files.path', request, {
-      signal,
-      ...(!request.by.person && { timeoutMs: agentTimeoutMs }),
-    });
-  } catch (error) {
+  const options = { signal, ...(!request.by.person && { timeoutMs: agentTimeoutMs }) };
+  const answer = await callPc(services, deviceId, 'files.path', request, options).catch((error) => {
     // It had fallen asleep, and nobody knew yet.
     throw isOffline() ? offline() : error;
-  }
+  });
+  const unreadable = `${name} sent an answer that this PC cannot read. Its Tamsel may be of another version.`;
+  return (await read(answer)) ?? throwUnavailable(unreadable);
 }
 
 /**
  * From a PC of the person the file's record comes with it, so that this PC knows the file as all others do, and its bytes
  * once it is opened. From others the bytes come at once.
  */
-async function takeStored(services: Services, deviceId: string, { ref, item, data }: JsonObject): Promise<StoredFile> {
+async function takeStored(services: Services, deviceId: string, { ref, item, data }: JsonObject) {
   const { pcs, log, sync } = services;
   const file = asObject(ref);
   if (typeof data === 'string') {
@@ -93,5 +95,5 @@ async function takeStored(services: Services, deviceId: string, { ref, item, dat
     const peer = sync.records.peer(deviceId);
     if (peer && k === 'files' && id === file.id) await sync.records.apply({ units: [item] }, peer);
   });
-  return services.files.get(file.id) ?? (ref as StoredFile);
+  return services.files.get(file.id) ?? pathAnswers.store(ref);
 }

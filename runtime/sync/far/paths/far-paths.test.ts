@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -75,6 +75,29 @@ test('files and folders of another PC open and save, and a change made there mea
 
   home.devices.close();
   await expect.poll(() => call('files.listPath', { path: folder }).catch(String)).toContain('Home is offline.');
+});
+
+test('another PC that answers too little is refused, and what it adds or leaves out never reaches the page', async () => {
+  const { laptop, on } = await company();
+  const call = on(laptop);
+  const ask = (method: Parameters<typeof call>[0], answer: unknown) => {
+    vi.spyOn(laptop.services.devices, 'call').mockResolvedValue(answer as never);
+    return call(method, { path: '/a' });
+  };
+  for (const [method, answer] of [
+    ['files.listPath', null],
+    ['files.listPath', { path: '/a', entries: 'b' }],
+    ['files.readPath', { path: '/a', stamp: '1', size: 1, state: 'text' }],
+    ['files.readPath', { path: '/a', stamp: '1', size: 1, state: 'sealed' }],
+    ['system.root', { path: '/a' }],
+  ] as const)
+    await expect(ask(method, answer)).rejects.toThrow('Home sent an answer that this PC cannot read.');
+  const entries = [{ name: 'b', path: '/a/b', size: 1 }, { name: 1 }, 'c'];
+  expect(await ask('files.listPath', { path: '/a', entries })).toEqual({
+    path: '/a',
+    entries: [{ name: 'b', path: '/a/b', folder: false }],
+    total: 1,
+  });
 });
 
 test('what an app would start or send because of a file written from another PC waits for a yes here', async () => {

@@ -1,9 +1,13 @@
 import { join } from 'node:path';
+import { dropUndefined } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { readFields } from '../../../../common/fields/fields.ts';
-import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import { isFileId } from '../../../../common/ids.ts';
+import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import { fileMethods } from '../../../../common/methods/files.ts';
 import type { ParamsOf, Result } from '../../../../common/methods/methods.ts';
+import { type PathEntry, pathStates } from '../../../../common/records/path.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { listPathHere } from '../../../media/paths/list-path-here.ts';
 import { pathHere } from '../../../media/paths/path-here.ts';
@@ -68,6 +72,65 @@ async function storePath(services: Services, { path: given, unasked }: PathParam
   // Whoever says whether it was asked for only shows it, and makes a new copy whenever the file has changed.
   const keptMs = unasked === undefined ? undefined : dayMs;
   return storeUpload(services, () => services.files.putPath(path), keptMs);
+}
+
+/** What another PC answers, which may run another version; nothing where it says too little. */
+export const pathAnswers: { [Op in PathOp]: (answer: unknown) => PathResult<Op> | undefined } = {
+  read(answer) {
+    const { state, text, near } = asObject(answer);
+    const known = pathStates.find((one) => one === state);
+    const written = pathAnswers.write(answer);
+    if (!written || !known || (known === 'text' && typeof text !== 'string')) return undefined;
+    return { ...written, state: known, ...(typeof text === 'string' && { text }), ...nearIn(near) };
+  },
+  write(answer) {
+    const { path, size, stamp } = asObject(answer);
+    const isWhole = typeof path === 'string' && typeof stamp === 'string';
+    return isWhole ? { path, size: asNumber(size) ?? 0, stamp } : undefined;
+  },
+  list(answer) {
+    const { path, parent, entries, total, missing, near } = asObject(answer);
+    if (typeof path !== 'string' || !Array.isArray(entries)) return undefined;
+    const known = entriesIn(entries);
+    return {
+      path,
+      ...(typeof parent === 'string' && { parent }),
+      entries: known,
+      total: Math.max(asNumber(total) ?? 0, known.length),
+      ...(missing === true && { missing }),
+      ...nearIn(near),
+    };
+  },
+  store(answer) {
+    const { id, name, mime, size, createdAt, textPreview, width, height, durationMs } = asObject(answer);
+    if (!isFileId(id)) return undefined;
+    return dropUndefined<StoredFile>({
+      id,
+      name: asText(name),
+      mime: asText(mime),
+      size: asNumber(size) ?? 0,
+      createdAt: asNumber(createdAt) ?? 0,
+      textPreview: asText(textPreview) || undefined,
+      width: asNumber(width),
+      height: asNumber(height),
+      durationMs: asNumber(durationMs),
+    });
+  },
+  root(answer) {
+    const { path, workspace, readme, notices } = asObject(answer);
+    if (typeof path !== 'string' || typeof workspace !== 'string') return undefined;
+    return { path, workspace, readme: asText(readme), notices: Array.isArray(notices) ? notices : [] };
+  },
+};
+
+function nearIn(near: unknown): { near?: PathEntry[] } {
+  return near === undefined ? {} : { near: entriesIn(near) };
+}
+
+function entriesIn(entries: unknown): PathEntry[] {
+  return asObjects(entries).flatMap(({ name, path, folder }) =>
+    typeof name === 'string' && typeof path === 'string' ? { name, path, folder: folder === true } : [],
+  );
 }
 
 /** As they come from another PC. */

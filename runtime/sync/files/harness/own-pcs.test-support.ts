@@ -77,7 +77,7 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
     register: (method, handler) => void handlers.set(method, handler),
     async call(_to, method, params) {
       if (!link.isUp) throw new Error('the link is down');
-      return other().ask(method, JSON.parse(JSON.stringify(params)));
+      return (await other().ask(method, JSON.parse(JSON.stringify(params)))) as never;
     },
   };
   Object.assign(services, { devices });

@@ -22,7 +22,7 @@ test.each([
     async call(_pc: string, _method: string, params: unknown) {
       const request = asObject(params);
       asked.push(request.rel ?? request.op);
-      return give(request);
+      return give(request) as never;
     },
   };
   const ask = async (rel: string) => {

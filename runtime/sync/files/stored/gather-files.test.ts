@@ -134,7 +134,7 @@ test('what was added to the library of the other PC lies here too, until it is d
 test.each(['[{"fileId":"', '{}', ''])('a list of the library that comes as %j deletes nothing here', async (list) => {
   const { here, pass, areHere } = await laptopWithLibrary();
   const answer = { data: Buffer.from(list).toString('base64'), size: list.length };
-  vi.spyOn(here.devices, 'call').mockImplementation(async () => answer);
+  vi.spyOn(here.devices, 'call').mockImplementation(async () => answer as never);
   await pass(2 * hourMs);
   await here.files.reclaimer.idle();
   expect(areHere()).toEqual([true, true, true]);

@@ -26,7 +26,15 @@ import { openSealed } from '../open-sealed.ts';
 import { keepConnectionsOf } from '../settings/own-connections.ts';
 import type { Arrival, HowWritten, OutsideKind, ReportChange } from '../sync-kind.ts';
 
-const facts = ['label', 'description', 'tags', 'source', 'route'];
+/** What the owner's other PCs get of an entry, beside its values. */
+type Fact = Exclude<keyof GroupRow, 'id' | 'kind' | 'createdAt' | 'createdBy' | 'lastUsedAt' | 'uses'>;
+const facts = Object.keys({
+  label: 0,
+  description: 0,
+  tags: 0,
+  source: 0,
+  route: 0,
+} satisfies Record<Fact, 0>);
 const fieldMark = 'field ';
 
 type Needs = Pick<Services, 'settings' | 'pcs' | 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
@@ -167,14 +175,17 @@ function entryOf({ store }: Pick<SecretVault, 'store'>, key: string): Entry | un
 function factsOf({ group, rows }: Entry): JsonObject {
   const [row] = rows;
   const { label, kind, description, tags, source, route } = (group ?? row) as GroupRow | SecretRow;
-  return dropUndefined({
-    group: group !== undefined,
+  const told: Record<Fact, unknown> = {
     label,
-    kind,
     description: description ?? '',
     tags,
     source: source || undefined,
     route: route || undefined,
+  };
+  return dropUndefined({
+    group: group !== undefined,
+    kind,
+    ...told,
     fields: group ? rows.map(({ id, field, kind: of }) => ({ id, field: field ?? '', kind: of })) : [],
     sealed: canonicalHash(rows.map(({ id, cipher }) => [id, cipher ? Buffer.from(cipher).toString('base64') : ''])),
   });
@@ -269,7 +280,7 @@ async function saveEntry(
     // Empty, for one that is left out would stay.
     source: asText(state.source),
     route: staysInPayment ? 'payment' : asText(state.route) || undefined,
-  };
+  } satisfies Record<Fact | 'id', unknown>;
   if (!state.group) {
     await secrets.save({ ...filed, kind: asText(state.kind), value: asText(state.value) || undefined });
     return { staysInPayment };

@@ -2,7 +2,7 @@ import { jsonList, jsonObject, toJson } from '../../../../common/columns.ts';
 import { isCompanyRoom } from '../../../../common/ids.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
-import { markCompanyRoom } from '../../../org/chats/chat-settings.ts';
+import { markCompanyRoom } from '../../../org/chats/company-room-settings.ts';
 import { removeLikeElsewhere } from '../../../org/chats/remove-in-steps.ts';
 import { seeToLeftElsewhere } from '../../../org/taken-away/left-chat.ts';
 import type { Services } from '../../../services.ts';

@@ -1,6 +1,6 @@
 import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
-import { successorOf } from '../../../../common/org/top-manager.ts';
+import { successorOf } from '../../../../common/org/stand-ins.ts';
 import { origins } from '../../../../common/origin.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';

@@ -3,18 +3,21 @@ import { errorText } from '../../../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { pinnedRouting } from '../../../../common/models/routing-choice.ts';
 import { agentRole } from '../../../../common/org/agent-role.ts';
-import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
+import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
+import { routerFallbackAgent } from '../../../../common/org/stand-ins.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { assignerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
 import { boundAsWork, boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { homeWork, type WorkTest } from '../../../models/home/home-chats.ts';
+import { besideName } from '../../../org/agent-texts/told-of-agents.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
@@ -231,7 +234,7 @@ function routerTargets(services: Services, giverId: string, team?: string): Rout
   const plain = (name = '') => name.trim().toLowerCase();
   const agents = services.agents
     .list()
-    .filter((agent) => agent.status !== 'paused' && (!team || plain(agent.team) === plain(team)));
+    .filter((agent) => !isAgentPaused(agent) && (!team || plain(agent.team) === plain(team)));
   const people = team ? [] : services.people.list().filter(({ owner }) => !owner);
   const targets = [...agents.map(agentTarget), ...people.map(personTarget)];
   return withDistinctLabels(targets.filter((target) => target.id !== giverId && mayGive(services, giverId, target)));
@@ -271,8 +274,8 @@ function targetDescriber(
   };
 }
 
-function nameWithRole({ name, role }: Agent): string {
-  return role ? `${name} – ${role}` : name;
+function nameWithRole(agent: Agent): string {
+  return joined(' – ', [agent.name, besideName(agent)]);
 }
 
 function agentTarget(agent: Agent): RouterTarget {

@@ -7,7 +7,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { idsOf } from '../../../turns/dispatch/claim-work.ts';
+import { wakeIds } from '../../../turns/dispatch/claim-work.ts';
 import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';
 import type { Wake } from '../../wakes/wake.ts';
 import { endHeardAt } from '../announcements/news-of-end.ts';
@@ -110,7 +110,7 @@ export function waitAgain(services: Services, reopened: Task, endedAt: number | 
       note
         .split('\n\n')
         .every((text) => text.startsWith(`${quotedTitle(reopened, 80)}, which `) && text.includes(isFree));
-    if (owner) wakes.done(idsOf(wakes.waiting([owner]).filter(isNews)));
+    if (owner) wakes.done(wakeIds(wakes.waiting([owner]).filter(isNews)));
   }
 }
 

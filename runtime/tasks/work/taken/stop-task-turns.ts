@@ -5,7 +5,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { idsOf } from '../../../turns/dispatch/claim-work.ts';
+import { wakeIds } from '../../../turns/dispatch/claim-work.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { type Wake, workReasons } from '../../wakes/wake.ts';
 import { noLongerMineNote } from './taken-task-note.ts';
@@ -41,7 +41,7 @@ export function endTakenWork({ agents, wakes, tasks }: Services): void {
     const task = taskId && workReasons.includes(reason) ? tasks.repo.get(taskId) : undefined;
     return task && (isClosedStatus(task.status) || howTaskLeft(task, agentId));
   };
-  for (const { id } of agents.list({ includeArchived: true })) wakes.done(idsOf(wakes.list(id).filter(isOver)));
+  for (const { id } of agents.list({ includeArchived: true })) wakes.done(wakeIds(wakes.list(id).filter(isOver)));
 }
 
 /** Interrupts the turns on a taken task: at once, or a told one that does not end by itself. */
@@ -126,7 +126,7 @@ function tellTurns(services: Services, task: Task, by: string): void {
 /** Should the turn fail or the runtime stop, they would come back and set the agent to work on the task again. */
 function endClaimedWakes({ wakes }: Services, { agentId, taskId }: Turn): void {
   const claimed = wakes.list(agentId).filter((wake) => wake.claimedAt !== undefined && wake.taskId === taskId);
-  wakes.done(idsOf(claimed.filter(({ reason }) => workReasons.includes(reason))));
+  wakes.done(wakeIds(claimed.filter(({ reason }) => workReasons.includes(reason))));
 }
 
 function turnsOn({ turns }: Services, taskId: string | undefined): Turn[] {

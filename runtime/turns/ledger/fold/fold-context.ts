@@ -1,4 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
 import { unpartedSign } from '../../../../common/text/unparted-sign.ts';
 import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { type ContextItem, currentCost } from '../context-item.ts';
@@ -6,7 +7,6 @@ import { maxCondensedChars } from '../item-marks.ts';
 import { withArguments } from '../original.ts';
 import type { FoldView } from './fold-view.ts';
 import { FoldReport, type HidePick, hideItems } from './hide-items.ts';
-import { writeHandover } from './write-handover.ts';
 
 const maxShare = 0.6;
 const stemLength = 5;
@@ -25,6 +25,11 @@ const valuePattern = new RegExp(
 );
 /** Letters of scripts that part their words. */
 const longWord = new RegExp(String.raw`(?:(?!${unpartedSign})\p{L}){5,}`, 'gu');
+
+export const maxHandoverChars = 12_000;
+const partChars = 4000;
+const maxParts = 8;
+const restNoteChars = 30;
 
 interface FoldRequest extends HidePick {
   condense?: readonly { id: string; text: string }[];
@@ -100,4 +105,30 @@ function newValuesIn(original: string, short: string): string[] {
   const text = plain(original);
   const values = new Set(short.match(valuePattern)?.map((value) => value.replace(/[.,;:'’)]+$/, '')));
   return [...values].filter((value) => !numbers.has(digitsOf(value)) && !text.includes(plain(value)));
+}
+
+/** Gives the ids of the checkpoints that hold it. */
+function writeHandover({ services, agentId, thread }: FoldView, runId: string, given: string): string[] {
+  const { db, runs, ledger, secrets } = services;
+  const parts = partsOf(secrets.redact(given.trim()));
+  return db.tx(() => {
+    for (const [index, text] of parts.entries()) {
+      const place = parts.length > 1 && { part: index + 1, parts: parts.length };
+      runs.item(runId, { kind: 'note', name: 'Hand-over', data: { checkpoint: true, text, ...place } });
+    }
+    return ledger.handover(agentId, thread, runId);
+  });
+}
+
+/** Masking can make a text longer than the tool allows. */
+function partsOf(text: string): string[] {
+  const parts: string[] = [];
+  for (let rest = text; rest; ) {
+    const isCut = parts.length === maxParts - 1 && rest.length > partChars;
+    const part = firstChars(rest, isCut ? partChars - restNoteChars : partChars);
+    rest = rest.slice(part.length);
+    if (isCut) return [...parts, `${part}… [${rest.length} more chars]`];
+    parts.push(part);
+  }
+  return parts;
 }

@@ -11,7 +11,7 @@ import type { ContextItem } from '../context-item.ts';
 import { callOf } from '../read-entry.ts';
 import type { ThreadStore, Wording } from '../thread-store.ts';
 import { inputPieces, type Piece } from './input-pieces.ts';
-import { titleOf } from './title-of.ts';
+import { itemTitle } from './item-title.ts';
 
 /** Writes one attempt into the ledger as it happens, so that a crash loses nothing of it. It never fails the turn. */
 export class AttemptRecord {
@@ -107,12 +107,12 @@ export class AttemptRecord {
 
   #thought({ id, data }: RunItem): void {
     const text = asText(data.summary);
-    const fields = { ref: `item:${id}`, title: titleOf(text), tokens: tokensForChars(text.length) };
+    const fields = { ref: `item:${id}`, title: itemTitle(text), tokens: tokensForChars(text.length) };
     this.store.append({ ...this.about, kind: 'reasoning', ...fields }, {});
   }
 
   #call(callId: string, made: RunItem): void {
-    const title = titleOf(`${made.name}: ${asText(made.data.summary ?? made.data.title)}`);
+    const title = itemTitle(`${made.name}: ${asText(made.data.summary ?? made.data.title)}`);
     const tokens = itemTokenEstimate({ call: callOf(made) });
     const wording: Wording = this.#last === 'agent' ? {} : { opens: 'message', kept: this.#takeKept() };
     if (this.#hasSteps && made.name === this.#called) wording.direct = true;
@@ -133,7 +133,7 @@ export class AttemptRecord {
 
   #text({ kind, ref, text: given, ...wording }: Piece): ContextItem {
     const text = this.services.secrets.redact(given);
-    const fields = { ...this.about, kind, ref, title: titleOf(text), tokens: tokensForChars(text.length) };
+    const fields = { ...this.about, kind, ref, title: itemTitle(text), tokens: tokensForChars(text.length) };
     return this.store.append(fields, { ...wording, text });
   }
 

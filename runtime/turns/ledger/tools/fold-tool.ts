@@ -5,10 +5,9 @@ import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
-import { foldContext } from '../fold/fold-context.ts';
+import { foldContext, maxHandoverChars } from '../fold/fold-context.ts';
 import { openFoldView } from '../fold/fold-view.ts';
 import { maxHideIds } from '../fold/hide-items.ts';
-import { maxHandoverChars } from '../fold/write-handover.ts';
 import { maxCondensedChars } from '../item-marks.ts';
 
 const itemId = is.text(16).schema({ minLength: 1 }).about('An item id such as t17 or m4.');

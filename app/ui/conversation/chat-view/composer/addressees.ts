@@ -1,5 +1,5 @@
 import { leadIdOf } from '../../../../../common/chats/members.ts';
-import { mentionsIn } from '../../../../../common/chats/mentions.ts';
+import { calledAgent, mentionsIn } from '../../../../../common/chats/mentions.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import { activeMembers, agentMembers } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
@@ -13,7 +13,7 @@ export function chatAgents(chat: Chat): Agent[] {
 }
 
 export function mentionedAgents(text: string, chat: Chat): string[] {
-  return mentionsIn(text, chatAgents(chat));
+  return mentionsIn(text, chatAgents(chat).map(calledAgent));
 }
 
 /** Who will answer the draft: the first agent it mentions, the one it replies to, or the lead. */

@@ -1,29 +1,51 @@
+import './chat-details.css';
 import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
+import { humanId } from '../../../../../common/ids.ts';
+import type { ShownSchedule } from '../../../../../common/records/schedule.ts';
+import { isRepeatSpec } from '../../../../../common/schedules/schedule-spec.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { resolveZone } from '../../../../../common/time/zone.ts';
+import { classes } from '../../../controls/classes.ts';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
+import { useList } from '../../../controls/hooks/use-list.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
+import { Icon } from '../../../controls/icon.tsx';
 import { Sheet } from '../../../controls/layers/dialog.tsx';
 import { ListHeading, ListRow } from '../../../controls/layout/list-row.tsx';
 import { lazyView } from '../../../controls/lazy.tsx';
+import { type MenuSection, sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { MoreButton } from '../../../controls/more-button.tsx';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { shortTime } from '../../../controls/time-texts.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
+import { scheduleList } from '../../../data/lists.ts';
 import { mayCall } from '../../../data/may-change.ts';
 import { authorName } from '../../../data/organisation.ts';
-import { compactLayout } from '../../../foundation/layout.ts';
+import { coarsePointer, compactLayout } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { chatPanel } from '../../../foundation/page-signals.ts';
 import { openNotes } from '../../../pane/tabs/open-pane.ts';
+import { deleteSchedule, setScheduleActive } from '../../../tasks/schedule-actions.ts';
 import { MessageHit } from '../../message-search/message-hit.tsx';
 import { useMessageSearch } from '../../message-search/use-message-search.ts';
+import { scheduleLevelLabel } from '../../schedules/schedule-edit-params.ts';
+import { isEditableMessageSchedule } from '../../schedules/schedule-form.ts';
+import { bySchedule } from '../../schedules/schedule-lists.ts';
+import { scheduleRuleText } from '../../schedules/schedule-phrase.ts';
+import { ScheduleTiming } from '../../schedules/schedule-timing.tsx';
+import { editScheduleInComposer } from '../composer/schedule/open-schedule-mode.ts';
 import { closeDetails, panelTitle } from './chat-panel.ts';
-import { ChatSchedulesSection } from './chat-schedules-section.tsx';
+import { DetailsRow } from './details-row.tsx';
 import { ChatMembersSection } from './members/chat-members-section.tsx';
 import { TelegramSection } from './telegram/telegram-section.tsx';
-import './chat-details.css';
 
 const LazyTaskFacts = lazyView(async () => (await import('../../../tasks/thread/task-facts-panel.tsx')).TaskFactsPanel);
+
+const scheduleKinds = {
+  message: { icon: 'chat-text', label: 'Send later' },
+  reminder: { icon: 'bell', label: 'Reminder' },
+} as const;
 
 /** Beside the chat, or on a phone over it. */
 export function ChatDetailsPanel({ chat }: { chat: Chat }) {
@@ -113,4 +135,58 @@ function ChatNotesSection({ conversationId }: { conversationId: string }) {
       />
     </section>
   );
+}
+
+function ChatSchedulesSection({ conversationId }: { conversationId: string }) {
+  const { data, error, loading } = useList(scheduleList);
+  const schedules = data.filter((schedule) => schedule.conversationId === conversationId).sort(bySchedule);
+  const note =
+    schedules.length > 0
+      ? !coarsePointer.value && 'Right-click a row to pause, edit or delete it.'
+      : 'Nothing scheduled. Use Schedule… in the composer, or ask an agent.';
+  return (
+    <section aria-label="Scheduled">
+      <ListHeading>Scheduled</ListHeading>
+      <ul>
+        {schedules.map((schedule) => (
+          <ScheduleRow key={schedule.id} schedule={schedule} />
+        ))}
+      </ul>
+      {loading ? <Spinner size={16} /> : <small>{error ?? note}</small>}
+    </section>
+  );
+}
+
+function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
+  const { title, kind, spec, ownerId, active } = schedule;
+  const { icon, label } = scheduleKinds[kind] ?? scheduleKinds.message;
+  const meta = presentTexts([scheduleLevelLabel(schedule), ownerId !== humanId && authorName(ownerId)]).join(' · ');
+  return (
+    <DetailsRow
+      name={title}
+      class={classes('schedule', !active && 'paused')}
+      lead={<Icon name={icon} title={label} />}
+      menu={scheduleMenu(schedule)}
+    >
+      <b>{title}</b>
+      {isRepeatSpec(spec) && <small>{scheduleRuleText(spec, { tz: resolveZone(spec.tz) })}</small>}
+      {meta && <small>{meta}</small>}
+      <ScheduleTiming schedule={schedule} />
+    </DetailsRow>
+  );
+}
+
+function scheduleMenu(schedule: ShownSchedule): MenuSection {
+  const { active } = schedule;
+  const canUpdate = canCall('schedules.update');
+
+  function edit(): void {
+    if (editScheduleInComposer(schedule) && compactLayout.value) chatPanel.value = null;
+  }
+
+  return sectionOf([
+    canUpdate && { label: active ? 'Pause' : 'Resume', onSelect: () => setScheduleActive(schedule, !active) },
+    canUpdate && isEditableMessageSchedule(schedule, Date.now(), resolveZone()) && { label: 'Edit', onSelect: edit },
+    canCall('schedules.delete') && { label: 'Delete', danger: true, onSelect: () => deleteSchedule(schedule) },
+  ]);
 }

@@ -6,7 +6,7 @@ import { sampleLine } from '../../../../../tests/support/sample-line.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { LineWindow } from './line-window.ts';
-import { receiptState } from './message-row/receipt.tsx';
+import { receiptState } from './message-row/message-foot.tsx';
 import { statusText } from './status/status-texts.ts';
 import { timelineItems } from './timeline-items.ts';
 import { unreadDivider } from './unread-divider.ts';

@@ -1,41 +1,46 @@
-import { Lazy, lazyView } from '../../../controls/lazy.tsx';
-import { chatsById } from '../../../data/chats/chat-store.ts';
-import { isSettled } from '../../../data/lines/line.ts';
-import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
-import { rpc } from '../../../foundation/link/rpc.ts';
-import { SteadyDrafts } from './steady-drafts.ts';
-import { useMessageJump } from './use-message-jump.ts';
-import { useReceipts } from './use-receipts.ts';
 import './message-list.css';
 import { useSignal } from '@preact/signals';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { LineReceipt } from '../../../../../common/chats/method-answers.ts';
+import { Lazy, lazyView } from '../../../controls/lazy.tsx';
+import { together } from '../../../controls/listen.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
-import { isSending, newestSeq } from '../../../data/lines/line.ts';
+import { chatsById } from '../../../data/chats/chat-store.ts';
+import { isOwnLine, isSending, isSettled, type Line, newestSeq } from '../../../data/lines/line.ts';
 import {
   awaitsFirstPage,
   isFarBack,
+  linesLoaded,
   linesOf,
   loadNewerLines,
+  loadOlderLines,
   showNewestLines,
   shownLines,
   startShown,
 } from '../../../data/lines/lines-store.ts';
+import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { messageJump } from '../../../foundation/page-signals.ts';
 import { LineWindow } from './line-window.ts';
 import { awaitsBlocks } from './message-row/body/message-parts.ts';
 import { ScrollKeeper } from './scroll-keeper.ts';
+import { SteadyDrafts } from './steady-drafts.ts';
 import { Timeline } from './timeline.tsx';
 import { isUnreadLine, unreadDivider } from './unread-divider.ts';
 import { useNews } from './use-news.ts';
-import { useOlderLines } from './use-older-lines.ts';
 
 /** Lines that take no room, such as folded status lines, never let the view scroll: it fills itself, this often. */
 const maxFills = 15;
 
 const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
 const LazyPill = lazyView(async () => (await import('./new-below-pill.tsx')).NewBelowPill);
+const LazyJump = lazyView(async () => (await import('./message-jump.ts')).MessageJump);
 const keyCode = new Lazy(() => import('./row-focus.ts'));
 const requestCode = new Lazy(() => import('../../../tasks/requests/chat-requests.tsx'));
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
+const receiptRefreshMs = 300;
+const askedLines = 60;
 
 interface MessageListProps {
   conversationId: string;
@@ -86,7 +91,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const receipts = useReceipts(conversationId, rendered);
   const inRoom = chatsById.get(conversationId)?.task === true;
   const atStart = !loading && rendered[0] === lines[0] && (startShown(conversationId) || !lines.some(isSettled));
-  useMessageJump(conversationId, { shown, keeper, busy: loading || fetching || isPartial, rerender });
+  const jump = { shown, keeper, busy: loading || fetching || isPartial, rerender };
 
   function countNewBelow(): void {
     if (keeper.stuck && !keeper.atNews) progress.seenSeq = newestSeq(lines);
@@ -165,7 +170,61 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
       <span ref={exit} tabIndex={-1} />
       {lines.length === 0 && !loading && !inRoom && <LazyIntro conversationId={conversationId} />}
       {(fetching || (loading && lines.length === 0)) && <Spinner size={16} />}
+      {messageJump.value?.conversationId === conversationId && <LazyJump chatId={conversationId} {...jump} />}
       <LazyPill count={newBelow} onClick={goToNewest} />
     </div>
   );
+}
+
+/** Brings older lines into the window: those already loaded first, then the next page of history. */
+function useOlderLines(chatId: string, shown: LineWindow): { fetching: boolean; bringOlder(): Promise<void> } {
+  const [, rerender] = useState({});
+  const fetching = useRef(false);
+
+  async function bringOlder(): Promise<void> {
+    if (fetching.current) return;
+    if (shown.hidesSomeOf(shownLines(chatId))) {
+      shown.grow();
+      return rerender({});
+    }
+    if (startShown(chatId) || !linesLoaded(chatId)) return;
+    fetching.current = true;
+    rerender({});
+    // After a failure the view stays as it is, and the next approach to the top tries again.
+    shown.grow(await loadOlderLines(chatId).catch(() => 0));
+    fetching.current = false;
+    rerender({});
+  }
+
+  return { fetching: fetching.current, bringOlder };
+}
+
+/** By line id: which other devices hold the newest of the person's lines. */
+function useReceipts(conversationId: string, lines: readonly Line[]): Record<string, LineReceipt> {
+  const [receipts, setReceipts] = useState<Record<string, LineReceipt>>({});
+  const ids = lines
+    .filter((line) => isOwnLine(line) && line.state === 'final')
+    .slice(-askedLines)
+    .map(({ id }) => id);
+  const mayAsk = ids.length > 0 && rpc.isOpen && canCall('sync.receipts');
+  useEffect(() => {
+    if (!mayAsk) return undefined;
+    let current = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const ask = () =>
+      rpc.call('sync.receipts', { conversationId, ids }).then(
+        (answer) => current && setReceipts(answer),
+        () => {},
+      );
+    const askSoon = () => {
+      clearTimeout(timer);
+      timer = setTimeout(ask, receiptRefreshMs);
+    };
+    askSoon();
+    return together(rpc.on('sync.seen', askSoon), () => {
+      current = false;
+      clearTimeout(timer);
+    });
+  }, [conversationId, mayAsk, ids.join()]);
+  return receipts;
 }

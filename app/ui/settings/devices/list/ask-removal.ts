@@ -93,7 +93,7 @@ export async function askRemoval(
 function staysThere(removed: readonly DeviceView[]): string | undefined {
   const hasPlans = (id: string | undefined) => !id || peopleList.value.find((one) => one.id === id)?.scopes.plans;
   const plans = accountList.value.filter(({ auth, thisPcOnly }) => auth === 'cli' && !thisPcOnly);
-  if (plans.length === 0 || !removed.some(({ kind, personId }) => kind === 'pc' && hasPlans(personId)))
+  if (plans.length === 0 || !removed.some((device) => device.kind === 'pc' && hasPlans(device.personId)))
     return undefined;
   const names = listText([...new Set(plans.map(({ label }) => label))]);
   return `Copies of the sign-ins of ${names} may go on working there. To end those, choose “Sign out of all devices” on the provider’s website, then sign in here again.`;

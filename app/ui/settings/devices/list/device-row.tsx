@@ -1,8 +1,7 @@
 import '../devices.css';
 import { useId, useLayoutEffect, useState } from 'preact/hooks';
-import type { DeviceView, FilesCopied, FilesMade } from '../../../../../common/records/device.ts';
-import { countOf } from '../../../../../common/text/cut-text.ts';
-import { listText, presentTexts } from '../../../../../common/text/present-texts.ts';
+import type { DeviceView } from '../../../../../common/records/device.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { maxDeviceName } from '../../../../../common/written-limits.ts';
 import { Button, IconButton } from '../../../controls/button.tsx';
@@ -15,20 +14,16 @@ import { sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { deviceList } from '../../../data/devices.ts';
-import { photosAndFiles } from '../../../data/files/photos-and-files.ts';
 import { mayCall, offer, type RecordMenu } from '../../../data/may-change.ts';
 import { peopleById } from '../../../data/organisation.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { pcText } from '../../../foundation/pc-text.ts';
 import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
 import { askRemoval } from './ask-removal.ts';
 import { deviceHint, formerText, shownStatus, stillHasText } from './device-texts.ts';
-import { FilesThere } from './files-there.ts';
-
-const mostNamed = 5;
+import { FilesMadeThere, FilesThere } from './files-there.tsx';
 
 interface DeviceRowProps {
   device: DeviceView;
@@ -38,11 +33,12 @@ interface DeviceRowProps {
 }
 
 export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
-  const { id, name, n, userName, personId, commOnly = false } = device;
+  const { id, name, n, userName, commOnly = false } = device;
   const [isRenaming, setRenaming] = useState(false);
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
   const now = useNow(minuteMs);
+  const personId = device.kind === 'pc' && device.personId;
   const person = userName?.trim() || (personId && (peopleById.value.get(personId)?.name ?? 'a person'));
 
   async function rename(typed: string): Promise<void> {
@@ -54,7 +50,10 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   }
 
   async function remove(): Promise<void> {
-    const leaves = device.asks ? 'You use it right now: it is signed out' : 'It leaves the company on every device';
+    const leaves =
+      device.kind !== 'pc' && device.asks
+        ? 'You use it right now: it is signed out'
+        : 'It leaves the company on every device';
     const body = [formerText(device, now), `${leaves} at once; joining again needs a code and Accept.`];
     const { disputed = [] } = device;
     const there = device.kind === 'pc' && mayCall(device, 'devices.filesMade') ? new FilesThere(device) : undefined;
@@ -166,68 +165,4 @@ function NameField({ name, onDone }: { name: string; onDone(typed: string): void
       onBlur={(event) => onDone(event.currentTarget.value)}
     />
   );
-}
-
-/** In the question whether a PC is to be removed: what goes with it. Nothing here holds up the answer. */
-function FilesMadeThere({ pc: { id, name }, there }: { pc: { id: string; name: string }; there: FilesThere }) {
-  const [copied, setCopied] = useState<number>();
-  const made = there.made.value;
-  if (!made) return null;
-  const { files, isThere } = made;
-
-  async function copy(): Promise<void> {
-    setCopied(0);
-    const done = await copyHere(id, files, setCopied);
-    const title = done === files.length ? `${countOf(done, 'file')} copied` : `${done} of ${files.length} files copied`;
-    showToast({ title, body: `From ${name}, into the downloads of the PC that this page is from` });
-  }
-
-  return (
-    <>
-      {made.stored > 0 && <p role="status">{storedText(name, made, there.copied.value)}</p>}
-      {files.length > 0 && (
-        <p>{`Only ${name} has what agents made there: ${namesOf(files)}.${isThere ? '' : ' It cannot be reached, so they cannot be copied now.'}`}</p>
-      )}
-      {files.length > 0 && isThere && canCall('files.save') && (
-        <div>
-          <Button disabled={copied !== undefined} onClick={copy}>
-            {copied === undefined ? 'Copy here first' : `${copied} of ${files.length} copied`}
-          </Button>
-        </div>
-      )}
-    </>
-  );
-}
-
-function storedText(name: string, { stored, isThere }: FilesMade, copied?: FilesCopied): string {
-  const all = photosAndFiles(stored);
-  if (!isThere)
-    return `${all} are lost with ${name}: only it has them, and it cannot be reached. To keep them, switch it on first.`;
-  const { left, isOver, noRoom } = copied ?? { left: stored, isOver: false };
-  if (left === 0) return `${all} that only ${name} had are copied here.`;
-  if (!isOver) return `Only ${name} has ${all}. Copying them here first: ${(stored - left).toLocaleString('en')} done.`;
-  const why = noRoom ? pcText('this PC has no room for them') : `${name} did not give them`;
-  return `${photosAndFiles(left)} could not be copied, and are lost with ${name}: ${why}.`;
-}
-
-/** "a.md, b.md and 3 more" */
-function namesOf(files: FilesMade['files']): string {
-  const names = files.slice(0, mostNamed).map(({ name }) => name);
-  const more = files.length - names.length;
-  return listText(more > 0 ? [...names, `${more} more`] : names);
-}
-
-/** Gives how many have come. */
-async function copyHere(device: string, files: FilesMade['files'], onCopied: (count: number) => void): Promise<number> {
-  let count = 0;
-  for (const { path = '', name } of files) {
-    try {
-      const file = await rpc.call('files.uploadPath', { path, device });
-      await rpc.call('files.save', { id: file.id, name: name.replaceAll('/', ' – ') });
-      onCopied(++count);
-    } catch (error) {
-      console.warn('[ui] a file was not copied', name, error);
-    }
-  }
-  return count;
 }

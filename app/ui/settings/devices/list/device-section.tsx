@@ -13,7 +13,6 @@ import { deviceList, usePairing } from '../../../data/devices.ts';
 import { photosAndFiles } from '../../../data/files/photos-and-files.ts';
 import { mayCall } from '../../../data/may-change.ts';
 import { keptDevicesKey } from '../../../data/offline/offline-store.ts';
-import { peopleById } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { idbKv } from '../../../foundation/storage/idb-kv.ts';
@@ -21,7 +20,7 @@ import { ListState } from '../../list-state.tsx';
 import { pcsToUpdate } from '../update/pc-action.ts';
 import { isUpdating, updatePcs } from '../update/update-pcs.ts';
 import { DeviceRow } from './device-row.tsx';
-import { isListed, isStale, lastUse } from './device-texts.ts';
+import { isStale, lastUse } from './device-texts.ts';
 
 const orderOfKinds = { pc: 0, phone: 1, browser: 1 };
 const mostNamed = 6;
@@ -32,7 +31,7 @@ export function DeviceSection() {
   const { devices, error, loading } = useShownDevices();
   const mayRemove = usePairing()?.self.ceo === true;
   const shown = devices
-    .filter((device) => isListed(device, peopleById.value))
+    .filter(({ status }) => status !== 'revoked' && status !== 'pairing')
     .sort((a, b) => orderOfKinds[a.kind] - orderOfKinds[b.kind] || a.name.localeCompare(b.name));
   const others = shown.filter(({ self }) => !self);
   const row = (device: DeviceView) => (

@@ -1,5 +1,4 @@
 import type { DeviceStatus, DeviceView } from '../../../../../common/records/device.ts';
-import type { Person } from '../../../../../common/records/person.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { listText } from '../../../../../common/text/present-texts.ts';
 import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';
@@ -66,12 +65,6 @@ export function stillHasText({ name, owner }: { name: string; owner?: string }):
   return owner ? `${owner} still has ${name}` : `I still have ${name}`;
 }
 
-/** The phones and browsers of colleagues who have left are out with them. */
-export function isListed({ kind, status, personId = '' }: DeviceView, people: ReadonlyMap<string, Person>): boolean {
-  const hasLeft = kind !== 'pc' && people.get(personId)?.status === 'revoked';
-  return status !== 'revoked' && status !== 'pairing' && !hasLeft;
-}
-
 /** A phone or browser that nobody has used for long. PCs may rest for as long as they like. */
 export function isStale(device: DeviceView, now: number): boolean {
   const at = lastUse(device);
@@ -80,11 +73,14 @@ export function isStale(device: DeviceView, now: number): boolean {
 }
 
 function statusParts(device: DeviceView, person: string | undefined, now: number): (string | undefined)[] {
-  const { self, asks, kind, status, lastSeenAt, outdated, away, joinedAs } = device;
+  const { self, kind, status, lastSeenAt } = device;
   const seen = lastSeenAt === undefined ? undefined : relativeTime(lastSeenAt, now);
   if (self) return [isOnPc ? 'This PC' : 'PC', person];
-  if (asks) return [kind === 'phone' || compactLayout.value ? 'This phone' : 'This browser', person];
-  if (kind !== 'pc') return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used ${seen}`];
+  if (device.kind !== 'pc') {
+    if (device.asks) return [kind === 'phone' || compactLayout.value ? 'This phone' : 'This browser', person];
+    return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used ${seen}`];
+  }
+  const { outdated, away, joinedAs } = device;
   // Members' PCs have no links with each other, so nothing here tells whether it is on.
   if (joinedAs === 'colleague') return ['PC', person];
   if (outdated) return ['PC', person, `Older Tamsel ${outdated.version ?? ''}`.trim().concat(' – update it to link')];

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { answerAsk, askRequest } from '../../../controls/layers/ask.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { FilesThere } from './files-there.ts';
+import { FilesThere } from './files-there.tsx';
 
 const laptop = { id: 'laptop', name: 'Laptop' };
 

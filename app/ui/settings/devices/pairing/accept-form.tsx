@@ -3,7 +3,7 @@ import { compareVersions } from '../../../../../common/compare-versions.ts';
 import { whatItGets } from '../../../../../common/devices/crossing-texts.ts';
 import { plansLabel, type Receiver, tickedSince, toldOf } from '../../../../../common/devices/crossings.ts';
 import { humanId } from '../../../../../common/ids.ts';
-import type { DeviceKind, DeviceView } from '../../../../../common/records/device.ts';
+import type { DeviceKind, PcView } from '../../../../../common/records/device.ts';
 import type { IncomingRequest, OlderPhone } from '../../../../../common/records/pairing.ts';
 import type { Person } from '../../../../../common/records/person.ts';
 import { nameKey } from '../../../../../common/text/name-text.ts';
@@ -18,6 +18,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
 import { relativeTime } from '../../../controls/time-texts.ts';
+import { companyPcs } from '../../../data/company-pcs.ts';
 import { deviceList, pairingState } from '../../../data/devices.ts';
 import { peopleList, withProfile } from '../../../data/organisation.ts';
 import { pcsOfColleague } from '../../../data/whose-pcs.ts';
@@ -66,7 +67,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const isColleagues = joins ? receiverOf(joins) === 'colleaguesPc' : whose === 'new' && person.role === 'member';
   const asksForPlans = deviceKind === 'pc' && isColleagues;
   const hasPlans = plans ?? (joins?.scopes.plans && pcsOfColleague(joins.id, devices).length > 0) ?? false;
-  const givesAnyway = devices.find(givesPlansAnyway);
+  const givesAnyway = companyPcs(devices).find(givesPlansAnyway);
   const owner = whose === 'new' ? person.name.trim() : whose && personId;
   const isReady = deviceName.trim() && (!isCompany || owner);
 
@@ -195,16 +196,9 @@ function aboutPerson(person: Person, deviceKind: DeviceKind): string {
 }
 
 /** One of the company's own PCs, with a version that knows nothing of the tick. */
-function givesPlansAnyway({ kind, self, status, personId, caps }: DeviceView): boolean {
+function givesPlansAnyway({ self, personId, caps }: PcView): boolean {
   const isCompanys = !personId || peopleList.value.find(({ id }) => id === personId)?.role === 'ceo';
-  return (
-    kind === 'pc' &&
-    !self &&
-    status !== 'revoked' &&
-    isCompanys &&
-    typeof caps.version === 'string' &&
-    compareVersions(caps.version, tickedSince) < 0
-  );
+  return !self && isCompanys && typeof caps.version === 'string' && compareVersions(caps.version, tickedSince) < 0;
 }
 
 /** As whose PC it joins. */

@@ -1,5 +1,5 @@
 import { typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
-import { connectionProtocolTexts } from '../../../../../common/models/connection-entry.ts';
+import { connectionProtocols, protocolFor, protocolIds } from '../../../../../common/models/connection-entry.ts';
 import type { ProviderCatalogEntry } from '../../../../../common/models/known-providers.ts';
 import { catalogueEntryOf, providerEntry, urlAuthority } from '../../../../../common/models/provider-catalog.ts';
 import { endpointProviders, isLocalProvider } from '../../../../../common/models/providers.ts';
@@ -9,32 +9,7 @@ import { countOf } from '../../../../../common/text/cut-text.ts';
 
 // The rules of the form that adds a key or a server.
 
-export const apiProtocolOptions = [
-  {
-    value: 'openai-chat',
-    provider: 'compatible',
-    label: 'OpenAI chat',
-    hint: connectionProtocolTexts['openai-chat'],
-  },
-  {
-    value: 'openai-responses',
-    provider: 'openai',
-    label: 'OpenAI responses',
-    hint: connectionProtocolTexts['openai-responses'],
-  },
-  {
-    value: 'anthropic',
-    provider: 'anthropic',
-    label: 'Anthropic messages',
-    hint: connectionProtocolTexts.anthropic,
-  },
-  {
-    value: 'decision',
-    provider: 'decision-api',
-    label: 'Decision',
-    hint: connectionProtocolTexts.decision,
-  },
-] as const;
+export const apiProtocolOptions = protocolIds.map((value) => ({ value, ...connectionProtocols[value] }));
 
 type Protocol = (typeof apiProtocolOptions)[number];
 
@@ -47,7 +22,8 @@ export interface ConnectionDraft {
 }
 
 export function protocolOfProvider(provider: string): Protocol {
-  return apiProtocolOptions.find((option) => option.provider === provider) ?? apiProtocolOptions[0];
+  const value = protocolFor(provider);
+  return { value, ...connectionProtocols[value] };
 }
 
 export function newDraft(serviceId: string, url?: string, provider = 'compatible'): ConnectionDraft {

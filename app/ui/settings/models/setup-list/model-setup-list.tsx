@@ -5,8 +5,8 @@ import {
   isLocalProvider,
   type KeyVariable,
   keyVariables,
-  providerKeyVariables,
   providerName,
+  providerOfKeyVariable,
 } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
@@ -182,19 +182,23 @@ function ConnectionRow({ account, onEnterAgain }: { account: Account; onEnterAga
 /** Offers a key variable of the runtime's environment that no account reads yet. */
 function EnvKeyRow({ envVar }: { envVar: KeyVariable }) {
   const [busy, run] = useBusyAction();
-  const provider = providerKeyVariables[envVar];
+  const provider = providerOfKeyVariable(envVar);
   const accounts = accountList.value;
-  if (provider === 'ollama' || accounts.some((account) => account.auth === 'env' && account.envVar === envVar))
+  if (
+    !provider ||
+    provider === 'ollama' ||
+    accounts.some((account) => account.auth === 'env' && account.envVar === envVar)
+  )
     return null;
   const connected = accounts.some((account) => account.provider === provider && account.auth !== 'env');
 
-  async function connect(): Promise<void> {
+  const connect = async () => {
     await rpc.call('accounts.add', { provider, envVar });
     showToast({
       title: `${providerName(provider)} connected`,
       body: `Tamsel reads the key from ${envVar} while it runs and never stores it.`,
     });
-  }
+  };
 
   return (
     <SettingsRow

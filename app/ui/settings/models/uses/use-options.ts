@@ -4,8 +4,9 @@ import { loginMediaOption } from '../../../../../common/models/login-media-optio
 import { fitTexts } from '../../../../../common/models/memory-fit.ts';
 import type { ModelUse } from '../../../../../common/models/model-uses.ts';
 import { canBeOff } from '../../../../../common/models/model-uses.ts';
-import { modelsForUse, realtimeDefault } from '../../../../../common/models/models-for-use.ts';
+import { modelsForUse } from '../../../../../common/models/models-for-use.ts';
 import { isMediaProvider, providerName } from '../../../../../common/models/providers.ts';
+import { socketVoiceOf } from '../../../../../common/models/realtime-voices.ts';
 import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
 import { toldApart } from '../../../../../common/named.ts';
 import type { Account } from '../../../../../common/records/account.ts';
@@ -112,7 +113,7 @@ function accountModels(entry: ModelUseEntry, account: Account, facts: UseFacts):
     .filter((model) => accountServes(account, model))
     .map(({ id, name, model }) => ({ value: id, label: name || model, hint: fitWord(entry, id) }));
   const hasKey = account.enabled && (account.auth === 'api_key' || account.auth === 'env');
-  const live = entry.use === 'voice' && listed.length === 0 && hasKey && realtimeDefault(account.provider);
+  const live = entry.use === 'voice' && listed.length === 0 && hasKey && socketVoiceOf(account.provider)?.model;
   return live
     ? [{ value: `${routingKeyOf(account, facts)}:${live}`, label: live }]
     : [...planOptions(entry, account), ...listed];

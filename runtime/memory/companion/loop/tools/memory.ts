@@ -3,9 +3,10 @@ import { isGiven, trimmed } from '../../../../../common/json.ts';
 import { noteKinds } from '../../../../../common/records/knowledge.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../../common/text/wording.ts';
-import { besideTurns, homeNoteReader, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
+import { besideTurns, noteFolderFor, writesOn } from '../../../../models/home/home-notes.ts';
 import type { Services } from '../../../../services.ts';
 import { folderOf } from '../../../../storage/memory-paths.ts';
+import { wholeNoteAt } from '../../../finder/note-reader.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { forgetForAgent } from '../../../knowledge/forget-everywhere.ts';
@@ -39,14 +40,10 @@ export const loopMemoryRead: CompanionTool = {
   run(args, { services, agent }) {
     const path = trimmed(args.path);
     if (!path) return 'memory.read needs a path.';
-    const mayRead = homeNoteReader(services, besideTurns(agent.id));
-    const note = mayRead(services.knowledge.memory.fileRel(path)) ? services.knowledge.memoryRead(path) : undefined;
-    if (!note) return `No memory file ${path}.`;
-    return textWindow(
-      services,
-      asLines([note.title, ...noteFacts(services, ownersTurn)(noteItem(note)), note.description, note.text]),
-      args.from,
-    );
+    const whole = wholeNoteAt(services, besideTurns(agent.id), path);
+    if (!whole) return `No memory file ${path}.`;
+    const { note, facts } = whole;
+    return textWindow(services, asLines([note.title, ...facts, note.description, note.text]), args.from);
   },
 };
 

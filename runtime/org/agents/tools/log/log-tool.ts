@@ -1,4 +1,5 @@
 import { isDirectChat } from '../../../../../common/chats/direct-pair.ts';
+import { calledBy } from '../../../../../common/chats/mentions.ts';
 import { throwBadRequest } from '../../../../../common/errors.ts';
 import { is } from '../../../../../common/fields/is.ts';
 import { asText } from '../../../../../common/json.ts';
@@ -94,7 +95,7 @@ function loggedAgent({ services, agent, reader }: ToolContext, given: string): A
   const all = agentsFor(services, reader, { includeArchived: true, untouched: true });
   // An archived one goes by its name only while nobody has taken it.
   for (const agents of [all.filter(({ id }) => id === given), agentsFor(services, reader), all]) {
-    const meant = meantBy(given, agents, ({ name }) => name);
+    const meant = meantBy(given, agents, calledBy);
     if (meant.is === 'one') return meant.thing;
     if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
   }

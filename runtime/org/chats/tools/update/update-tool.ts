@@ -1,9 +1,11 @@
-import { OstrelError } from '../../../../../common/errors.ts';
+import { isDirectChat } from '../../../../../common/chats/direct-pair.ts';
+import { replyModeOf } from '../../../../../common/chats/reply-modes.ts';
+import { OstrelError, throwBadRequest } from '../../../../../common/errors.ts';
 import type { ReadOf } from '../../../../../common/fields/fields.ts';
 import { is } from '../../../../../common/fields/is.ts';
+import { humanId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
-import type { Conversation } from '../../../../../common/records/conversation.ts';
-import { replyModes } from '../../../../../common/records/conversation.ts';
+import { type Conversation, type ReplyMode, replyModes } from '../../../../../common/records/conversation.ts';
 import { contextChatId, memberIdList, requireToolChat } from '../../../../tools/chat-context.ts';
 import { defineTool } from '../../../../tools/define-tool.ts';
 import { resolveMemberIds } from '../../../../tools/resolve-members.ts';
@@ -11,11 +13,11 @@ import type { ToolContext } from '../../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../../tools/tool-effect.ts';
 import { filledText } from '../../../../tools/tool-fields.ts';
 import { refusedAfter } from '../../../../tools/tool-result.ts';
+import { setReplyMode } from '../../../delivery/set-reply-mode.ts';
+import { checkChatParent, setChatParent } from '../../sub-chats.ts';
 import { chatIdField, memberListField } from '../chat-fields.ts';
-import { archiveStep, parentStep, renameStep, replyModeStep } from './chat-steps.ts';
 import { addStep, leadStep, leaveStep, removeStep } from './member-steps.ts';
-import type { StepPlan } from './step.ts';
-import { refuseStep, StepRefusal } from './step.ts';
+import { leadsOrStarted, refuseStep, type StepPlan, StepRefusal } from './step.ts';
 
 const fields = {
   chatId: chatIdField,
@@ -46,6 +48,12 @@ const fields = {
       "true takes a chat I started out of the person's list; work goes on there, and an important line or a mention of the person brings it back.",
     ),
   leave: is.boolean.maybe().about('true: I leave the chat; its lines no longer reach me.'),
+};
+
+const replyWords: Record<ReplyMode, string> = {
+  auto: 'when the lead or a pick decides',
+  mentions: 'only when @mentioned',
+  all: 'to every message',
 };
 
 interface Step {
@@ -135,4 +143,58 @@ function refusalOf(error: unknown): string {
   if (error instanceof StepRefusal) return error.message;
   if (error instanceof OstrelError) return `Nothing was changed. ${error.message}`;
   throw error;
+}
+
+function renameStep(context: ToolContext, chat: Conversation, given: string): StepPlan {
+  if (chat.settings.mailboxes) refuseStep('This chat is called after its mailbox.');
+  if (!leadsOrStarted(context, chat)) refuseStep("Only this chat's lead or creator can rename it.");
+  const namedBy = chat.settings.namedBy ?? (chat.titleNamed ? chat.createdBy : undefined);
+  if (namedBy === humanId) refuseStep('The person named this chat; only they rename it.');
+  const title = given.trim() || refuseStep('Give the chat a name.');
+  if (title === chat.title) return 'The chat already has this name.';
+  return () => {
+    context.services.chats.update(chat.id, { title }, context.agent.id);
+    return { title };
+  };
+}
+
+function parentStep(context: ToolContext, chat: Conversation, parentId: string): StepPlan {
+  const { services, agent } = context;
+  const top = parentId.trim() ? requireToolChat(context, parentId.trim()) : null;
+  checkChatParent(services, chat.id, top, agent.id);
+  return () => ({ parentId: setChatParent(services, chat.id, top, agent.id).settings.parentId ?? null });
+}
+
+function replyModeStep(context: ToolContext, chat: Conversation, replyMode: ReplyMode): StepPlan {
+  const { services, agent } = context;
+  if (replyModeOf(chat.settings, agent.id) === replyMode) return `My reply mode here is "${replyMode}" already.`;
+  return () => {
+    setReplyMode(services, chat.id, agent.id, replyMode, agent.id);
+    postNote(context, chat, `${agent.name} answers here ${replyWords[replyMode]}`, { replyMode });
+    return { replyMode };
+  };
+}
+
+function archiveStep(context: ToolContext, chat: Conversation): StepPlan {
+  const { services, agent } = context;
+  const members = services.chats.members(chat.id);
+  if (isDirectChat(chat)) throwBadRequest('A default 1:1 stays: it is the one chat of its pair.');
+  if (members.some(({ kind, memberId }) => kind !== 'agent' && memberId !== humanId)) {
+    throwBadRequest(
+      'Colleagues or outside members are in this chat (they could not write here any more): only the person archives it.',
+    );
+  }
+  if (services.chats.isMember(chat.id, humanId) && chat.createdBy !== agent.id) {
+    throwBadRequest('The person is in this chat and I did not start it: only they archive it.');
+  }
+  if (chat.archivedAt !== undefined) return 'This chat is archived already.';
+  return () => {
+    services.chats.archive(chat.id);
+    postNote(context, chat, `Archived by ${agent.name}`, { archived: true });
+    return { archived: true };
+  };
+}
+
+function postNote({ services, agent }: ToolContext, chat: Conversation, text: string, details: JsonObject): void {
+  services.chats.status(chat.id, { type: 'note', text, details: { ...details, by: agent.id } }, { authorId: agent.id });
 }

@@ -11,7 +11,7 @@ interface ItemFacts {
   description?: string;
   tags?: string[];
   route?: string;
-  /** What the file holds of this entry and the item does not, in words for the person. */
+  /** What the file holds of this entry and the item does not, in words for the person. Unsaid, it is deleted with the file. */
   leftOut?: string[];
   /** Its name, folder or address is shorter than in the file. */
   shortened?: boolean;

@@ -1,5 +1,5 @@
 import { useId, useState } from 'preact/hooks';
-import { nameAmongAlike } from '../../../../../../common/chats/mentions.ts';
+import { calledBy, nameAmongAlike } from '../../../../../../common/chats/mentions.ts';
 import { isFoundIn } from '../../../../../../common/text/fold-text.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { chatAgents } from '../addressees.ts';
@@ -62,11 +62,11 @@ function composerSuggestions(chat: Chat, { kind, query }: CaretQuery): Suggestio
       .map(({ name, hint }) => ({ word: `/${name}`, label: `/${name}`, hint }));
   const agents = chatAgents(chat);
   return agents
-    .filter(({ name }) => isFoundIn(query, name))
+    .filter((agent) => isFoundIn(query, ...calledBy(agent)))
     .slice(0, maxMentions)
     .map((agent) => {
       const { id, name, role } = agent;
-      const isAlone = agents.filter((other) => other.name === name).length === 1;
-      return { word: `@${isAlone ? name : nameAmongAlike(agent)}`, label: name, hint: role, agentId: id };
+      const hasNamesake = agents.some((other) => other !== agent && calledBy(other).includes(name));
+      return { word: `@${hasNamesake ? nameAmongAlike(agent) : name}`, label: name, hint: role, agentId: id };
     });
 }

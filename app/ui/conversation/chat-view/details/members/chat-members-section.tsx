@@ -1,29 +1,45 @@
-import { useState } from 'preact/hooks';
+import './add-member-picker.css';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { isDirectChat } from '../../../../../../common/chats/direct-pair.ts';
 import { externalName, isExternalAgentId } from '../../../../../../common/chats/external-ids.ts';
+import { hasMember } from '../../../../../../common/chats/members.ts';
 import { crossings } from '../../../../../../common/devices/crossings.ts';
-import { humanId } from '../../../../../../common/ids.ts';
+import { errorText } from '../../../../../../common/errors.ts';
+import { humanId, isPersonId } from '../../../../../../common/ids.ts';
+import type { Result, Sent } from '../../../../../../common/methods/methods.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
 import { chatSpace } from '../../../../../../common/records/side-tabs.ts';
 import { countOf } from '../../../../../../common/text/cut-text.ts';
+import { maxOutsideName } from '../../../../../../common/written-limits.ts';
 import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
+import { Button } from '../../../../controls/button.tsx';
+import { writeClipboard } from '../../../../controls/clipboard.ts';
 import { EmptyState } from '../../../../controls/empty-state.tsx';
 import { Field } from '../../../../controls/fields/field.tsx';
 import { SearchField } from '../../../../controls/fields/search-field.tsx';
+import { TextField } from '../../../../controls/fields/text-field.tsx';
 import { Icon } from '../../../../controls/icon.tsx';
+import { confirmDialog } from '../../../../controls/layers/ask.ts';
 import { Popover, returnFocus } from '../../../../controls/layers/popover.tsx';
 import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { ListHeading, ListRow } from '../../../../controls/layout/list-row.tsx';
 import { moveMenuFocus } from '../../../../controls/menus/menu.tsx';
 import { sectionOf } from '../../../../controls/menus/menu-sections.ts';
+import { runOrNotify, showToast } from '../../../../controls/notices/toasts.ts';
 import { Select } from '../../../../controls/select/select.tsx';
 import { Tag } from '../../../../controls/tag.tsx';
 import { activeMembers, agentMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { workplaceOf } from '../../../../data/company-pcs.ts';
-import { mayCall, offer, type RecordMenu } from '../../../../data/may-change.ts';
+import { mayCall, offer, type RecordItem, type RecordMenu } from '../../../../data/may-change.ts';
 import { allAgentsById, authorName, chatRunAgents, peopleById } from '../../../../data/organisation.ts';
+import { seesAsColleague } from '../../../../data/owned.ts';
+import { phoneHostPort } from '../../../../foundation/hosts.ts';
+import { rpc } from '../../../../foundation/link/rpc.ts';
+import { canCall, session } from '../../../../foundation/link/session.ts';
 import { newChatRequest } from '../../../../foundation/page-signals.ts';
+import { pcText } from '../../../../foundation/pc-text.ts';
+import { isPcWindow, limitedApp } from '../../../../foundation/platform.ts';
 import { canStartChats } from '../../../../frame/overlays/overlays.ts';
 import { openAgentBrowser } from '../../../../pane/tabs/open-pane.ts';
 import { updateChat } from '../../../chat-menu/change-chat.ts';
@@ -31,9 +47,6 @@ import { MemberName } from '../../../member-name.tsx';
 import { joinCandidates } from '../../../new-chat/chat-candidates.ts';
 import { profileTarget } from '../../../profile-target.ts';
 import { DetailsRow } from '../details-row.tsx';
-import { canChangeMembers, removeMemberItem, updateChatMembers } from './change-members.ts';
-import { ExternalAgentForm } from './external-agent-form.tsx';
-import './add-member-picker.css';
 
 const historyChoices = [
   { value: 'join', label: 'From when they join' },
@@ -239,4 +252,114 @@ function Candidates({ chat, onPick }: { chat: Chat; onPick(memberId: string): vo
       )}
     </>
   );
+}
+
+async function updateChatMembers(
+  { id }: Chat,
+  change: Omit<Sent<'chats.members'>, 'id'>,
+  failureTitle: string,
+): Promise<void> {
+  await runOrNotify(() => rpc.call('chats.members', { id, ...change }), failureTitle);
+}
+
+interface Removal {
+  name: string;
+  description?: string;
+  /** What the question says will follow. */
+  body: string;
+  failure?: string;
+}
+
+function removeMemberItem(chat: Chat, memberId: string, removal: Removal): RecordItem | false {
+  const { name, description, body, failure = 'Could not remove the member' } = removal;
+  async function onSelect(): Promise<void> {
+    if (await confirmDialog({ title: `Remove ${name}?`, body, confirmLabel: 'Remove', danger: true }))
+      await updateChatMembers(chat, { remove: [memberId] }, failure);
+  }
+  return offer(chat, 'chats.members', { label: 'Remove from chat', description, danger: true, onSelect });
+}
+
+/** A colleague changes the members of a chat they started, or whose starter was a colleague who has left. */
+function canChangeMembers(chat: Chat): boolean {
+  const person = session.value?.person;
+  const starterLeft = isPersonId(chat.createdBy) && !hasMember(activeMembers(chat), chat.createdBy);
+  return (
+    canCall('chats.members') &&
+    (!seesAsColleague(chat) || person?.role === 'ceo' || chat.createdBy === humanId || starterLeft)
+  );
+}
+
+/** Lets a program from outside into this chat, and shows its token this once. */
+function ExternalAgentForm({ chat, onClose }: { chat: Chat; onClose(): void }) {
+  const [name, setName] = useState('');
+  const [state, setState] = useState<{ busy?: true; error?: string; admitted?: Result<'chats.connectExternal'> }>({});
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => form.current?.querySelector('input')?.focus(), [state.admitted]);
+
+  async function connect(event: Event): Promise<void> {
+    event.preventDefault();
+    if (state.busy || state.admitted || !name.trim()) return;
+    setState({ busy: true });
+    try {
+      setState({ admitted: await rpc.call('chats.connectExternal', { conversationId: chat.id, name: name.trim() }) });
+    } catch (error) {
+      setState({ error: errorText(error) });
+    }
+  }
+
+  return (
+    <form ref={form} class="stack" onSubmit={connect}>
+      {state.admitted ? (
+        <Token {...state.admitted} onDone={onClose} />
+      ) : (
+        <>
+          <TextField
+            label="Name"
+            hint="An agent outside this app joins this chat and can read its earlier messages. Agents here can @mention it; it never acts for you."
+            problem={state.error}
+            maxChars={maxOutsideName}
+            value={name}
+            onChange={setName}
+          />
+          <div class="line">
+            <Button onClick={onClose}>Cancel</Button>
+            <Button type="submit" variant="primary" disabled={!name.trim()} busy={state.busy}>
+              Connect
+            </Button>
+          </div>
+        </>
+      )}
+    </form>
+  );
+}
+
+function Token({ memberId, token, onDone }: Result<'chats.connectExternal'> & { onDone(): void }) {
+  const copy = () =>
+    runOrNotify(() => writeClipboard(token).then(() => showToast({ title: 'Copied' })), 'Could not copy');
+  return (
+    <>
+      <TextField
+        label={`Token for ${externalName(memberId)}`}
+        hint={`Shown only this once. The agent connects to ${ownSocketAddress() ?? pcText("this PC's /ws address")} and sends it as the token of its first message. From another computer it connects over the tailnet or the HTTPS address. It can read and write in this chat only and never approves anything.`}
+        readOnly
+        value={token}
+        onChange={() => {}}
+        onFocus={(event) => event.currentTarget.select()}
+      />
+      <div class="line">
+        <Button icon="copy" onClick={copy}>
+          Copy
+        </Button>
+        <Button variant="primary" onClick={onDone}>
+          Done
+        </Button>
+      </div>
+    </>
+  );
+}
+
+/** Only a page that the runtime itself serves knows where that listens. */
+function ownSocketAddress(): string | undefined {
+  const served = !isPcWindow && !limitedApp && !phoneHostPort && /^https?:$/.test(location.protocol);
+  return served ? `${location.origin.replace('http', 'ws')}/ws` : undefined;
 }

@@ -1,7 +1,11 @@
+import './message-foot.css';
+import type { ComponentChildren } from 'preact';
 import { bridgeName, unsentNotes } from '../../../../../../common/bridges/bridge-kinds.ts';
 import { lineLevels, messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
-import type { ModelHint } from '../../../../../../common/records/message.ts';
+import { humanId } from '../../../../../../common/ids.ts';
+import type { Member } from '../../../../../../common/records/conversation.ts';
+import type { lineWays, ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
 import { Icon } from '../../../../controls/icon.tsx';
@@ -9,23 +13,32 @@ import type { IconName } from '../../../../controls/icon-names.ts';
 import { lazyView } from '../../../../controls/lazy.tsx';
 import { Tag } from '../../../../controls/tag.tsx';
 import { fullTime, pastTime, timeOfDay } from '../../../../controls/time-texts.ts';
+import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
-import type { Line } from '../../../../data/lines/line.ts';
-import { isOwnLine } from '../../../../data/lines/line.ts';
+import { companyIsAway } from '../../../../data/company-pcs.ts';
+import { isOwnLine, isSending, type Line } from '../../../../data/lines/line.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
+import { systemInfo } from '../../../../data/load/store-state.ts';
 import { modelList } from '../../../../data/models.ts';
-import { runsInChat } from '../../../../data/organisation.ts';
+import { activeAgentsById, runsInChat } from '../../../../data/organisation.ts';
+import { waitWords } from '../../../../data/wait-words.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { begunOf } from '../steady-drafts.ts';
 import { answeredByTag, pickedModelTag } from './model-tags.ts';
-import { Receipt } from './receipt.tsx';
-import './message-foot.css';
-import type { ComponentChildren } from 'preact';
 
 const LazyWritingMark = lazyView(
   async () => (await import('./writing-mark.tsx')).WritingMark,
   () => <span class="still-writing" role="img" aria-label="Still writing" />,
 );
+
+const marks: Record<ReceiptState, { name: IconName; title: string }> = {
+  transcribing: { name: 'clock', title: 'Transcribing…' },
+  sending: { name: 'clock', title: 'Sending…' },
+  waiting: { name: 'clock', title: 'Sending – goes by itself as soon as a device answers' },
+  sent: { name: 'check', title: 'Sent – stored on the connected device' },
+  delivered: { name: 'checks', title: 'Delivered – it is on the device of everyone it is for' },
+  seen: { name: 'checks', title: 'Seen – the agent had it in its model call' },
+};
 
 export interface RowFacts {
   message: Line;
@@ -94,21 +107,27 @@ function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
 }
 
 function marksOf(line: Line): [IconName, string][] {
-  const { authorKind, meta } = line;
-  const { via, ultra, call, bridge } = meta;
+  const { via, ultra, call } = line.meta;
   const level = messageLevel(line);
   const marks: [IconName, string][] = [];
   // What is said in a call is silent anyway.
   if (level !== 'normal' && !(line.silent && call))
     marks.push([lineLevels[level].chosen.mark, lineLevels[level].label]);
   if (ultra) marks.push(['lightning', 'Ultra suggested']);
-  if (via === 'script') marks.push(['terminal-window', 'Sent by a script']);
-  if (via === 'schedule') marks.push(['clock', 'Scheduled']);
-  if (via === 'voice')
-    marks.push(call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice']);
-  if (via === 'bridge' && authorKind === 'human') marks.push(['chat-circle', `Sent from ${bridgeName(bridge?.kind)}`]);
+  const way = via && wayMarks[via]?.(line);
+  if (way) marks.push(way);
   return marks;
 }
+
+const wayMarks: Record<keyof typeof lineWays, (line: Line) => [IconName, string] | false> = {
+  script: () => ['terminal-window', 'Sent by a script'],
+  schedule: () => ['clock', 'Scheduled'],
+  voice: ({ meta: { call } }) =>
+    call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice'],
+  bridge: ({ authorKind, meta }) =>
+    authorKind === 'human' && ['chat-circle', `Sent from ${bridgeName(meta.bridge?.kind)}`],
+  phone: () => false,
+};
 
 function timeTitle({ createdAt, meta: { model, effort, temperature } }: Line): string {
   const writer = model && [model, effort].filter(Boolean).join(' ');
@@ -118,4 +137,42 @@ function timeTitle({ createdAt, meta: { model, effort, temperature } }: Line): s
 
 function modelName(id: string): string | undefined {
   return modelList.value.find((model) => model.id === id)?.name;
+}
+
+type ReceiptState = 'transcribing' | 'sending' | 'waiting' | 'sent' | 'delivered' | 'seen';
+
+function Receipt({ message, held }: { message: Line; held?: LineReceipt }) {
+  const chat = chatsById.get(message.conversationId);
+  const state = receiptState(message, chat ? activeMembers(chat) : [], livesOnThisPc, held?.members);
+  const isHere = state === 'sent' && chat?.ofCompany && !held?.on.length && companyIsAway.value;
+  const waits = isHere ? waitWords.get()?.waitText('companyAway') : undefined;
+  const { name, title } = waits ? { name: 'clock' as const, title: waits } : marks[state];
+  return (
+    <Icon class={state} size={14} name={name} title={held?.on.length ? `${title} · on ${held.on.join(', ')}` : title} />
+  );
+}
+
+function livesOnThisPc(agentId: string): boolean {
+  const agent = activeAgentsById.value.get(agentId);
+  const thisPc = systemInfo.value?.deviceId;
+  return agent !== undefined && thisPc !== undefined && (agent.deviceId ?? thisPc) === thisPc;
+}
+
+/** How far one of the person's own lines has come. Agents at home on this PC have it; of others, `reached` tells. */
+export function receiptState(
+  line: Line,
+  members: readonly Member[],
+  livesHere: (id: string) => boolean,
+  reached: readonly string[] = [],
+): ReceiptState {
+  if (isSending(line)) return line.meta.pending ?? 'sending';
+  const { mentions, seq } = line;
+  const readers = members.filter(
+    ({ memberId }) => memberId !== humanId && (mentions.length === 0 || mentions.includes(memberId)),
+  );
+  if (readers.length === 0 || !readers.every(({ memberId }) => livesHere(memberId) || reached.includes(memberId)))
+    return 'sent';
+  if (!readers.every(({ memberId }) => livesHere(memberId))) return 'delivered';
+  const hasRead = ({ readSeq }: Member) => readSeq >= seq;
+  return (mentions.length > 0 ? readers.every(hasRead) : readers.some(hasRead)) ? 'seen' : 'delivered';
 }

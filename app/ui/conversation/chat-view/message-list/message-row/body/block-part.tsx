@@ -13,7 +13,7 @@ interface Place {
   index: number;
 }
 
-/** By chat and block id: where the newest block with that id stands. */
+/** Where the newest block stands that was posted under a key. */
 const latestBlocks = new SignalMap<Place>();
 
 export const partsOfFinalBody = boundedCache(300, (body) => splitMessageParts(body));
@@ -22,17 +22,21 @@ export function partsOfGrowingBody(body: string): MessagePart[] {
   return splitMessageParts(body, { streaming: true });
 }
 
-export function BlockPart({ block, warnings, index, seq, authorKind, ...line }: BlockPartProps) {
+export function BlockPart({ block, warnings, index, seq, authorId, authorKind, ...line }: BlockPartProps) {
   const [unfolded, setUnfolded] = useState(false);
   const { conversationId, streaming } = line;
   const byTheTeam = authorKind === 'agent' || authorKind === 'system';
+  const asks = isAskBlock(block);
+  const key = `${conversationId} ${block.id}`;
+  // What waits for an answer is never folded: only its agent's next question under that id takes its place.
+  const ownKey = asks ? `${key} ${authorId}` : key;
   useLayoutEffect(() => {
-    if (block.id && byTheTeam && !streaming) noteBlock(conversationId, block.id, { seq, index });
-  }, [block.id, seq, index, streaming]);
+    if (block.id && byTheTeam && !streaming) for (const name of new Set([key, ownKey])) noteBlock(name, { seq, index });
+  }, [ownKey, seq, index, streaming]);
 
-  if (isAskBlock(block) && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
+  if (asks && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
   const leftOut = leftOutText(warnings);
-  const superseded = block.id && isSuperseded(conversationId, block.id, { seq, index });
+  const superseded = block.id && isSuperseded(ownKey, { seq, index });
   return (
     <>
       {superseded && (
@@ -51,14 +55,14 @@ export function BlockPart({ block, warnings, index, seq, authorKind, ...line }: 
   );
 }
 
-function noteBlock(chatId: string, blockId: string, place: Place): void {
-  const known = latestBlocks.peek(`${chatId} ${blockId}`);
-  if (!known || isBelow(place, known)) latestBlocks.set(`${chatId} ${blockId}`, place);
+function noteBlock(key: string, place: Place): void {
+  const known = latestBlocks.peek(key);
+  if (!known || isBelow(place, known)) latestBlocks.set(key, place);
 }
 
 /** Read in a view, it follows the newer blocks. */
-function isSuperseded(chatId: string, blockId: string, place: Place): boolean {
-  const latest = latestBlocks.get(`${chatId} ${blockId}`);
+function isSuperseded(key: string, place: Place): boolean {
+  const latest = latestBlocks.get(key);
   return latest !== undefined && isBelow(latest, place);
 }
 

@@ -6,6 +6,7 @@ export interface PartPlace {
   messageId: string;
   conversationId: string;
   seq: number;
+  authorId: string;
   authorKind: AuthorKind;
   streaming: boolean;
 }

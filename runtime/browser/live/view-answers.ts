@@ -1,0 +1,102 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { Result } from '../../../common/methods/methods.ts';
+import type {
+  AgentBrowserFrame,
+  AgentBrowserState,
+  BrowserHolder,
+  LiveFrame,
+  SideTabState,
+} from '../../../common/records/live-view.ts';
+
+type ViewMethod =
+  | `browser.${'pull' | 'pullPart' | 'navigate' | 'input' | 'takeover'}`
+  | `side.${'pull' | 'pullPart' | 'nav' | 'input' | 'open'}`;
+
+/** What another PC answers about a browser that is there. It may run another version: what it leaves out is empty here. */
+export const viewAnswers: { [Name in ViewMethod]: (answer: unknown) => Result<Name> } = {
+  'browser.pull': (answer) => pulled(answer, browserState, browserFrame),
+  'browser.pullPart': partOf,
+  'browser.navigate': browserState,
+  'browser.input': () => ({ ok: true }),
+  'browser.takeover': browserState,
+  'side.pull': (answer) => pulled(answer, tabState, frameIn),
+  'side.pullPart': partOf,
+  'side.nav': () => ({ ok: true }),
+  'side.input': () => ({ ok: true }),
+  'side.open': (answer) => dropUndefined<Result<'side.open'>>({ ok: true, tab: textIn(asObject(answer).tab) }),
+};
+
+function pulled<State, Frame>(answer: unknown, state: (sent: unknown) => State, frame: (sent: JsonObject) => Frame) {
+  const { state: sent, frame: picture, parts } = asObject(answer);
+  const shown = isPlainObject(picture) ? frame(picture) : undefined;
+  return dropUndefined<{ state: State; frame?: Frame; parts?: number }>({
+    state: state(sent),
+    frame: shown,
+    parts: asNumber(parts),
+  });
+}
+
+function partOf(answer: unknown): { data: string } {
+  return { data: asText(asObject(answer).data) };
+}
+
+function browserState(sent: unknown): AgentBrowserState {
+  const { agentId, open, tabs, tab, live, shown, error, takeover, at } = asObject(sent);
+  return dropUndefined<AgentBrowserState>({
+    agentId: asText(agentId),
+    open: open === true,
+    tabs: asObjects(tabs).map((one) => {
+      return { tab: asText(one.tab), url: asText(one.url), title: asText(one.title), active: one.active === true };
+    }),
+    tab: textIn(tab),
+    live: live === true,
+    shown: shown === true || undefined,
+    error: textIn(error),
+    takeover: isPlainObject(takeover) ? takeoverIn(takeover) : undefined,
+    at: asNumber(at) ?? 0,
+  });
+}
+
+function takeoverIn({ since, waiting, by }: JsonObject): NonNullable<AgentBrowserState['takeover']> {
+  const held = { since: asNumber(since) ?? 0, waiting: waiting === true };
+  return isPlainObject(by) ? { ...held, by: holderIn(by) } : held;
+}
+
+function holderIn({ person, name, device, window, site }: JsonObject): BrowserHolder {
+  const place = { device: textIn(device), window: textIn(window), site: textIn(site) };
+  return dropUndefined<BrowserHolder>({ person: asText(person), name: asText(name), ...place });
+}
+
+function browserFrame(sent: JsonObject): AgentBrowserFrame {
+  return { ...frameIn(sent), agentId: asText(sent.agentId), ...(sent.held === true && { held: true }) };
+}
+
+function frameIn({ tab, data, width, height, at, site }: JsonObject): LiveFrame {
+  const size = { width: asNumber(width) ?? 0, height: asNumber(height) ?? 0 };
+  const picture = { tab: asText(tab), data: asText(data), ...size, at: asNumber(at) ?? 0 };
+  return dropUndefined<LiveFrame>({ ...picture, site: textIn(site) });
+}
+
+function tabState(sent: unknown): SideTabState {
+  const { tab, pc, open, live, url, title, back, forward, loading, dialog, editing, error, at } = asObject(sent);
+  return dropUndefined<SideTabState>({
+    tab: asText(tab),
+    pc: asText(pc),
+    open: open === true,
+    live: live === true,
+    url: asText(url),
+    title: asText(title),
+    back: back === true,
+    forward: forward === true,
+    loading: loading === true,
+    dialog: isPlainObject(dialog) ? { type: asText(dialog.type), message: asText(dialog.message) } : undefined,
+    editing: asNumber(editing),
+    error: textIn(error),
+    at: asNumber(at) ?? 0,
+  });
+}
+
+function textIn(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
