@@ -128,6 +128,7 @@ export interface RuntimeEvents {
   'models.updated': CatalogModel[];
 
   // Model accounts
+  /** Turns that were held back are tried again upon each. */
   'account.upserted': Account;
   /** `twinOf` names the account that was kept when two held the same login. */
   'account.removed': { id: string; twinOf?: string };

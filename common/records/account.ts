@@ -1,47 +1,13 @@
 import type { AccountProvider } from '../models/providers.ts';
+import type { accountColumns, accountColumnsHere } from './account-columns.ts';
+import type { RecordOf } from './record-of.ts';
 
 export const accountAuths = ['cli', 'api_key', 'env', 'local', 'none'] as const;
 
 export type AccountState = 'unknown' | 'ok' | 'needs_login' | 'error' | 'cooling' | 'unreachable' | 'disabled';
 
 /** One way of reaching models: a signed-in coding CLI, an API key, a local server or a keyless endpoint. */
-export interface Account {
-  id: string;
-  provider: AccountProvider;
-  label: string;
-  auth: (typeof accountAuths)[number];
-  /** The CLI's home folder of a plan login. */
-  home?: string;
-  baseUrl?: string;
-  /** The id of the account's own secret, or the handle of a secret that it only names. */
-  secretId?: string;
-  envVar?: string;
-  state: AccountState;
-  plan?: string;
-  email?: string;
-  limits?: UsageLimits;
-  coolingUntil?: number;
-  /** Lower comes first. */
-  priority: number;
-  enabled: boolean;
-  /** Found on this PC rather than entered by the person. */
-  detected: boolean;
-  deviceId?: string;
-  createdAt: number;
-  checkedAt?: number;
-  /** The key carries a plan's monthly API credits and is used like a plan. */
-  credits?: true;
-  /** The plan may go past its limit into paid extra usage. */
-  extraUsage?: true;
-  thisPcOnly?: true;
-  /** The person's answer to whether a custom server is their own: then what it is told counts as staying at home. */
-  ownServer?: boolean;
-  /** A ChatGPT plan login that may speak in calls. */
-  planVoice?: true;
-  hold?: AccountHold;
-  /** Why the last check failed; only in the state "error". */
-  checkMessage?: string;
-}
+export type Account = RecordOf<typeof accountColumns & typeof accountColumnsHere>;
 
 /**
  * What the person has to pay for first. A "billing" problem switches the account off; without "credit", or at the "cap" that

@@ -1,8 +1,9 @@
+import { accountColumns } from './account-columns.ts';
 import { agentColumns } from './agent-columns.ts';
 import { chatColumns } from './chat-columns.ts';
 import { lineColumns } from './line-columns.ts';
 import { type FieldOf, fieldOf } from './record-of.ts';
-import { read, type SharedColumn, single, whole, wholeRead } from './shared-column.ts';
+import { read, type SharedColumn, wholeRead } from './shared-column.ts';
 import { taskColumns } from './task-columns.ts';
 
 /**
@@ -61,28 +62,7 @@ export const sharedColumns = {
     active: single,
     created_at: whole,
   },
-  accounts: {
-    id: wholeRead,
-    provider: wholeRead,
-    label: read,
-    auth: wholeRead,
-    home: whole,
-    base_url: single,
-    secret_id: { with: 'base_url' },
-    env_var: { with: 'base_url' },
-    plan: read,
-    email: { with: 'plan', member: 'read' },
-    credits: single,
-    extra_usage: single,
-    priority: single,
-    rotation: single,
-    enabled: single,
-    detected: whole,
-    created_at: wholeRead,
-    this_pc_only: whole,
-    own_server: { with: 'base_url' },
-    hold: single,
-  },
+  accounts: accountColumns,
   messages: lineColumns,
   // PCs that changed the text apart join it, line by line.
   chat_notes: {

@@ -98,8 +98,9 @@ export class CompanyPcs {
     return this.hasEmployer() && !isOwnDevice(device, this.self());
   }
 
-  isOwn(deviceId: string): boolean {
-    return this.own(({ id }) => id === deviceId).length > 0;
+  /** Whether it is one of `own`. Whose a phone or browser is, `isOwnDevice` tells. */
+  isOwn(pcId: string): boolean {
+    return this.own(({ id }) => id === pcId).length > 0;
   }
 
   /** On an employee's PC the company's data is that of the firm which the person works for. */

@@ -1,3 +1,5 @@
+import { accountColumnsHere } from '../../common/records/account-columns.ts';
+
 interface WatchedTable {
   /** The column that names the record; else it is `id`. */
   key?: string;
@@ -31,7 +33,7 @@ export const sharedTables = {
   tasks: { quiet: ['updated_at', 'client_id', 'rev'] },
   schedules: { local: ['next_at', 'last_at', 'runs', 'lease'] },
   accounts: {
-    local: ['state', 'limits', 'cooling_until', 'checked_at', 'device_id', 'plan_voice', 'check_message'],
+    local: Object.keys(accountColumnsHere),
     quiet: ['home'],
   },
   // Lines stand in another order on each PC, so no `seq` tells another what was read.

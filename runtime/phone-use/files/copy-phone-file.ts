@@ -44,7 +44,10 @@ const brokenCodes = ['unavailable', 'timeout', 'rate_limited'];
 /** The local paths that copies work on. */
 const inUse = new Set<string>();
 
-/** Copies one file between a phone and this PC, checked from end to end. The same copy again goes on where it broke off. */
+/**
+ * Copies one file between a phone and this PC, checked from end to end. The same copy again goes on where it broke off. A file
+ * of this PC takes part in one copy at a time: what is for several phones goes to one after the other.
+ */
 export async function copyPhoneFile(copy: PhoneCopy): Promise<object> {
   const { local } = copy;
   const name = process.platform === 'win32' ? local.toLowerCase() : local;

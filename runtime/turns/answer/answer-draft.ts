@@ -93,6 +93,12 @@ export class AnswerDraft {
     this.#remove();
   }
 
+  /** Ends the draft as an answer, which says what has written it. A line that came by a chat block says nothing of that. */
+  answer(chatId: string, ending: Omit<AgentLine, 'state' | 'meta'>): Message {
+    const { modelName: model, effort } = this.turn.route;
+    return this.finish(chatId, { ...ending, state: 'final', meta: { model, effort } });
+  }
+
   /**
    * Ends the draft as this line. When others have written behind it, it is posted anew, as they may have read past it,
    * and says when it was begun: the page shows it there.
@@ -125,9 +131,8 @@ export class AnswerDraft {
     const { services, turn } = this;
     const draft = this.#line();
     if (!draft || !isOvertaken(services, draft)) return false;
-    const { modelName: model, effort } = turn.route;
     const body = this.#said.splice(0).join('\n\n');
-    const close = () => this.finish(draft.conversationId, { body, state: 'final', meta: { model, effort } });
+    const close = () => this.answer(draft.conversationId, { body });
     const line = guarded(services.log, 'finished words not posted', close, { runId: turn.runId });
     if (line) ingestBlockTodos(services, line);
     return line !== undefined;

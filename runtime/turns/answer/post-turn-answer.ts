@@ -31,12 +31,9 @@ export function postTurnAnswer(
   const words = wordsOf(services, turn, closing);
   const hearers: Hearers = words || files?.length ? hearersOf(services, turn, words) : {};
   const { chatId, otherChat, refusal, ...how } = hearers;
-  const { modelName: model, effort } = turn.route;
   const isRepeated = chatId !== undefined && !files?.length && hasSpoken(services, turn, chatId, words);
   const line =
-    chatId && !otherChat && !isRepeated
-      ? turn.draft.finish(chatId, { ...how, body: words, state: 'final', meta: { model, effort }, files })
-      : undefined;
+    chatId && !otherChat && !isRepeated ? turn.draft.answer(chatId, { ...how, body: words, files }) : undefined;
   if (line) ingestBlockTodos(services, line);
   else turn.draft.withdraw();
   removeEarlierFailures(services, turn);
