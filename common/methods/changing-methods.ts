@@ -106,7 +106,7 @@ type Fate = 'own' | 'along' | 'held' | 'asked' | 'never';
  *   find undone.
  * - "fails": it says so.
  */
-type LostAnswer = 'once' | 'secret' | 'again' | 'fails';
+export type LostAnswer = 'once' | 'secret' | 'again' | 'fails';
 
 /**
  * What changes something, or is not there for a member. "others" marks what people write for others: agents, colleagues, or
@@ -209,15 +209,16 @@ const changing = {
   'work.stop': ['own', 'here', 'again'],
 } as const satisfies Record<Exclude<keyof Families, Reading>, Row>;
 
-type WithFate<Wanted extends Fate> = {
-  [Name in keyof typeof changing]: (typeof changing)[Name][0] extends Wanted ? Name : never;
+/** The methods with this word in their row. */
+export type MethodWith<Word extends Row[number]> = {
+  [Name in keyof typeof changing]: Word extends (typeof changing)[Name][number] ? Name : never;
 }[keyof typeof changing];
 
 /** What a member's PC asks of the company's. */
-export type AskedMethod = WithFate<'asked' | 'held'> | 'chats.thread';
+export type AskedMethod = MethodWith<'asked'> | MethodWith<'held'> | 'chats.thread';
 
 /** Those that a page may offer without a look at the record (`mayCall`): its answer is the same for all. */
-export type PlainMethod = Exclude<Method, WithFate<'never'> | 'chats.update' | 'tasks.update'>;
+export type PlainMethod = Exclude<Method, MethodWith<'never'> | 'chats.update' | 'tasks.update'>;
 
 /** What a control does with a record: the method that it calls, and of a chat or task the column that it changes. */
 export type Deed =

@@ -10,17 +10,20 @@ interface Choice {
   runs: boolean;
   /** For this step and its series, for good, or for whatever else the same tool is asked about money. */
   holds: 'once' | 'always' | 'cost';
+  /** One step alone goes on by it: the one that has waited longest or, where none waits any more, the next. */
+  isForOne: boolean;
   isOpen(request: Asked): boolean;
   label(request: Asked): string;
 }
 
 /** The answers, in the order of their buttons. What each leaves behind stands in `answer-request.ts`. */
 const choices = {
-  once: { runs: true, holds: 'once', isOpen: ({ unpaid }) => !unpaid, label: () => 'Allow once' },
+  once: { runs: true, holds: 'once', isForOne: true, isOpen: ({ unpaid }) => !unpaid, label: () => 'Allow once' },
   // This tool of an app costs nothing, now and later.
   free: {
     runs: true,
     holds: 'cost',
+    isForOne: true,
     isOpen: (request) => needsOf(request).some(({ tool }) => tool),
     label: () => 'This costs nothing',
   },
@@ -28,18 +31,21 @@ const choices = {
   spends: {
     runs: false,
     holds: 'cost',
+    isForOne: false,
     isOpen: ({ unpaid }) => unpaid === true,
     label: () => 'It can cost money',
   },
   setting: {
     runs: true,
     holds: 'always',
+    isForOne: false,
     isOpen: (request) => mayLast(request) && placesOf(request).every(({ kind }) => placeKinds[kind].bySetting),
     label: (request) => `${alwaysFor(request)}: ${requestLabel(request)}`,
   },
   place: {
     runs: true,
     holds: 'always',
+    isForOne: false,
     isOpen(request) {
       const places = placesOf(request);
       return mayLast(request) && places.length > 0 && places.every(({ kind }) => placeKinds[kind].keptIn !== 'nowhere');
@@ -50,7 +56,7 @@ const choices = {
       return `${alwaysFor(request)}: ${isValue ? place.value : joined(needsOf(request).map(needText))}`;
     },
   },
-  decline: { runs: false, holds: 'once', isOpen: () => true, label: () => 'Decline' },
+  decline: { runs: false, holds: 'once', isForOne: false, isOpen: () => true, label: () => 'Decline' },
 } satisfies Record<string, Choice>;
 
 export type RequestChoice = keyof typeof choices;
@@ -259,16 +265,24 @@ function placesOf(request: Asked): RequestPlace[] {
 }
 
 export function isAlways(choice: unknown): choice is LastingChoice {
-  return holdsOf(choice) === 'always';
+  return choiceOf(choice)?.holds === 'always';
 }
 
+/** No plain line may give it. It can be taken back, and what waits is judged anew. */
 export function isForGood(choice: unknown): boolean {
-  return ['always', 'cost'].includes(holdsOf(choice) ?? '');
+  const known = choiceOf(choice);
+  return known !== undefined && outlastsStep[known.holds];
 }
 
-function holdsOf(choice: unknown): Choice['holds'] | undefined {
+const outlastsStep: Record<Choice['holds'], boolean> = { once: false, always: true, cost: true };
+
+export function isForOneStep(choice: unknown): boolean {
+  return choiceOf(choice)?.isForOne === true;
+}
+
+function choiceOf(choice: unknown): Choice | undefined {
   const known = requestChoices.find((one) => one === choice);
-  return known && choices[known].holds;
+  return known && choices[known];
 }
 
 /** The step does not run. */

@@ -3,7 +3,7 @@ import { agentColumns } from './agent-columns.ts';
 import { chatColumns } from './chat-columns.ts';
 import { lineColumns } from './line-columns.ts';
 import { type FieldOf, fieldOf } from './record-of.ts';
-import { read, type SharedColumn, wholeRead } from './shared-column.ts';
+import { type SharedColumn, single, whole } from './shared-column.ts';
 import { taskColumns } from './task-columns.ts';
 
 /**

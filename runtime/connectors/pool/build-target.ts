@@ -1,6 +1,7 @@
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { secretHandle, secretHandleIds, secretHandlePattern } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
@@ -109,6 +110,9 @@ function withScheme(value: string): string {
 
 async function mailTarget(connector: MailConnector, sources: TargetSources): Promise<MailTarget> {
   const { id, name, mail } = connector;
+  // The servers come from `sources`, which looks for those that are missing. `agent` is whom new mail wakes.
+  const { address, password: ownPassword, user, contactStopFile, imap: _, smtp: __, agent: ___, ...others } = mail;
+  others satisfies NothingElse;
   const assertConnector = () => {
     if (!sources.isCurrent(connector)) throw new McpTransportError('Mailbox incarnation changed.');
   };
@@ -121,22 +125,22 @@ async function mailTarget(connector: MailConnector, sources: TargetSources): Pro
   };
   const login = async () => {
     assertCurrent();
-    const password = await resolveHandles(sources.secrets, mail.password, servers.imap.host).catch(() => {
+    const password = await resolveHandles(sources.secrets, ownPassword, servers.imap.host).catch(() => {
       throw new ReconnectNeeded(`The password of ${name} is missing – put it into mail.json.`);
     });
     assertCurrent();
-    return { user: mail.user ?? servers.user ?? mail.address, password };
+    return { user: user ?? servers.user ?? address, password };
   };
   const mark = sources.mailMark(connector);
   const watches = () => sources.isCurrent(connector) && sources.newest.get(connector) === target;
   const target: MailTarget = dropUndefined({
     kind: 'mail',
     id,
-    address: mail.address,
+    address,
     imap: servers.imap,
     smtp: servers.smtp,
     contactStopFile:
-      mail.contactStopFile === undefined ? undefined : contactStopPath(mail.contactStopFile, sources.paths.workspace),
+      contactStopFile === undefined ? undefined : contactStopPath(contactStopFile, sources.paths.workspace),
     paths: sources.paths,
     zone: sources.zone,
     mask: (text) => maskText(sources, text),

@@ -1,7 +1,9 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
+  isAlways,
   isForGood,
+  isForOneStep,
   isNo,
   isOpenTo,
   type RequestChoice,
@@ -69,13 +71,12 @@ export function answerRequest(
       const crowd = crowdOf(services, request);
       const logins = needs.flatMap(({ step }) => step?.login ?? []);
       const free = choice === 'free' ? toolsOf(request) : [];
-      if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
+      if (choice !== 'decline') for (const login of logins) allowLogin(services, login, isAlways(choice), crowd);
       const askers = crowd ?? { agentId: request.agentId, people: [] };
       if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
       if (choice !== 'decline' && !crowd)
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
-      const isForOnce = choice === 'once' || choice === 'free';
-      if (isForOnce && !waited && logins.length + free.length < needs.length) pending.grant(request);
+      if (isForOneStep(choice) && !waited && logins.length + free.length < needs.length) pending.grant(request);
       closeRequestTodo(services, request, choice, choiceLabel(request, given));
       if (choice === 'decline')
         postBlockedLine(

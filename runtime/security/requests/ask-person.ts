@@ -87,6 +87,12 @@ export async function askPerson(
   showWait(services, pending, runId);
   const outcome = await waiting.finally(closed);
   showWait(services, pending, runId);
+  const allowed = (how: Parameters<typeof allowedNote>[2]): Answer => ({
+    ok: true,
+    said,
+    note: allowedNote(names, request, how),
+    isOthers: same !== undefined,
+  });
   switch (outcome) {
     case 'decline':
     case 'spends':
@@ -105,20 +111,21 @@ export async function askPerson(
       return { ok: false, text: outcome === 'taken' ? takenText(request) : overtakenText(request) };
     case 'spent':
       return { ok: false, text: spentText(names, request) };
+    // A yes to what the question showed.
     case 'once':
+      if (request.isChanged) return { ok: false, text: questionChangedText(names, request.summary) };
+      takeLate();
+      noteAnswer('once');
+      if (request.series) pending.noteRun(runId, request);
+      settleCovered(services, pending, turns.settled(runId));
+      return allowed(outcome);
+    // A yes to all such steps, whatever they have become meanwhile.
     case 'free':
     case 'setting':
     case 'place':
     case 'opened':
-      if (outcome === 'once' && request.isChanged)
-        return { ok: false, text: questionChangedText(names, request.summary) };
       takeLate();
-      if (outcome === 'once') {
-        noteAnswer('once');
-        if (request.series) pending.noteRun(runId, request);
-        settleCovered(services, pending, turns.settled(runId));
-      }
-      return { ok: true, said, note: allowedNote(names, request, outcome), isOthers: same !== undefined };
+      return allowed(outcome);
   }
 }
 

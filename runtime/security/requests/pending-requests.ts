@@ -1,7 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
-import type { RequestChoice, RequestNeed, SecurityRequestView } from '../../../common/records/security-request.ts';
+import {
+  isForOneStep,
+  type RequestChoice,
+  type RequestNeed,
+  type SecurityRequestView,
+} from '../../../common/records/security-request.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
@@ -160,7 +165,7 @@ export class PendingRequests {
   /** A yes for once goes to the step that has waited longest, unless it holds for all. */
   release(id: string, outcome: WaitOutcome, isForAll = false): void {
     for (const [place, end] of [...(this.#waiters.get(id) ?? [])].entries()) {
-      end((outcome === 'once' || outcome === 'free') && place > 0 && !isForAll ? 'spent' : outcome);
+      end(isForOneStep(outcome) && place > 0 && !isForAll ? 'spent' : outcome);
     }
   }
 

@@ -1,8 +1,8 @@
 import { newId } from '../../../../common/ids.ts';
 import { asNumber, asObject, asText, isPlainObject } from '../../../../common/json.ts';
-import { afterLostAnswer } from '../../../../common/methods/changing-methods.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { readLocalJson, writeLocal } from '../storage/local-store.ts';
+import { lostAnswerOf } from './changing-calls.ts';
 
 const key = 'ot.presses';
 /** After that, the same words are meant anew. */
@@ -20,7 +20,7 @@ let secretPresses: Record<string, unknown> = {};
  * secret.
  */
 export function pressOf(method: string, params: unknown): Press | undefined {
-  const lost = afterLostAnswer(method);
+  const lost = lostAnswerOf(method);
   const isSecret = lost === 'secret';
   if (!isSecret && lost !== 'once') return undefined;
   const { clientId: _, ...said } = isPlainObject(params) ? params : {};

@@ -48,7 +48,7 @@ export const replyToMail: MailTool = async (context, args) => {
   const text = requiredText(args, 'text', maxText);
   const { id, mail, isAnswered, ...head } = await replyHead(context, args);
   await refuseMovedOn(context, args, { mail, isAnswered });
-  const letter = { ...head, bcc: [], text: quoteReply(text, mail), files: filesOf(args), ...replyThreading(mail) };
+  const letter = { ...head, bcc: [], text, quotes: mail, files: filesOf(args), ...replyThreading(mail) };
   return deliverMail(context, letter, await build(context, letter, args), { answered: id, again: args.again === true });
 };
 
@@ -89,12 +89,14 @@ async function replyHead(context: MailToolContext, args: JsonObject) {
   return { id, mail, isAnswered, to, cc, subject: cutText(replySubject(mail.subject), maxSubject) };
 }
 
-async function build({ target }: MailToolContext, letter: Letter, args: JsonObject = {}) {
+/** Of a letter or a draft. What it adds to the agent's words belongs into the question, too: `shownLetter`. */
+async function build({ target }: MailToolContext, { quotes, ...letter }: Letter, args: JsonObject = {}) {
   const fileParts: Buffer[] = [];
   for (const file of letter.files) fileParts.push(await inTurns(filePart(file)));
+  const text = quotes ? quoteReply(letter.text, quotes) : letter.text;
   const from = { address: target.address };
   const messageId = textParam(args, 'messageId');
-  return buildMessage({ ...letter, from, messageId, autoReplied: args.autoReplied === true, fileParts });
+  return buildMessage({ ...letter, text, from, messageId, autoReplied: args.autoReplied === true, fileParts });
 }
 
 /** Whoever called the tool has read them: an agent gives only their names. */
@@ -263,7 +265,10 @@ interface Letter {
   cc: MailAddress[];
   bcc: MailAddress[];
   subject: string;
+  /** As the agent wrote it. */
   text: string;
+  /** What it answers, which stands below. */
+  quotes?: LoadedMessage['mail'];
   files: readonly MailFile[];
   inReplyTo?: string;
   references?: string[];
