@@ -2,7 +2,7 @@ import { newId } from '../../../../common/ids.ts';
 import { asNumber, asObject, asText, isPlainObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { readLocalJson, writeLocal } from '../storage/local-store.ts';
-import { lostAnswerOf } from './changing-calls.ts';
+import { lostAnswerOf } from './lost-answers.ts';
 
 const key = 'ot.presses';
 /** After that, the same words are meant anew. */

@@ -24,48 +24,5 @@ const lostAnswers = {
   'work.stop': 'again',
 } satisfies { [Word in Exclude<LostAnswer, 'fails'> as MethodWith<Word>]: Word };
 
-const written = {
-  'chats.create': 1,
-  'chats.update': 1,
-  'chats.members': 1,
-  'chats.archive': 1,
-  'chats.unarchive': 1,
-  'messages.send': 1,
-  'messages.edit': 1,
-  'messages.delete': 1,
-  'messages.retry': 1,
-  'messages.schedule': 1,
-  'notes.save': 1,
-  'blocks.answer': 1,
-  'tasks.create': 1,
-  'tasks.addLine': 1,
-  'tasks.update': 1,
-  'tasks.give': 1,
-  'tasks.undo': 1,
-  'tasks.finish': 1,
-  'tasks.answerCard': 1,
-  'tasks.laterCard': 1,
-  'tasks.handOverItem': 1,
-  'tasks.runAgain': 1,
-  'tasks.delete': 1,
-  'todos.changeWidget': 1,
-  'todos.snooze': 1,
-  'todos.stopRepeating': 1,
-  'todos.decline': 1,
-  'todos.remove': 1,
-  'schedules.update': 1,
-  'schedules.delete': 1,
-  'spaces.save': 1,
-  'spaces.archive': 1,
-  'agents.create': 1,
-  'agents.update': 1,
-  'agents.archive': 1,
-  'agents.restore': 1,
-  'agents.setText': 1,
-  'people.save': 1,
-} satisfies Record<MethodWith<'others'>, 1>;
-
 export const lostAnswerOf = (method: string): LostAnswer | undefined =>
   (lostAnswers as Partial<Record<string, LostAnswer>>)[method];
-
-export const isWritten = (method: string): boolean => Object.hasOwn(written, method);
