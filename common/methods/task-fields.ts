@@ -57,6 +57,9 @@ export type Wording = { [Name in Changeable]: string extends NonNullable<Task[Na
 /** Those that hold somebody's words: agents read them masked, and whoever writes them is remembered. */
 export const wordings = Object.keys({ title: 0, notes: 0, doneWhen: 0 } satisfies Record<Wording, 0>) as Wording[];
 
+/** When it is done. That follows the person's zone, is gone when the task runs again, and moves on by `countRepeat`. */
+export type Timing = { [Name in Exclude<Changeable, PlainField | Wording>]: Task[Name] };
+
 /** What a new task may be made with. */
 export const newTaskFields = {
   title: taskField.title,

@@ -73,6 +73,7 @@ export const taskColumns = {
   assigned_by: { kept: maybeText, with: 'assignee_kind', member: 'read' },
   created_by: { kept: text, ...wholeRead },
   priority: { kept: number, member: 'change', undo: true },
+  /** When its person does it: a time, or with `isDayOnly` a day. Putting it off moves this. */
   at: { kept: maybeTime, member: 'change', undo: true },
   minutes: { kept: maybeNumber, with: 'at', member: 'change', undo: true },
   depends_on: { kept: maybeList<string>(), member: 'read', undo: true },

@@ -1,5 +1,7 @@
 import { type VoiceEngineId, voiceEngineIds } from '../records/voice-offer.ts';
 
+// What a setting may be. Its type is made from the list that also checks it, so neither knows a value that the other lacks.
+
 export const themes = ['light', 'dark', 'system'] as const;
 export type Theme = (typeof themes)[number];
 
@@ -14,6 +16,15 @@ export const voiceEngineChoices: readonly VoiceEngineChoice[] = ['auto', ...voic
 
 export const ringModes = ['sound', 'display', 'never'] as const;
 export type RingMode = (typeof ringModes)[number];
+
+export const ringNights = ['display', 'phone-sound'] as const;
+export type RingNight = (typeof ringNights)[number];
+
+export const floorModes = ['off', 'on'] as const;
+export type FloorMode = (typeof floorModes)[number];
+
+export const realtimeUses = ['auto', 'off'] as const;
+export type RealtimeUse = (typeof realtimeUses)[number];
 
 export const bindModes = ['localhost', 'lan', 'tailscale'] as const;
 export type BindMode = (typeof bindModes)[number];

@@ -6,9 +6,12 @@ import type {
   AiLanguage,
   BindMode,
   CostMode,
+  FloorMode,
   OnboardingStep,
   PeerMode,
+  RealtimeUse,
   RingMode,
+  RingNight,
   Theme,
   VoiceEngineChoice,
 } from './choices.ts';
@@ -79,7 +82,7 @@ export interface RetentionDays {
 
 interface VoiceSettings {
   ttsVoice?: string;
-  realtime: 'auto' | 'off';
+  realtime: RealtimeUse;
   talker?: boolean;
   engine: VoiceEngineChoice;
   localStt?: string;
@@ -90,12 +93,12 @@ interface VoiceSettings {
 
 interface CallSettings {
   devices?: Record<string, RingMode>;
-  ringNight?: 'display' | 'phone-sound';
+  ringNight?: RingNight;
   stopWords?: string[];
   resumeWords?: string[];
   audioPort?: boolean;
   audioPortNumber?: number;
-  floor?: { mode?: 'off' | 'on' };
+  floor?: { mode?: FloorMode };
 }
 
 interface DeviceSettings {

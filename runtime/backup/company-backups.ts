@@ -8,7 +8,7 @@ import { newestFirst } from '../../machine/files/order-of-making.ts';
 import { oldestSchema } from '../storage/data-file/schema-version.ts';
 import { type BackupManifest, readBackupManifest } from './backup-manifest.ts';
 
-/** The complete backups in the company's own folder for them that this version can open, the newest first. */
+/** The complete backups in the company's own folder for them that this version can open, the newest first. Of others nobody keeps a note. */
 export function companyBackups(dataDir: string): CompanyBackup[] {
   return backupsIn(dataDir).map(({ path, manifest: { createdAt, lacks } }) =>
     dropUndefined<CompanyBackup>({ path, createdAt, lacks: readLacks(lacks) }),

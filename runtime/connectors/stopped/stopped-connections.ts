@@ -3,7 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
-import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { FinishInput } from '../../tasks/work/changes/finish-task.ts';
@@ -12,7 +12,6 @@ import type { Connection, ConnectionKind, ConnectionWatch } from './connection-w
 const namespace = 'connections';
 const lastTryKey = 'last-try';
 const origin = { source: 'system', label: 'Connection stopped' };
-const firstTryMs = 5 * minuteMs;
 /** So many daily tries in a row must fail before somebody hears of a connection that is only away. */
 const maxDaysAway = 2;
 
@@ -42,12 +41,10 @@ export class StoppedConnections {
 
   start(): void {
     const { scheduler, clock, kv, bus } = this.services;
-    const now = clock.now();
-    const dueAt = (kv.get<number>(namespace, lastTryKey) ?? now) + dayMs;
-    const firstAt = Math.min(Math.max(dueAt, now + firstTryMs), now + dayMs);
+    const lastTryAt = kv.get<number>(namespace, lastTryKey) ?? clock.now();
     this.#stops = [
       ...this.#all().map((watch) => watch.follow(() => this.#look(watch))),
-      scheduler.every(dayMs, firstAt, () => this.tryAll()),
+      scheduler.every(dayMs, lastTryAt, () => this.tryAll()),
       bus.on('task.upserted', (task) => isClosedStatus(task.status) && agentOwnerOf(task) && this.#ended(task.id)),
     ];
     for (const watch of this.#all()) this.#look(watch);

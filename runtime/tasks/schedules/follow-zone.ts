@@ -1,4 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
+import type { Timing } from '../../../common/methods/task-fields.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { firstFire, nextTodoRepeat } from '../../../common/schedules/next-fire.ts';
 import { intoZone, sameClockTime } from '../../../common/schedules/schedule-fields.ts';
@@ -61,9 +62,9 @@ function moveTasks(services: Services, from: string, to: string): void {
   const { clock, db, tasks } = services;
   const now = clock.now();
   for (const task of timedWork(db).flatMap((id) => tasks.repo.get(id) ?? [])) {
-    const { id, at, widget, ledger } = task;
+    const { id, at, minutes, widget, ledger } = task;
     const rule = isRepeating(task) ? todoRepeatSpec(widget, at, from) : undefined;
-    const isByTheClock = rule ? rule.tz === from : isDayOnly(task, from);
+    const isByTheClock = rule ? rule.tz === from : isDayOnly({ at, minutes } satisfies Timing, from);
     if (at === undefined || !isByTheClock || isColleagues(task) || isOfCompany(services, id)) continue;
     const repeat = rule && intoZone(rule, from, to);
     const same = sameClockTime(at, from, to);

@@ -27,6 +27,8 @@ export interface LoopOptions extends CatchUpLimits {
 type TickReason = 'start' | 'timer' | 'power' | 'manual';
 
 const clockJumpMs = minuteMs;
+/** A job that came due while the app was off leaves the start in peace. */
+const overdueRestMs = 5 * minuteMs;
 const never = Number.POSITIVE_INFINITY;
 /**
  * A clock that is off by some hours may be that of another time zone, and then what has run was meant for that moment. One
@@ -103,8 +105,13 @@ export class SchedulerLoop {
     return this.#announcer.listen(listener);
   }
 
-  /** Adds a job that first runs at `firstAt`, then `everyMs` after each run's end. */
-  every(everyMs: number, firstAt: number, run: () => unknown): () => void {
+  /**
+   * Adds a job that runs `everyMs` after the end of each run. `lastAt` is when it ran before this start, which its owner keeps: on
+   * a PC that is off at night, a daily job would else never run.
+   */
+  every(everyMs: number, lastAt: number, run: () => unknown): () => void {
+    const now = this.services.clock.now();
+    const firstAt = Math.min(Math.max(lastAt + everyMs, now + overdueRestMs), now + everyMs);
     return this.#jobs.add({ at: firstAt, everyMs, run });
   }
 

@@ -80,7 +80,7 @@ test('after a clock that was a month ahead for an hour, messages, jobs, accounts
   remind({ everyMs: dayMs, until: clock.now() + 10 * dayMs });
   const reminded = () => woken.filter(({ reason }) => reason === 'schedule').length;
   const job = vi.fn();
-  scheduler.every(hourMs, clock.now() + hourMs, job);
+  scheduler.every(hourMs, clock.now(), job);
   clock.advance(30 * dayMs);
   await timers.pass(hourMs);
   accounts.markLimited(id, clock.now() + hourMs);
@@ -295,14 +295,14 @@ test('announces due wakes in one call, later ones at their time, and at a start 
 test('a job never overlaps itself, counts from the end of its run and outlives a failure', async () => {
   const { scheduler, clock, timers, log } = await testScheduler({}, 0);
   const starts: number[] = [];
-  const remove = scheduler.every(100, 50, () => {
+  const remove = scheduler.every(100, 0, () => {
     starts.push(clock.now());
     return new Promise((_, reject) => timers.set(() => reject(new Error('Broken.')), 250));
   });
   await timers.pass(700);
   remove();
   await timers.pass(1000);
-  expect([starts, log.problems()[0]]).toEqual([[50, 400], 'scheduler: job failed']);
+  expect([starts, log.problems()[0]]).toEqual([[100, 450], 'scheduler: job failed']);
 });
 
 test('refuses what cannot be scheduled, and an agent’s schedule beyond its limit', async () => {

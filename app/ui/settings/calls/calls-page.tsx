@@ -2,7 +2,14 @@ import { useEffect, useState } from 'preact/hooks';
 import { callWords } from '../../../../common/calls/call-constants.ts';
 import type { Result, Sent } from '../../../../common/methods/methods.ts';
 import { isOwnDevice } from '../../../../common/records/device.ts';
-import { type RingMode, type VoiceEngineChoice, voiceEngineChoices } from '../../../../common/settings/choices.ts';
+import {
+  type RingMode,
+  type RingNight,
+  ringModes,
+  ringNights,
+  type VoiceEngineChoice,
+  voiceEngineChoices,
+} from '../../../../common/settings/choices.ts';
 import type { SettingsPatch } from '../../../../common/settings/settings.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { callErrorText } from '../../calls/state/call-errors.ts';
@@ -42,16 +49,14 @@ const voiceTexts: Record<VoiceEngineChoice, { label: string; hint: string }> = {
 
 const voices = voiceEngineChoices.map((value) => ({ value, ...voiceTexts[value] }));
 
-const nightOptions = [
-  { value: 'display', label: 'Display only' },
-  { value: 'phone-sound', label: 'Phone may ring for urgent calls' },
-] as const;
+const nightTexts: Record<RingNight, string> = {
+  display: 'Display only',
+  'phone-sound': 'Phone may ring for urgent calls',
+};
+const nightOptions = ringNights.map((value) => ({ value, label: nightTexts[value] }));
 
-const ringModes: { value: RingMode; label: string }[] = [
-  { value: 'sound', label: 'Ring with sound' },
-  { value: 'display', label: 'Display only' },
-  { value: 'never', label: 'Never' },
-];
+const ringTexts: Record<RingMode, string> = { sound: 'Ring with sound', display: 'Display only', never: 'Never' };
+const ringOptions = ringModes.map((value) => ({ value, label: ringTexts[value] }));
 
 const deviceKinds = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
 
@@ -164,7 +169,7 @@ function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }
           <Select
             label={`Ringing on ${names.get(id)}`}
             value={devices[id] ?? 'sound'}
-            options={ringModes}
+            options={ringOptions}
             disabled={!canEditSettings()}
             onChange={(mode) => saveCallSettings({ devices: { ...devices, [id]: mode } })}
           />

@@ -1,3 +1,4 @@
+import type { Changeable, PlainField } from '../../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../../common/origin.ts';
 import { listPortion, type RestText } from '../../../../common/portion.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
@@ -49,21 +50,30 @@ export function taskCard(
   const giver = assignerOf(task);
   const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();
+  /** What people may change in it, but for its plain fields. */
+  const said: Record<Exclude<Changeable, PlainField>, string | false> = {
+    title: `Title: ${task.title}`,
+    at: timeWords(task, wording),
+    // It is said with the time.
+    minutes: false,
+    doneWhen: doneWhen && `Done when: ${doneWhen}`,
+    notes: notes && `Notes:\n${notes}`,
+  };
   const others = othersBehind(task).filter((id) => id !== giver);
   const facts = listPortion((task.ledger.facts ?? []).toReversed(), limits.facts, rest);
   const factLines = facts.items.map((fact) => `- ${brief(fact, limits.entryChars)}`).reverse();
   return asLines([
     heading,
-    factsLine(task, wording),
-    `Title: ${task.title}`,
+    factsLine(task, wording, said.at),
+    said.title,
     `Owner: ${wording.ownerOf(task)}`,
     taskAgeText(task, wording),
     giver !== assigneeOf(task) && `Given by: ${wording.nameOf(giver)}`,
     others.length > 0 && `In the words of: ${namesOfColleagues(services, others)}`,
-    doneWhen && `Done when: ${doneWhen}`,
+    said.doneWhen,
     task.status === 'waiting' && waitLines(task, wording),
     Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
-    notes && `Notes:\n${notes}`,
+    said.notes,
     section('Files:', fileLines(services, task)),
     section(`Checklist: ${planProgress(task, inPrompt.entryChars)}`, checklistLines(task, wording, limits, rest)),
     section('Facts:', [...(facts.rest ? [facts.rest] : []), ...factLines]),
@@ -71,13 +81,13 @@ export function taskCard(
   ]);
 }
 
-function factsLine(task: Task, wording: TaskWords): string {
+function factsLine(task: Task, wording: TaskWords, time: string | false): string {
   const originChat = originChatId(task.origin);
   return dotted([
     task.id,
     taskStatusText(task, wording),
     ...plainWords(task),
-    timeWords(task, wording),
+    time,
     task.conversationId ? `asked in ${task.conversationId}` : originChat && `started from chat ${originChat}`,
   ]);
 }

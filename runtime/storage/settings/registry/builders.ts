@@ -57,6 +57,7 @@ export function toggle<Key extends string>(key: Key, way: Way, about: string, by
   return { key, way, about, type: 'boolean', options: [true, false], default: byDefault, check };
 }
 
+/** Takes the list from which the type in `Settings` is made (`common/settings/choices.ts`). */
 export function choice<Key extends string>(
   key: Key,
   way: Way,

@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../../common/json.ts';
-import { ringModes } from '../../../../common/settings/choices.ts';
+import { floorModes, ringModes, ringNights } from '../../../../common/settings/choices.ts';
 import {
   choice,
   expecting,
@@ -65,7 +65,7 @@ export const calls = section({
       'ringNight',
       sharedFreely,
       'At night (notifications.quietHours, else 22:00–07:00): display = every ring without sound, phone-sound = phones may ring with sound for urgent calls',
-      ['display', 'phone-sound'],
+      ringNights,
       'display',
     ),
     wordList(
@@ -95,7 +95,7 @@ export const calls = section({
           'mode',
           sharedFreely,
           'on: everyone sees who speaks and who wants to, and a waiting agent speaks when the floor is free',
-          ['off', 'on'],
+          floorModes,
           'off',
         ),
       ],

@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import { localSpeechIds, type SpeechPurpose } from '../../../../common/models/local-speech-models.ts';
-import { voiceEngineChoices } from '../../../../common/settings/choices.ts';
+import { realtimeUses, voiceEngineChoices } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import {
   choice,
@@ -49,7 +49,7 @@ export const voice = section({
       'realtime',
       togetherUnless((value) => value === 'auto'),
       'Real-time voices over an API key, which are paid by use: auto = calls may take them, off = never',
-      ['auto', 'off'],
+      realtimeUses,
       'off',
     ),
     toggle(

@@ -1,5 +1,5 @@
 import { errorText } from '../../../../common/errors.ts';
-import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
@@ -9,7 +9,6 @@ import type { PictureModel } from './picture-model.ts';
 import { pictureTime } from './picture-words.ts';
 
 const everyMs = 3 * hourMs;
-const firstAfterMs = 5 * minuteMs;
 const staleAfterMs = 48 * hourMs;
 const firstLooksBackMs = 24 * hourMs;
 const minChars = 40;
@@ -34,11 +33,9 @@ I answer with the picture alone, starting at "## Who is on what", without a titl
 
 /** Keeps the company picture up to date. Gives the function that stops it. */
 export function startCompanyPicture(services: Services, model: PictureModel): () => void {
-  const now = services.clock.now();
-  const dueAt = (readCompanyPicture(services.paths.data)?.at ?? 0) + everyMs;
-  const firstAt = Math.min(Math.max(dueAt, now + firstAfterMs), now + everyMs);
+  const lastAt = readCompanyPicture(services.paths.data)?.at ?? 0;
   const stopping = new AbortController();
-  const removeJob = services.scheduler.every(everyMs, firstAt, () =>
+  const removeJob = services.scheduler.every(everyMs, lastAt, () =>
     writeCompanyPicture(services, model, stopping.signal).catch((error) => {
       if (!stopping.signal.aborted) services.log.warn('company picture not written', { error: errorText(error) });
     }),

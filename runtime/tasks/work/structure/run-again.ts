@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import { changeable } from '../../../../common/methods/task-fields.ts';
+import { changeable, type Timing } from '../../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
@@ -19,8 +19,7 @@ export async function runAgain(services: Services, taskId: string, by: string, t
   const input = {
     ...Object.fromEntries(Object.values(changeable).map((name) => [name, old[name]])),
     // Its time has passed.
-    at: undefined,
-    minutes: undefined,
+    ...({ at: undefined, minutes: undefined } satisfies Timing),
     title: title?.trim() || old.title,
     kind: old.kind,
     files: old.files,
