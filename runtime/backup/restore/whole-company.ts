@@ -6,7 +6,7 @@ import { Database, type SqlValue } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { anyClosed } from '../../storage/task-statuses.ts';
 import { isObeyed, isSkillPath } from '../../sync/files/data/data-path.ts';
-import { type Edits, type FileVersion, mergeEdits } from '../../sync/files/mirror/file-version.ts';
+import { type Edits, editsOfBoth, type FileVersion } from '../../sync/files/mirror/file-version.ts';
 import type { MirrorEntry } from '../../sync/files/mirror/mirror-entries.ts';
 import { mirrorNamespaces } from '../../sync/files/mirror/renumber-edits.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
@@ -80,7 +80,7 @@ function editFilesAnew(db: Database, replaced: Database, copy: string): void {
     for (const { key, value } of known.list<MirrorEntry>(mirrorNamespaces.file))
       for (const version of [value?.here, value?.waits])
         if (version) {
-          edits.set(key, [edits.get(key) ?? {}, version.vv, version.seenHere ?? {}].reduce(mergeEdits));
+          edits.set(key, [edits.get(key) ?? {}, version.vv, version.seenHere ?? {}].reduce(editsOfBoth));
           if (version.lines && !marks.has(key)) marks.set(key, { lines: version.lines });
         }
   for (const [path, vv] of edits) {
