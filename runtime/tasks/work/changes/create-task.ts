@@ -1,4 +1,4 @@
-import { dropUndefined, setFields } from '../../../../common/columns.ts';
+import { dropUndefined, type EachField, setFields } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import { type Changeable, changeable, type PlainField } from '../../../../common/methods/task-fields.ts';
@@ -102,15 +102,16 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     files: input.files?.length ? structuredClone(input.files) : undefined,
     createdAt: now,
     updatedAt: now,
-  };
+  } satisfies EachField<Omit<Task, 'dependsOn' | 'ofCompany' | 'completedAt' | 'result'>>;
   if (dependencies) applyDependencies(services, task, dependencies, now);
   if (hasOwnersSay(services, createdBy) && !input.repeats && !options.isQuote) noteTyped(task);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
 }
 
-function wordsOf(input: NewTask): Partial<Pick<Task, Changeable>> {
-  return Object.fromEntries(Object.values(changeable).map((field) => [field, input[field] ?? undefined]));
+function wordsOf(input: NewTask): EachField<Partial<Pick<Task, Changeable>>> {
+  const words = Object.values(changeable).map((field) => [field, input[field] ?? undefined]);
+  return Object.fromEntries(words) as EachField<Partial<Pick<Task, Changeable>>>;
 }
 
 type Plain = { [Name in PlainField]?: Task[Name] | null };
