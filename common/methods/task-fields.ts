@@ -48,7 +48,7 @@ export const taskField = {
 export const changeable = columnsThat('tasks', { member: 'change' });
 export type Changeable = (typeof changeable)[keyof typeof changeable];
 
-/** All but the texts and the time, which have rules of their own. What agents write and read of them: `plain-fields.ts`. */
+/** All but the texts and when it is done, which have rules of their own. What agents write and read of them: `plain-fields.ts`. */
 export type PlainField = Exclude<Changeable, 'title' | 'notes' | 'doneWhen' | 'at' | 'minutes'>;
 
 /** Free text, and no choice of words. */
@@ -57,8 +57,13 @@ export type Wording = { [Name in Changeable]: string extends NonNullable<Task[Na
 /** Those that hold somebody's words: agents read them masked, and whoever writes them is remembered. */
 export const wordings = Object.keys({ title: 0, notes: 0, doneWhen: 0 } satisfies Record<Wording, 0>) as Wording[];
 
-/** When it is done. That follows the person's zone, is gone when the task runs again, and moves on by `countRepeat`. */
-export type Timing = { [Name in Exclude<Changeable, PlainField | Wording>]: Task[Name] };
+/** Its times, and how long it takes: the numbers that it may lack. They follow the person's zone, and are gone when it runs again. */
+export type Timing = { [Name in Changeable as TimingName<Name>]: Task[Name] };
+type TimingName<Name extends Changeable> = undefined extends Task[Name]
+  ? Task[Name] extends number | undefined
+    ? Name
+    : never
+  : never;
 
 /** What a new task may be made with. */
 export const newTaskFields = {

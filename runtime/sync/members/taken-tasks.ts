@@ -118,7 +118,7 @@ export function takenTask(
   if (!access || given.assigneeKind !== 'human' || given.assigneeId !== undefined) return undefined;
   if (given.parentId) colleagueTask(services, colleague, given.parentId);
 
-  const said = readPatch(state, changeable);
+  const said: JsonObject = readPatch(state, changeable);
   const now = services.clock.now();
   const { source, label } = chatOrigin(access.chat.id, access.chat.title);
   return {

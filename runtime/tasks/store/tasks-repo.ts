@@ -1,4 +1,4 @@
-import { numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
+import { numberOrUndefined, orNull, toJson } from '../../../common/columns.ts';
 import { wordings } from '../../../common/methods/task-fields.ts';
 import { type Task, taskForm, taskFromRow } from '../../../common/records/task.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
@@ -112,16 +112,14 @@ export class TasksRepo {
     );
   }
 
-  /** What others ask that person and what nobody has answered or put off, with the chat that it was asked in. */
-  questionsFor(personId: string): { id: string; chatId?: string }[] {
-    const rows = this.db.all(
-      `SELECT t.id, t.conversation_id FROM tasks t
-       WHERE t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = :personId AND t.kind = 'todo'
-         AND t.status = 'open' AND t.created_by <> :personId
-         AND IIF(json_valid(t.widget), t.widget ->> 'type', 'timer') <> 'timer'`,
+  /** What others ask that person and what nobody has answered. */
+  questionsFor(personId: string): Task[] {
+    return this.#tasks(
+      `t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = :personId AND t.kind = 'todo'
+       AND t.status = 'open' AND t.created_by <> :personId
+       AND IIF(json_valid(t.widget), t.widget ->> 'type', 'timer') <> 'timer'`,
       { personId },
     );
-    return rows.map((row) => ({ id: String(row.id), chatId: textOrUndefined(row.conversation_id) }));
   }
 
   /** The owner's to-dos, open or closed, that carry the widget with this id; oldest change first. */

@@ -6,8 +6,8 @@ import type { ChatSummary, Conversation, Member } from '../../../../common/recor
 import type { Message } from '../../../../common/records/message.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { isHumanTodo } from '../../../../common/tasks/attention.ts';
 import type { StandIn } from '../../foundation/link/rpc-client.ts';
-import { isHumanTodo } from '../tasks/attention.ts';
 import { finishedAt } from '../tasks/task-records.ts';
 import type { HistoryPages } from './history-pages.ts';
 import type { LocalChatStore } from './local-chat-store.ts';
