@@ -38,6 +38,7 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
 import { TokenDialog } from '../apps/token-dialog.tsx';
 import { ListState } from '../list-state.tsx';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { AddCaldavRow, AddIcsRow } from './add-source-rows.tsx';
 import { connectCalendar, connectMethods, signInPages } from './connect-calendar.ts';
@@ -85,7 +86,7 @@ function WorkingHours() {
   );
   return (
     <SettingsGroup title="Tasks" hint={!editable && settingsLockNote()}>
-      <SettingsRow label="Working hours" disabled={!editable}>
+      <SettingsRow label={settingLabel('day.workStart', 'day.workEnd')} disabled={!editable}>
         {time('Work starts', 'workStart')}
         to
         {time('Work ends', 'workEnd')}
