@@ -12,7 +12,7 @@ import { agentsShowText } from '../../pane/side-tabs-file.ts';
 import { tabPositionOf } from '../../pane/tab-positions.ts';
 import type { Services } from '../../services.ts';
 import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
+import { requireColleague } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listPaneTargets: Handler<'pane.targets'> = (_, { services }) => paneTargets(services);
@@ -58,9 +58,9 @@ const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [], known }, { services
   return { ok: true };
 };
 
-const takeWebsites: Handler<'tabs.websites'> = ({ opened, moved, closed, front }, { services, scope }) => {
+const takeWebsites: Handler<'tabs.websites'> = (news, { services, scope }) => {
   if (scope.kind !== 'owner' || !scope.main) throw new OstrelError('forbidden', 'Only the window knows its websites.');
-  return { websites: services.sideTabs.takeWebsites({ opened, moved, closed, front }) };
+  return { websites: services.sideTabs.takeWebsites({ ...news }) };
 };
 
 const reportPosition: Handler<'tabs.position'> = ({ tab, fraction, line, time, from }, { services }) => {

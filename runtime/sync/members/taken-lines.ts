@@ -2,7 +2,7 @@ import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { messageLevel, storedLevel } from '../../../common/chats/line-levels.ts';
 import { maxAttachments, maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { hasMember } from '../../../common/chats/members.ts';
-import { boolToInt, dropUndefined, jsonList, orNull, toJson } from '../../../common/columns.ts';
+import { boolToInt, eachField, jsonList, orNull, toJson } from '../../../common/columns.ts';
 import { marksAfterEdit, personLineMeta } from '../../../common/dictation/spoken-line.ts';
 import { isFileId, isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
@@ -26,7 +26,7 @@ import { chatMissing } from '../kinds/tables/require-chat.ts';
 import { heldLine } from './company-agent-held.ts';
 import { madeAt } from './linked-times.ts';
 import { FileUnproven } from './proven-files.ts';
-import type { Reader } from './record-for-member.ts';
+import type { MemberReader } from './record-for-member.ts';
 
 const maxFileName = 200;
 /** An agent's answer has no other bound than its model's. */
@@ -40,7 +40,7 @@ export function takenLine(
   services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls' | 'devices' | 'kv' | 'numbers' | 'settings'>,
   id: string,
   state: JsonObject,
-  reader: Reader,
+  reader: MemberReader,
 ): JsonObject | undefined {
   const { chats, db } = services;
   const { personId } = reader;
@@ -136,7 +136,7 @@ function isLineId(id: string, authorId: string): boolean {
   return isId(first, 'msg') && (id === first || id === idApart(first, authorId));
 }
 
-function runsThere({ agents }: Pick<Services, 'agents'>, agentId: string, { deviceId }: Reader): boolean {
+function runsThere({ agents }: Pick<Services, 'agents'>, agentId: string, { deviceId }: MemberReader): boolean {
   const agent = agents.get(agentId);
   return agent?.deviceId === deviceId && agent.archivedAt === undefined;
 }
@@ -155,7 +155,7 @@ function attachedFile(
   }
   if (!isFileId(fileId)) return undefined;
   const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));
-  return dropUndefined({
+  return eachField({
     fileId,
     name: name || 'file',
     mime: mime || 'application/octet-stream',
@@ -163,6 +163,7 @@ function attachedFile(
     width: asNumber(given.width),
     height: asNumber(given.height),
     durationMs: asNumber(given.durationMs),
+    original: undefined,
   });
 }
 
@@ -180,7 +181,7 @@ function visibleLine(
 function callSaidIn(
   { calls, pcs }: Pick<Services, 'pcs' | 'calls'>,
   { conversationId, meta }: Message,
-  { deviceId }: Reader,
+  { deviceId }: MemberReader,
 ): MessageMeta['call'] {
   const { id = '', participant, to } = meta.call ?? {};
   const record = calls.log.record(conversationId, id);
