@@ -23,6 +23,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { entryMenu, openDataEntry } from '../open-data-entry.ts';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
 import { RestoreRow } from './restore-row.tsx';
@@ -222,7 +223,7 @@ function AutoDownloadRow() {
   if (isPcWindow ? !update : !canCall('settings.update')) return null;
   const isDevelopment = isPcWindow ? update?.status === 'development' : !systemInfo.value?.packaged;
   const quietRestart = isPcWindow ? 'Restarts only when you are idle' : 'On your PC: restarts only when you are idle';
-  const label = 'Download updates automatically';
+  const label = settingLabel('preferences.autoDownloadUpdates');
   return (
     <SettingsRow
       label={label}

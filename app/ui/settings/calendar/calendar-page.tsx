@@ -1,4 +1,5 @@
 import './calendar-page.css';
+import { signal } from '@preact/signals';
 import { useEffect, useState } from 'preact/hooks';
 import {
   calendarKindFacts,
@@ -36,11 +37,12 @@ import { needsHttps, opensOverHttps } from '../../foundation/link/needs-https.ts
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
+import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 import { TokenDialog } from '../apps/token-dialog.tsx';
 import { ListState } from '../list-state.tsx';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { AddCaldavRow, AddIcsRow } from './add-source-rows.tsx';
-import { connectCalendar, connectMethods, signInPages } from './connect-calendar.ts';
 import { AdvancedCalendarApps } from './own-apps/advanced-calendar-apps.tsx';
 
 const signInTexts: Record<SignInKind, { label: string; usual: string; noApp: string }> = {
@@ -55,6 +57,19 @@ const signInTexts: Record<SignInKind, { label: string; usual: string; noApp: str
     noApp: "No Microsoft app in this build – add your own under Advanced, or add Outlook's published ICS link above.",
   },
 };
+
+const connectMethods = {
+  google: 'calendar.connectGoogle',
+  microsoft: 'calendar.connectMicrosoft',
+} as const satisfies Record<SignInKind, string>;
+
+const connectFailures: Record<SignInKind, string> = {
+  google: 'Could not connect Google Calendar',
+  microsoft: 'Could not connect Outlook / Microsoft 365',
+};
+
+/** The sign-in page that was opened last, for a person whose browser did not show it. */
+const signInPages = signal<Partial<Record<SignInKind, string>>>({});
 
 export function CalendarPage() {
   return (
@@ -85,7 +100,7 @@ function WorkingHours() {
   );
   return (
     <SettingsGroup title="Tasks" hint={!editable && settingsLockNote()}>
-      <SettingsRow label="Working hours" disabled={!editable}>
+      <SettingsRow label={settingLabel('day.workStart', 'day.workEnd')} disabled={!editable}>
         {time('Work starts', 'workStart')}
         to
         {time('Work ends', 'workEnd')}
@@ -291,4 +306,12 @@ function syncStatus(
     case 'ok':
       return { text: last ? `Synced ${last}` : 'Not synced yet' };
   }
+}
+
+/** The runtime opens the sign-in in the PC's browser. */
+async function connectCalendar(kind: SignInKind): Promise<void> {
+  const answer = await runOrNotify(() => rpc.call(connectMethods[kind]), connectFailures[kind]);
+  if (!answer) return;
+  signInPages.value = { ...signInPages.peek(), [kind]: answer.authUrl };
+  if (canOpenOnPc()) await openOnPc(answer.authUrl);
 }

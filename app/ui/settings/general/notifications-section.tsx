@@ -17,6 +17,7 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { updateSettings } from '../../data/settings.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 type Notifications = Settings['notifications'];
@@ -32,9 +33,15 @@ export function NotificationsSection({ notifications }: { notifications: Notific
     />
   );
   return (
-    <SettingsGroup title="Notifications" hint={!editable && settingsLockNote()}>
-      <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
-        {toggle('sound', 'Sound')}
+    <SettingsGroup
+      title={settingLabel('notifications.enabled', 'notifications.pushFor')}
+      hint={!editable && settingsLockNote()}
+    >
+      <SettingsRow
+        label={settingLabel('notifications.sound')}
+        hint="To-dos for you, blockers and important messages always arrive"
+      >
+        {toggle('sound', settingLabel('notifications.sound'))}
       </SettingsRow>
       {optionalKinds.map((kind) => (
         <SettingsRow key={kind} label={optionalNotices[kind].label} hint={optionalNotices[kind].hint}>
@@ -48,7 +55,7 @@ export function NotificationsSection({ notifications }: { notifications: Notific
       ))}
       <QuietHoursRow hours={notifications.quietHours} />
       <SettingsRow
-        label={pcText('While an agent uses this PC')}
+        label={settingLabel('notifications.computerUse')}
         hint="A line at the bottom says who and what, with Watch to open the screen"
       >
         {toggle('computerUse', pcText('Show a line while an agent uses this PC'))}
@@ -83,14 +90,14 @@ function QuietHoursRow({ hours }: { hours: Hours | undefined }) {
     );
   return (
     <SettingsRow
-      label="Quiet hours"
+      label={settingLabel('notifications.quietHours')}
       hint="Replies and finished work don’t notify you then, and agents’ calls make no sound"
     >
       {time('Quiet from', 'from')}
       {hours && 'to'}
       {time('Quiet until', 'to')}
       <Switch
-        label="Quiet hours"
+        label={settingLabel('notifications.quietHours')}
         checked={hours !== undefined}
         disabled={!canEditSettings()}
         onChange={(on) => saveSettings({ notifications: { quietHours: on ? usualNight : null } })}

@@ -28,6 +28,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { isOnPc } from '../../foundation/platform.ts';
 import { ListState } from '../list-state.tsx';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { changeMode, changeSecurity, currentSecurity } from './change-security.ts';
 import { ChosenList } from './chosen-list.tsx';
@@ -48,7 +49,6 @@ import { TopicNote, TopicRow } from './topic-editor.tsx';
 import { type TopicTexts, useTopicTexts } from './use-topic-texts.ts';
 
 const grantList = liveList({ method: 'security.grants', reread: ['task.upserted', 'person.upserted'] });
-const sharingLabel = 'Share in the public library';
 const sharingHint =
   'Each text is checked for secrets, paths, e-mail addresses and internal names first; what fails a check stays here. Off: nothing is shared, the agents still read the library.';
 
@@ -178,9 +178,9 @@ function LibrarySharing({ shared }: { shared: boolean }) {
       title="Public library"
       hint="Skills and notes your agents find worth sharing go to the public library on GitHub for everyone (public, CC0)"
     >
-      <SettingsRow label={sharingLabel} hint={canEditSettings() ? sharingHint : settingsLockNote()}>
+      <SettingsRow label={settingLabel('library.publish')} hint={canEditSettings() ? sharingHint : settingsLockNote()}>
         {canEditSettings() ? (
-          <Switch label={sharingLabel} checked={shared} onChange={turn} />
+          <Switch label={settingLabel('library.publish')} checked={shared} onChange={turn} />
         ) : (
           <span class="muted">{shared ? 'On' : 'Off'}</span>
         )}

@@ -6,21 +6,39 @@ type Details = Partial<Omit<KeyDefinition, 'key' | 'way' | 'about' | 'type'>>;
 type Range = { min: number; max: number };
 type Test = (value: unknown) => boolean;
 
-type Written<Name extends SettingsSection, Key extends string> = Omit<SectionDefinition, 'keys'> & {
+/** Says of a choice which words it allows, as "theme=dark", for the types alone. */
+interface Allows<Choice extends string> {
+  allows?: Choice;
+}
+
+type Written<Name extends SettingsSection, Key extends string, Choice extends string> = Omit<
+  SectionDefinition,
+  'keys'
+> & {
   key: Name;
-  keys: KeyDefinition<Key>[];
+  keys: (KeyDefinition<Key> & Allows<Choice>)[];
 };
 
 /** What `Settings` has in the section beside these keys. One that is typed as any text counts for none. */
-type Lacking<Name extends SettingsSection, Key> = Exclude<
-  keyof NonNullable<Settings[Name]>,
-  string extends Key ? never : Key
->;
+type Lacking<Name extends SettingsSection, Key> = Exclude<keyof NonNullable<Settings[Name]>, Told<Key>>;
+type Told<Text> = string extends Text ? never : Text;
 type Whole<Lacks> = [Lacks] extends [never] ? unknown : { lacks: Lacks };
 
-/** Compiles once each setting that `Settings` has in the section is defined: the app refuses all others. */
-export function section<Name extends SettingsSection, Key extends string>(
-  definition: Written<Name, Key> & Whole<Lacking<Name, Key>>,
+/** The same words for the choices among the settings of the section. */
+type ChoicesOf<Section> = {
+  [Key in keyof Section & string]-?: Section[Key] extends infer Value extends string | undefined
+    ? `${Key}=${Told<NonNullable<Value>>}`
+    : never;
+}[keyof Section & string];
+type Differing<One, Other> = Exclude<One, Other> | Exclude<Other, One>;
+
+/**
+ * Compiles once each setting that `Settings` has in the section is defined, and each choice allows what it has there: the app
+ * refuses all else.
+ */
+export function section<Name extends SettingsSection, Key extends string, Choice extends string>(
+  definition: Written<Name, Key, Choice> &
+    Whole<Lacking<Name, Key> | Differing<Told<Choice>, ChoicesOf<NonNullable<Settings[Name]>>>>,
 ): SectionDefinition {
   return definition;
 }
@@ -58,13 +76,13 @@ export function toggle<Key extends string>(key: Key, way: Way, about: string, by
 }
 
 /** Takes the list from which the type in `Settings` is made (`common/settings/choices.ts`). */
-export function choice<Key extends string>(
+export function choice<Key extends string, Option extends string>(
   key: Key,
   way: Way,
   about: string,
-  options: readonly string[],
-  byDefault?: string,
-): KeyDefinition<Key> {
+  options: readonly Option[],
+  byDefault?: NoInfer<Option>,
+): KeyDefinition<Key> & Allows<`${Key}=${Option}`> {
   const check = expecting(options.join(' | '), isOneOf(options));
   return { key, way, about, type: 'string', options, default: byDefault, check };
 }
@@ -151,7 +169,9 @@ export function list<Key extends string>(
 }
 
 /** For what changes neither the PC nor what agents do. */
-export function alsoOverHttp<Key extends string>(keys: KeyDefinition<Key>[]): KeyDefinition<NoInfer<Key>>[] {
+export function alsoOverHttp<Key extends string, Choice extends string = never>(
+  keys: (KeyDefinition<Key> & Allows<Choice>)[],
+): (KeyDefinition<NoInfer<Key>> & Allows<Choice>)[] {
   return keys.map((definition) => ({ ...definition, overHttp: true }));
 }
 

@@ -22,6 +22,7 @@ import { pcText } from '../../foundation/pc-text.ts';
 import { standardSource } from '../../team/agent/prompt/standard-source.ts';
 import { TextEditor } from '../../team/agent/prompt/text-editor.tsx';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 const backLabels: Record<string, string> = {
@@ -143,8 +144,8 @@ function PartsAtOnce({ count }: { count: number }) {
         'An agent can split its work into parts of itself that run side by side. This many run at once per agent (1–100); more wait for one to end. Each part is its own AI session: while this PC is low on memory, a part waits before it starts.',
       )}
     >
-      <SettingsRow label="Parts per agent at once">
-        <PxStepper label="Parts per agent at once" value={count} min={min} max={max} unit="" onCommit={commit} />
+      <SettingsRow label={settingLabel('ai.partsAtOnce')}>
+        <PxStepper label={settingLabel('ai.partsAtOnce')} value={count} min={min} max={max} unit="" onCommit={commit} />
       </SettingsRow>
     </SettingsGroup>
   );
@@ -153,9 +154,9 @@ function PartsAtOnce({ count }: { count: number }) {
 function TeamLanguage({ language }: { language: AiLanguage }) {
   return (
     <Rows>
-      <SettingsRow label="Team language">
+      <SettingsRow label={settingLabel('ai.language')}>
         <Segmented
-          label="Team language"
+          label={settingLabel('ai.language')}
           value={language}
           options={languages}
           disabled={!canEditSettings()}

@@ -1,6 +1,7 @@
-import { chatKind } from '../../../../common/chats/chat-kind.ts';
-import type { ChatSummary } from '../../../../common/records/conversation.ts';
-import { dayMs } from '../../../../common/time/durations.ts';
+// What the list of chats goes by. Whatever sorts, folds or archives chats by itself asks here, so that page and runtime agree.
+import type { ChatSummary } from '../records/conversation.ts';
+import { dayMs } from '../time/durations.ts';
+import { chatKind } from './chat-kind.ts';
 
 export const olderAfterDays = 7;
 
@@ -25,14 +26,15 @@ export function compareChatRecency(a: ChatSummary, b: ChatSummary): number {
   );
 }
 
-/** Somebody works in the chat or waits there, so no list folds it away. */
-export function isGoingOn({ unread, openTasks }: ChatSummary, isBusy: boolean): boolean {
-  return unread > 0 || openTasks > 0 || isBusy;
-}
-
+/** `isBusy`: an agent works there. */
 export function isRecentChat(chat: ChatSummary, now: number, isBusy: boolean): boolean {
   if (chat.pinned || isGoingOn(chat, isBusy)) return true;
   return now - (chat.lastMessageAt ?? chat.createdAt) < olderAfterDays * dayMs;
+}
+
+/** Somebody works in the chat or waits there, so nothing folds it away. */
+export function isGoingOn({ unread, openTasks }: ChatSummary, isBusy: boolean): boolean {
+  return unread > 0 || openTasks > 0 || isBusy;
 }
 
 function isEmptyDirect({ settings, lastMessageAt }: ChatSummary): boolean {
