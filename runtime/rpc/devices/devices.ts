@@ -85,7 +85,7 @@ export const filesMade: Handler<'devices.filesMade'> = ({ id, also }, { services
   filesMadeThere(services, id, also);
 
 export const copyFiles: Handler<'devices.copyFiles'> = ({ id, also = [] }, { services }) => {
-  if (!services.pcs.isOwn(id)) throwNotFound('Device');
+  if (!services.pcs.isOwnPc(id)) throwNotFound('Device');
   return copyFromPcs(services, [id, ...also]);
 };
 
