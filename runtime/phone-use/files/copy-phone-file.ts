@@ -20,9 +20,9 @@ import {
 } from './file-answers.ts';
 import { type LocalFile, openSource, pieceAt, readPieceAt, writePieceAt } from './local-file.ts';
 
+const localInUseText = 'A copy already uses this local filename.';
+const onItsWayText = 'A copy to this place on the phone is still running.';
 const existsText = 'The PC destination already exists. Choose a new name.';
-
-type FileMessage = JsonObject & { action: string };
 
 export interface PhoneCopy {
   action: 'pull' | 'push';
@@ -30,33 +30,43 @@ export interface PhoneCopy {
   path: string;
   /** On this PC, whole. */
   local: string;
-  signal: AbortSignal;
-  /** A closing message goes out even when the call was stopped. */
-  send(message: FileMessage, options?: { isClosing?: boolean }): Promise<unknown>;
-  /** How long the copy may still take. */
-  msLeft(): number;
-  progress(bytes: number, size: number): void;
+  progress?(bytes: number, size: number): void;
 }
+
+/** Who asks for files, and how long they wait. */
+export interface FileCall {
+  /** The agent's name. */
+  by?: string;
+  signal: AbortSignal;
+  msLeft(): number;
+}
+
+/** Says something to one phone. A closing message goes out even when the call was stopped. */
+export type SendToPhone = (
+  message: JsonObject & { action: string },
+  options?: { isClosing?: boolean },
+) => Promise<unknown>;
+
+type Transferred = PhoneCopy & Pick<FileCall, 'signal' | 'msLeft'> & { send: SendToPhone };
 
 const mebibyte = 1024 * 1024;
 const answerMs = 5 * secondMs;
 const brokenCodes = ['unavailable', 'timeout', 'rate_limited'];
-/** The local paths that copies work on. */
+/** The files that copies write, each by its phone, or none for this PC, and its path there. */
 const inUse = new Set<string>();
 
-/**
- * Copies one file between a phone and this PC, checked from end to end. The same copy again goes on where it broke off. A file
- * of this PC takes part in one copy at a time: what is for several phones goes to one after the other.
- */
-export async function copyPhoneFile(copy: PhoneCopy): Promise<object> {
-  const { local } = copy;
+/** Copies one file between a phone and this PC, checked from end to end. The same copy again goes on where it broke off. */
+export async function copyPhoneFile(phone: string | undefined, copy: Transferred): Promise<object> {
+  const { path, local } = copy;
+  const isPush = copy.action === 'push';
   const name = process.platform === 'win32' ? local.toLowerCase() : local;
-  if (inUse.has(name)) throw new OstrelError('conflict', 'A copy already uses this local filename.');
-  inUse.add(name);
+  const written = JSON.stringify(isPush ? [phone, path] : [null, name]);
+  if (inUse.has(written)) throw new OstrelError('conflict', isPush ? onItsWayText : localInUseText);
+  inUse.add(written);
   try {
     return await new Transfer(copy).run();
   } finally {
-    inUse.delete(name);
+    inUse.delete(written);
   }
 }
 
@@ -69,7 +79,7 @@ class Transfer {
   #position = 0;
   #isAsked = false;
 
-  constructor(private readonly copy: PhoneCopy) {
+  constructor(private readonly copy: Transferred) {
     const { local, path } = copy;
     // Whether the phone has to be named depends on how many are linked by then. Another one's file fails the last check.
     this.#key = sha256Hex(JSON.stringify([hostname(), null, local, path]));
@@ -137,7 +147,7 @@ class Transfer {
         await writePieceAt(handle, offset, piece);
         this.#took(piece);
       }
-      progress(this.#position, size);
+      progress?.(this.#position, size);
     }
     return true;
   }
