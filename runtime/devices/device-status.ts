@@ -38,7 +38,7 @@ export interface SyncLag {
   linkedAt?: number;
 }
 
-type StatusServices = Pick<Services, 'pcs' | 'devices' | 'phoneUse' | 'agents' | 'numbers' | 'clock'>;
+type StatusServices = Pick<Services, 'db' | 'pcs' | 'devices' | 'phoneUse' | 'agents' | 'people' | 'numbers' | 'clock'>;
 
 /** One entry per other PC and phone, and one per communication-only PC that agents run on. */
 export function deviceStatusLines(services: StatusServices): StatusEntry[] {

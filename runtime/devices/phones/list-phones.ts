@@ -1,9 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import type { Device, DeviceView } from '../../../common/records/device.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
+import type { PcView } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
-import { isLinkablePhone } from './linkable-phone.ts';
+import { phonesForAgents } from './phone-scope.ts';
 
 export interface ReachablePhone {
   /** A device id, or the serial of a phone on a cable. */
@@ -16,15 +17,15 @@ export interface ReachablePhone {
   pc?: string;
 }
 
+type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices' | 'phoneUse'>;
+
 /** The phones that agents can reach: those with the app first. */
-export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUse'>): ReachablePhone[] {
+export function listPhones(services: Needs): ReachablePhone[] {
   const { phoneUse } = services;
   const here = attempt(() => phoneUse.here()) ?? { app: [], adb: [] };
   const views = attempt(() => services.devices.list()) ?? [];
-  const pcs = views.filter(
-    ({ kind, self, status }) => kind === 'pc' && !self && !['revoked', 'offline'].includes(status),
-  );
-  const apps = phonesWithApp(services).map(({ id, name }): ReachablePhone => {
+  const pcs = views.filter((view) => view.kind === 'pc').filter(runsToolsForUs);
+  const apps = (attempt(() => phonesForAgents(services)) ?? []).map(({ id, name }): ReachablePhone => {
     const pc = here.app.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
     if (pc) return { id, name, via: 'app', pc: pc.name };
     return { id, name, via: 'app', use: attempt(() => phoneUse.useOf(id)) ?? 'away' };
@@ -37,13 +38,15 @@ export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUs
   return [...apps, ...cabled.map(({ id, pc }) => dropUndefined<ReachablePhone>({ id, name: id, via: 'adb', pc }))];
 }
 
-function phonesWithApp({ pcs }: Pick<Services, 'pcs'>): Device[] {
-  return (attempt(() => pcs.store.list({ kinds: ['phone'] })) ?? []).filter(isLinkablePhone);
+/** The PCs of a member's firm, and of other members, run none for them. */
+function runsToolsForUs(pc: PcView): boolean {
+  const isCallable = linkRole(pc) === 'ceo' || pc.personId !== undefined;
+  return !pc.self && isCallable && !['revoked', 'offline'].includes(pc.status);
 }
 
 /** When the phone tools are offered. Each of them asks for it in every turn. */
 export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
-  here: (services) => services.phoneUse.adbInstalled() || phonesWithApp(services).length > 0,
+  here: (services) => services.phoneUse.adbInstalled() || phonesForAgents(services).length > 0,
   elsewhere: () => true,
   why: (tool) =>
     `${tool} needs a linked phone or adb on this PC, and neither is here: the person links theirs with the Tamsel app (skill phone-access); adb is set up by an agent in computer mode (skill phone-adb).`,
@@ -51,7 +54,7 @@ export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
 };
 
 /** Another PC says what hangs on it. */
-function listedIn({ caps }: DeviceView, name: 'appPhones' | 'adbPhones'): string[] {
+function listedIn({ caps }: PcView, name: 'appPhones' | 'adbPhones'): string[] {
   const listed = caps[name];
   return Array.isArray(listed) ? listed.filter((id) => typeof id === 'string') : [];
 }

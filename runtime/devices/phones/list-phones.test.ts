@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { listPhones, phoneReachRule } from './list-phones.ts';
+
+test('agents are told of the phones that they may use: the person’s, and those on a cable where their tools run', async () => {
+  const services = await testServices();
+  const { people, pcs, numbers, phoneUse } = services;
+  const { id: personId } = people.save({ name: 'Ann' });
+  const anns = { personId, user: numbers.userOf(personId)?.n };
+  const add = (name: string, fields: object) => {
+    pcs.store.upsert(testDevice(name, fields));
+    pcs.emit(name);
+  };
+  add('Anns', { kind: 'phone', ...anns });
+  const here = () => phoneReachRule.here(services);
+  expect([listPhones(services), here()]).toEqual([[], phoneUse.adbInstalled()]);
+  add('Own', { kind: 'phone' });
+  add('Laptop', { ...anns, caps: { appPhones: ['Anns'], adbPhones: ['cabled'] } });
+  add('Firm', { joinedAs: 'employee', caps: { adbPhones: ['firms'] } });
+  expect([listPhones(services).map(({ id, via, use, pc }) => [id, via, use, pc]), here()]).toEqual([
+    [
+      ['Own', 'app', 'away', undefined],
+      ['cabled', 'adb', undefined, 'Laptop'],
+    ],
+    true,
+  ]);
+});
