@@ -26,3 +26,15 @@ test('agents are told of the phones that they may use: the person’s, and those
     true,
   ]);
 });
+
+test('at the PC of somebody who leads with the owner, agents use the owner’s phone', async () => {
+  const services = await testServices();
+  const { people, pcs, numbers, db } = services;
+  const partner = numbers.userOf(people.save({ name: 'Ann', role: 'ceo' }).id)?.n ?? 0;
+  const { id: self, user: owner } = pcs.self()!;
+  db.run('UPDATE devices SET user_n = ? WHERE self', [partner]);
+  for (const [name, user] of Object.entries({ Anns: partner, Owners: owner }))
+    pcs.store.upsert(testDevice(name, { kind: 'phone', user }));
+  for (const id of [self, 'Anns', 'Owners']) pcs.emit(id);
+  expect(listPhones(services).map(({ id }) => id)).toEqual(['Owners']);
+});
