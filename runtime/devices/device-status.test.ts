@@ -37,7 +37,6 @@ test('the status file says how each other device stands', async () => {
   services.numbers.setCommOnly(pcs.store.get('Laptop')?.n ?? 0, true);
 
   const devices = {
-    hooks: {},
     list: () => pcs.store.list().map((device) => ({ ...device, ...views.get(device.id) })),
     isOnline: (id: string) => views.get(id)?.status === 'online',
   } as unknown as typeof services.devices;

@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { linkRole } from '../../../common/devices/link-role.ts';
-import type { PcView } from '../../../common/records/device.ts';
+import type { Device, PcView } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { phonesForAgents } from './phone-scope.ts';
@@ -21,27 +21,40 @@ type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices' | 'p
 
 /** The phones that agents can reach: those with the app first. */
 export function listPhones(services: Needs): ReachablePhone[] {
+  const here = attempt(() => services.phoneUse.here().adb) ?? [];
+  const elsewhere = otherPcs(services)
+    .filter(runsToolsForUs)
+    .flatMap((pc) => listedIn(pc, 'adbPhones').map((id) => ({ id, pc: pc.name })));
+  const cabled = [...here.map((id) => ({ id, pc: undefined })), ...elsewhere.filter(({ id }) => !here.includes(id))];
+  return [
+    ...withTheirPcs(services, attempt(() => phonesForAgents(services)) ?? []),
+    ...cabled.map(({ id, pc }) => dropUndefined<ReachablePhone>({ id, name: id, via: 'adb', pc })),
+  ];
+}
+
+/** Through which PC phones with the app are linked, whoever's they are. */
+export function withTheirPcs(
+  services: Pick<Services, 'devices' | 'phoneUse'>,
+  phones: readonly Device[],
+): ReachablePhone[] {
   const { phoneUse } = services;
-  const here = attempt(() => phoneUse.here()) ?? { app: [], adb: [] };
-  const views = attempt(() => services.devices.list()) ?? [];
-  const pcs = views.filter((view) => view.kind === 'pc').filter(runsToolsForUs);
-  const apps = (attempt(() => phonesForAgents(services)) ?? []).map(({ id, name }): ReachablePhone => {
-    const pc = here.app.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
+  const here = attempt(() => phoneUse.here().app) ?? [];
+  const pcs = otherPcs(services);
+  return phones.map(({ id, name }) => {
+    const pc = here.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
     if (pc) return { id, name, via: 'app', pc: pc.name };
     return { id, name, via: 'app', use: attempt(() => phoneUse.useOf(id)) ?? 'away' };
   });
-  const elsewhere = pcs.flatMap((pc) => listedIn(pc, 'adbPhones').map((id) => ({ id, pc: pc.name })));
-  const cabled = [
-    ...here.adb.map((id) => ({ id, pc: undefined })),
-    ...elsewhere.filter(({ id }) => !here.adb.includes(id)),
-  ];
-  return [...apps, ...cabled.map(({ id, pc }) => dropUndefined<ReachablePhone>({ id, name: id, via: 'adb', pc }))];
+}
+
+function otherPcs({ devices }: Pick<Services, 'devices'>): PcView[] {
+  const pcs = (attempt(() => devices.list()) ?? []).filter((view) => view.kind === 'pc');
+  return pcs.filter(({ self, status }) => !self && !['revoked', 'offline'].includes(status));
 }
 
 /** The PCs of a member's firm, and of other members, run none for them. */
 function runsToolsForUs(pc: PcView): boolean {
-  const isCallable = linkRole(pc) === 'ceo' || pc.personId !== undefined;
-  return !pc.self && isCallable && !['revoked', 'offline'].includes(pc.status);
+  return linkRole(pc) === 'ceo' || pc.personId !== undefined;
 }
 
 /** When the phone tools are offered. Each of them asks for it in every turn. */

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { constants } from 'node:fs';
-import { link, lstat, mkdir, rm, rmdir } from 'node:fs/promises';
+import { type BigIntStats, constants } from 'node:fs';
+import { type FileHandle, link, lstat, mkdir, rm, rmdir, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { errorText, OstrelError, systemErrorCode } from '../../../common/errors.ts';
@@ -18,11 +18,11 @@ import {
   readStart,
   unexpected,
 } from './file-answers.ts';
-import { type LocalFile, openSource, pieceAt, readPieceAt, writePieceAt } from './local-file.ts';
 
 const localInUseText = 'A copy already uses this local filename.';
 const onItsWayText = 'A copy to this place on the phone is still running.';
 const existsText = 'The PC destination already exists. Choose a new name.';
+const changedText = 'The PC source file changed during the copy.';
 
 export interface PhoneCopy {
   action: 'pull' | 'push';
@@ -189,6 +189,40 @@ class Transfer {
   }
 }
 
+/** This PC's end of a copy. */
+interface LocalFile {
+  handle: FileHandle;
+  /** How much of it is here. */
+  held: number;
+  /** The other end has it all, or this one has. Throws when it is not what was copied. */
+  finish(): Promise<void>;
+  /** `keep`: the copy goes on another time. */
+  close(keep: boolean): Promise<void>;
+}
+
+/** A file on its way to the phone. */
+async function openSource(path: string): Promise<LocalFile> {
+  const handle = await open(path, 'r');
+  try {
+    const before = await handle.stat({ bigint: true });
+    const held = checkFileSize(Number(before.size));
+    const print = ({ ino, size, mtimeNs }: BigIntStats) => [ino, size, mtimeNs].join();
+    return {
+      handle,
+      held,
+      async finish() {
+        // Many programs save by putting another file in its place.
+        const now = await stat(path, { bigint: true }).catch(() => undefined);
+        if (!now || print(now) !== print(before)) throw new OstrelError('conflict', changedText);
+      },
+      close: () => handle.close(),
+    };
+  } catch (error) {
+    await handle.close().catch(() => {});
+    throw error;
+  }
+}
+
 /** A file on its way from the phone. It lies in a folder beside its place until it is whole. */
 async function openArriving(path: string, key: string): Promise<LocalFile> {
   if (await lstat(path).catch(unlessMissing)) throw new OstrelError('conflict', existsText);
@@ -247,4 +281,27 @@ async function copyInPlace(partial: string, path: string): Promise<void> {
 
 function unlessMissing(error: unknown): undefined {
   if (systemErrorCode(error) !== 'ENOENT') throw error;
+}
+
+/** A whole piece. */
+async function readPieceAt(file: FileHandle, at: number, length: number, endText = changedText): Promise<Buffer> {
+  const piece = Buffer.alloc(length);
+  for (let done = 0; done < length; ) {
+    const { bytesRead } = await file.read(piece, done, length - done, at + done);
+    if (bytesRead === 0) throw new OstrelError('conflict', endText);
+    done += bytesRead;
+  }
+  return piece;
+}
+
+async function writePieceAt(file: FileHandle, at: number, piece: Buffer): Promise<void> {
+  for (let done = 0; done < piece.length; ) {
+    const { bytesWritten } = await file.write(piece, done, piece.length - done, at + done);
+    if (bytesWritten === 0) throw new OstrelError('conflict', 'Could not write the partial file.');
+    done += bytesWritten;
+  }
+}
+
+function pieceAt(position: number, size: number): number {
+  return Math.min(pieceBytes, size - position);
 }
