@@ -1,12 +1,22 @@
-import { dropUndefined, intToBool, jsonList, jsonObject, numberOrUndefined, type Row } from '../columns.ts';
+import {
+  dropUndefined,
+  type EachField,
+  intToBool,
+  jsonList,
+  jsonObject,
+  numberOrUndefined,
+  type Row,
+} from '../columns.ts';
+import type { DeviceStatus } from '../devices/device-status.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 
 export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
 
-export type DeviceKind = 'pc' | 'phone' | 'browser';
-export type DeviceStatus = 'online' | 'offline' | 'connecting' | 'pairing' | 'revoked';
+export const deviceKinds = ['pc', 'phone', 'browser'] as const;
+
+export type DeviceKind = (typeof deviceKinds)[number];
 export type AwayReason = (typeof awayReasons)[number];
 
 interface Away {
@@ -15,7 +25,7 @@ interface Away {
 }
 
 /** How another PC stands to this one. Phones and browsers are read without it: whose they are, `user` tells. */
-interface PcRelation {
+export interface PcRelation {
   /** The member it belongs to. */
   personId?: string;
   /** "employee": it is the company owner's and this PC a member's; "colleague": both are members'. */
@@ -134,7 +144,7 @@ export function deviceFromRow(row: Row): Device {
     pairedAt: numberOrUndefined(row.paired_at),
     lastSeenAt: numberOrUndefined(row.last_seen_at),
     revokedAt: numberOrUndefined(row.revoked_at),
-  };
+  } satisfies EachField<Omit<Device, keyof PcRelation>>;
   return dropUndefined(isOtherPc(device) ? { ...device, ...relationFromAllow(row.allow) } : device);
 }
 
@@ -153,7 +163,7 @@ export function relationFromAllow(column: unknown): PcRelation {
     personId: typeof personId === 'string' && personId ? personId : undefined,
     joinedAs: relations.find((relation) => relation === joinedAs),
     away: isPlainObject(away) && Number.isFinite(away.at) ? awayRecord(away, Number(away.at)) : undefined,
-  };
+  } satisfies EachField<PcRelation>;
 }
 
 /** What to keep of a goodbye that arrived at `at`; nothing for any other reason than going away for a while. */

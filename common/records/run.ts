@@ -1,8 +1,17 @@
-import { dropUndefined, jsonObject, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, jsonObject, type Row, textOrUndefined } from '../columns.ts';
 import type { JsonObject } from '../json.ts';
 import type { Origin } from '../origin.ts';
 
-type RunStatus = 'queued' | 'running' | 'done' | 'failed' | 'interrupted' | 'unknown';
+const stages = {
+  queued: 'goes on',
+  running: 'goes on',
+  done: 'over',
+  failed: 'over',
+  interrupted: 'over',
+  unknown: 'unsure',
+} as const;
+
+type RunStatus = keyof typeof stages;
 
 /** One turn of an agent, as the journal keeps it. */
 export interface Run {
@@ -37,6 +46,11 @@ export interface Run {
   summary?: string;
 }
 
+/** Whether the turn goes on. */
+export function stageOfRun({ status }: Pick<Run, 'status'>): (typeof stages)[RunStatus] {
+  return stages[status];
+}
+
 /** "unknown": the call was cut off, and may or may not have had its effect. It is never repeated unasked. */
 type EffectStatus = 'none' | 'pending' | 'unknown' | 'confirmed' | 'failed';
 
@@ -52,7 +66,7 @@ export interface RunItem {
 }
 
 export function runItemFromRow(row: Row): RunItem {
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     runId: String(row.run_id),
     seq: Number(row.seq),

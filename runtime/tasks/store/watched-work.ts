@@ -1,6 +1,7 @@
 // What the watchdog's passes have to look at, so that they need not read every open task.
 import { numberOrUndefined } from '../../../common/columns.ts';
 import type { Database } from '../../storage/database.ts';
+import { anyOpen } from '../../storage/task-statuses.ts';
 import { isOpen } from './task-filter.ts';
 
 const field = (column: string, path: string) => `IIF(json_valid(${column}), ${column} ->> '$.${path}', NULL)`;
@@ -9,7 +10,7 @@ const movedAt = (table: string) => `COALESCE(${field(`${table}.ledger`, 'movedAt
 
 const toFollowUp = `t.status = 'waiting' AND ${wait('followedUp')} IS NOT TRUE`;
 const behindOpenWork = `EXISTS (SELECT 1 FROM json_each(${wait('ids')}) awaited
-  CROSS JOIN tasks ahead ON ahead.id = awaited.value WHERE +ahead.status IN ('open', 'waiting'))`;
+  CROSS JOIN tasks ahead ON ahead.id = awaited.value WHERE +ahead.status IN ${anyOpen})`;
 
 /** For a wait on somebody who is no longer there. */
 const awaitedIsGone = `(${wait('on')} = 'who' AND ${wait('who')} IN (SELECT id FROM agents WHERE archived_at IS NOT NULL
@@ -70,7 +71,9 @@ export function idleWork(db: Database, now: number, movedBefore: number): IdleWo
        WHERE ${isOpen} AND t.assignee_kind = 'agent' AND t.assignee_id <> 'human' AND COALESCE(t."at", 0) <= :now
          AND (t.status = 'open' OR (${wait('on')} IS NOT 'paused' AND COALESCE(${wait('until')}, 0) <= :now
            AND NOT (${wait('on')} IS 'task' AND ${behindOpenWork}))))
-     SELECT id, ownerId, since, IIF(escalated ->> 'since' = since, escalated ->> 'level', 0) AS level,
+     -- Once a to-do that had moved is gone, it stands still for longer than was told. What lies ahead, a wrong clock told.
+     SELECT id, ownerId, since,
+       IIF(escalated ->> 'since' BETWEEN since AND :now, escalated ->> 'level', 0) AS level,
        (id IN ${reminded} OR parent_id IN ${reminded}
          OR EXISTS (SELECT 1 FROM tasks step WHERE step.parent_id = idle.id AND step.id IN ${reminded})) AS comesUp
      FROM idle WHERE since <= :movedBefore ORDER BY since, id`,

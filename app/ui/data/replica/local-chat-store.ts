@@ -1,5 +1,5 @@
 import { isBuriedChat } from '../../../../common/chats/buried.ts';
-import type { RuntimeEvents } from '../../../../common/events.ts';
+import type { EventName, RuntimeEvents } from '../../../../common/events.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { agentOrder, personOrder } from '../../../../common/org/list-orders.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
@@ -22,10 +22,25 @@ import {
 import { placeOfRead, summarizeChat } from './summarize-chat.ts';
 import type { Change } from './units-store.ts';
 
+/** The page hears these from the replica, and no more from the PC. */
+export const toldHere = [
+  'conversation.upserted',
+  'conversation.removed',
+  'message.created',
+  'message.updated',
+  'message.removed',
+  'task.upserted',
+  'task.removed',
+  'agent.upserted',
+  'agent.removed',
+  'person.upserted',
+  'person.removed',
+] as const satisfies EventName[];
+
 /** An event as the runtime would send it. */
 export type Told = {
-  [Name in keyof RuntimeEvents]: { event: Name; data: RuntimeEvents[Name] };
-}[keyof RuntimeEvents];
+  [Name in (typeof toldHere)[number]]: { event: Name; data: RuntimeEvents[Name] };
+}[(typeof toldHere)[number]];
 
 interface Surroundings {
   /** The person's own marks are known, not only those of a colleague's company. */
