@@ -146,7 +146,7 @@ export class CallService {
   isOwnRing({ pc, ring }: Pick<CallRecord, 'pc' | 'ring'>): boolean {
     const { pcs } = this.services;
     if ((ring?.person ?? humanId) !== pcs.person()) return false;
-    return pcs.isThisPc(pc) || (pc !== undefined && pcs.isOwn(pc));
+    return pcs.isThisPc(pc) || (pc !== undefined && pcs.isOwnPc(pc));
   }
 
   /** Adds the device beside the holder, and gives its key in the call. */

@@ -153,7 +153,7 @@ export class RequestRelay {
     const strays = rows.slice(0, maxStrays).flatMap((row) => readStray(row, life, { deviceId, person }) ?? []);
     // The sender may make them up, and take them back, as fast as it likes. The list shows them all the same.
     const [first] = this.#strays.get(deviceId)?.length ? [] : strays;
-    const sender = services.pcs.store.personOf(deviceId) ?? deviceId;
+    const sender = services.pcs.colleagueOf(deviceId) ?? deviceId;
     if (first && mayBring(services, sender, 'notices')) strayed(first);
     this.#hold(this.#strays, deviceId, strays);
     return { ok: true };

@@ -65,7 +65,7 @@ const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }, { ser
 const filesMade: Handler<'devices.filesMade'> = ({ id, also }, { services }) => filesMadeThere(services, id, also);
 
 const copyFiles: Handler<'devices.copyFiles'> = ({ id, also = [] }, { services }) => {
-  if (!services.pcs.isOwn(id)) throwNotFound('Device');
+  if (!services.pcs.isOwnPc(id)) throwNotFound('Device');
   return copyFromPcs(services, [id, ...also]);
 };
 

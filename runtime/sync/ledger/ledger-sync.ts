@@ -98,7 +98,7 @@ export class LedgerSync {
 
   async #answer(given: unknown, caller: string): Promise<unknown> {
     const { pcs, numbers } = this.services;
-    if (!pcs.isOwn(caller)) throw new OstrelError('forbidden', 'This PC takes no record request from that PC.');
+    if (!pcs.isOwnPc(caller)) throw new OstrelError('forbidden', 'This PC takes no record request from that PC.');
     const params = asObject(given);
     if (params.op === 'fetch') {
       await numbers.journalFollowed();

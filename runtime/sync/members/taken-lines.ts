@@ -187,7 +187,7 @@ function callSaidIn(
   const record = calls.log.record(conversationId, id);
   const devices = record ? callParticipants(record) : [];
   const device = devices.find((one) => one.pc === deviceId && one.participant === participant);
-  const isOurs = typeof to === 'string' && (pcs.isThisPc(to) || pcs.isOwn(to));
+  const isOurs = typeof to === 'string' && (pcs.isThisPc(to) || pcs.isOwnPc(to));
   return device && { id, participant, name: device.name, relay: true, ...(isOurs && { to }) };
 }
 

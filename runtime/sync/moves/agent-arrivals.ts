@@ -54,7 +54,7 @@ export class AgentArrivals {
     const ask = async () => {
       const answer = asObject(await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs }));
       keepRepairNotes(this.services, agentId, answer.notes, pcId);
-      if (pcs.isOwn(pcId)) this.#left.set(agentId, (this.#left.get(agentId) ?? new Map()).set(pcId, answer));
+      if (pcs.isOwnPc(pcId)) this.#left.set(agentId, (this.#left.get(agentId) ?? new Map()).set(pcId, answer));
     };
     // It may well have gone meanwhile.
     const quiet = { ...log, warn: log.info.bind(log) };
