@@ -1,3 +1,4 @@
+import type { MailboxBrake, MailboxSettings } from '../../../common/connectors/mailbox-settings.ts';
 import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { AppWaits } from '../../../common/records/connected-app.ts';
 import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
@@ -164,15 +165,26 @@ type Brakes = Record<string, string | number>;
 /** What of an entry holds agents back, though they may write it themselves. */
 function brakesOf(connector: Connector): Brakes {
   const { resultProjection: rules, toolPrices } = connector;
-  const stops = connectorHas(connector, 'letters') ? connector.mail.contactStopFile : undefined;
+  const ofMailbox = connectorHas(connector, 'letters') ? mailboxBrakes(connector.mail) : [];
   const prices = typeof toolPrices === 'object' ? [...toolPrices] : [];
   return {
-    ...(stops !== undefined && { [`nobody on the list ${stops} gets letters`]: stops }),
+    ...Object.fromEntries(ofMailbox),
     ...(rules && { 'agents see only chosen fields of its answers': JSON.stringify(rules === 'invalid' || [...rules]) }),
     ...Object.fromEntries(
       prices.flatMap(([tool, usd]) => (usd === 'unreadable' ? [] : [[`"${tool}" costs money`, usd]])),
     ),
   };
+}
+
+const mailboxBrakeTexts: Record<MailboxBrake, (value: string) => string> = {
+  contactStopFile: (list) => `nobody on the list ${list} gets letters`,
+};
+
+function mailboxBrakes(mail: MailboxSettings): [text: string, value: string][] {
+  return (Object.keys(mailboxBrakeTexts) as MailboxBrake[]).flatMap((field) => {
+    const value = mail[field];
+    return value === undefined ? [] : [[mailboxBrakeTexts[field](value), value]];
+  });
 }
 
 /** It may hold a key, so it is no text to keep. */
