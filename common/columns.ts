@@ -65,6 +65,9 @@ export function dropUndefined<T extends object>(record: NoInfer<T>): T {
 /** A copy `satisfies` it only when it says of each field what becomes of it, of the optional ones too. */
 export type EachField<T> = { [Name in keyof Required<T>]: T[Name] };
 
+/** `dropUndefined` for what is read or copied field by field: a field that is added later doesn't compile until it stands here. */
+export const eachField: <T extends object>(record: NoInfer<EachField<T>>) => T = dropUndefined;
+
 /** `Object.assign` whose keys and values are checked against the target's type. */
 export function setFields<Target extends object>(target: Target, fields: Partial<NoInfer<Target>>): void {
   Object.assign(target, fields);

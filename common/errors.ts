@@ -1,4 +1,4 @@
-import { dropUndefined } from './columns.ts';
+import { eachField } from './columns.ts';
 import { isPlainObject, type JsonObject } from './json.ts';
 
 const errorCodes = [
@@ -44,7 +44,7 @@ export class OstrelError extends Error {
 
   toData(): ErrorData {
     const { code, message, retryAfterMs, details } = this;
-    return dropUndefined({ code, message, retryAfterMs, details });
+    return eachField({ code, message, retryAfterMs, details });
   }
 }
 

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../columns.ts';
+import { eachField } from '../columns.ts';
 import type { CallParticipant, CallRecord } from '../records/call.ts';
 import { listText } from '../text/present-texts.ts';
 
@@ -16,8 +16,8 @@ export function callKey({ pc = '', participant }: Pick<CallParticipant, 'pc' | '
 }
 
 export function callParticipants(call: Attended): CallParticipant[] {
-  const { participant, name, pc, person, personId, holderOut, joined = [] } = call;
-  return holderOut ? joined : [dropUndefined({ participant, name, pc, person, personId }), ...joined];
+  const { participant, name, pc, person, personId, memberId, holderOut, joined = [] } = call;
+  return holderOut ? joined : [eachField({ participant, name, pc, person, personId, memberId }), ...joined];
 }
 
 export function isCallParticipant(call: Attended, key: string): boolean {

@@ -1,3 +1,4 @@
+import type { EachField } from '../columns.ts';
 import { firstChars } from '../text/cut-text.ts';
 import { cleanMime, reportFileName } from './clean-file.ts';
 import { type FeedbackReport, reportLimits } from './feedback-report.ts';
@@ -40,7 +41,7 @@ export function buildReport(report: Omit<FeedbackReport, 'v'>, redact: Redact): 
     task: report.task && firstChars(report.task, taskChars),
     images: images.length > 0 ? images.map(({ mime, base64 }) => ({ mime, base64 })) : undefined,
     files: files.length > 0 ? files : undefined,
-  };
+  } satisfies EachField<FeedbackReport>;
   const text = JSON.stringify(built);
   if (new TextEncoder().encode(text).length + sealOverhead > sealedBytes) throw new ReportTooLarge();
   return text;

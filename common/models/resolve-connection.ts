@@ -1,4 +1,4 @@
-import { dropUndefined } from '../columns.ts';
+import { eachField } from '../columns.ts';
 import { typedLabel } from './accounts/account-labels.ts';
 import { type ConnectionEntry, connectionProtocols, protocolFor } from './connection-entry.ts';
 import { entryForConnectionId, localServerByUrl, providerByBaseUrl } from './provider-catalog.ts';
@@ -24,7 +24,7 @@ export function resolveConnection(id: string, entry: ConnectionEntry): Connectio
   const served = (providerByBaseUrl(baseUrl ?? '') ?? localServer ?? known)?.provider;
   const isServed = served && protocol === 'openai-chat' && protocolFor(served) === protocol;
   const secretId = entry.key?.trim() || undefined;
-  return dropUndefined<Connection>({
+  return eachField<Connection>({
     provider: isServed ? served : connectionProtocols[protocol].provider,
     label: typedLabel(entry.name) || known?.name || id,
     auth: localServer || known?.kind === 'local' ? 'local' : secretId ? 'api_key' : 'none',

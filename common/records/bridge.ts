@@ -1,5 +1,5 @@
 import { type BridgeKind, bridgeName } from '../bridges/bridge-kinds.ts';
-import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 
 /** A chat of the company linked to a chat of an outside messaging service. */
 export interface Bridge {
@@ -41,7 +41,7 @@ export function bridgeFromRow(row: Row): Bridge {
     name: textOrUndefined(row.owner_name) || `${bridgeName(kind)} user`,
     linkedAt: numberOrUndefined(row.owner_linked_at) ?? updatedAt,
   };
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     kind,
     conversationId: String(row.conversation_id),

@@ -1,13 +1,4 @@
-import {
-  boolToInt,
-  dropUndefined,
-  intToBool,
-  jsonObject,
-  orNull,
-  type Row,
-  textOrUndefined,
-  toJson,
-} from '../columns.ts';
+import { boolToInt, eachField, intToBool, jsonObject, orNull, type Row, textOrUndefined, toJson } from '../columns.ts';
 import { dayMs } from '../time/durations.ts';
 
 /** So long does the calendar show a to-do that is done. */
@@ -95,7 +86,7 @@ export const localSource = 'local';
 
 export function entryFromRow(row: Row): CalendarEntry {
   const meeting = jsonObject<MeetingFacts>(row.meeting);
-  return dropUndefined<CalendarEntry>({
+  return eachField<CalendarEntry>({
     id: String(row.id),
     ownerId: String(row.owner_id),
     kind: Object.hasOwn(entryKinds, String(row.kind)) ? (row.kind as EntryKind) : 'event',

@@ -1,4 +1,4 @@
-import { dropUndefined, intToBool, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, intToBool, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import type { CalendarKind, MeetingKind } from '../connectors/calendar-kinds.ts';
 
 /** The days around today that are read of a connected calendar. */
@@ -69,7 +69,7 @@ export interface CalendarSignIn {
 }
 
 export function sourceFromRow(row: Row): CalendarSource {
-  return dropUndefined<CalendarSource>({
+  return eachField<CalendarSource>({
     id: String(row.id),
     ownerId: String(row.owner_id),
     kind: row.kind as CalendarKind,

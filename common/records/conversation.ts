@@ -1,4 +1,4 @@
-import { dropUndefined, numberOrUndefined, type Row } from '../columns.ts';
+import { eachField, numberOrUndefined, type Row } from '../columns.ts';
 import { chatColumns, type chatSettings } from './chat-columns.ts';
 import type { Message } from './message.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
@@ -61,7 +61,7 @@ export function conversationFromRow(row: Row): Conversation {
 }
 
 export function memberFromRow(row: Row): Member {
-  return dropUndefined({
+  return eachField({
     conversationId: String(row.conversation_id),
     memberId: String(row.member_id),
     kind: row.kind as MemberKind,

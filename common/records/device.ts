@@ -1,4 +1,12 @@
-import { dropUndefined, intToBool, jsonList, jsonObject, numberOrUndefined, type Row } from '../columns.ts';
+import {
+  dropUndefined,
+  type EachField,
+  intToBool,
+  jsonList,
+  jsonObject,
+  numberOrUndefined,
+  type Row,
+} from '../columns.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 
@@ -15,7 +23,7 @@ interface Away {
 }
 
 /** How another PC stands to this one. Phones and browsers are read without it: whose they are, `user` tells. */
-interface PcRelation {
+export interface PcRelation {
   /** The member it belongs to. */
   personId?: string;
   /** "employee": it is the company owner's and this PC a member's; "colleague": both are members'. */
@@ -134,7 +142,7 @@ export function deviceFromRow(row: Row): Device {
     pairedAt: numberOrUndefined(row.paired_at),
     lastSeenAt: numberOrUndefined(row.last_seen_at),
     revokedAt: numberOrUndefined(row.revoked_at),
-  };
+  } satisfies EachField<Omit<Device, keyof PcRelation>>;
   return dropUndefined(isOtherPc(device) ? { ...device, ...relationFromAllow(row.allow) } : device);
 }
 
@@ -153,7 +161,7 @@ export function relationFromAllow(column: unknown): PcRelation {
     personId: typeof personId === 'string' && personId ? personId : undefined,
     joinedAs: relations.find((relation) => relation === joinedAs),
     away: isPlainObject(away) && Number.isFinite(away.at) ? awayRecord(away, Number(away.at)) : undefined,
-  };
+  } satisfies EachField<PcRelation>;
 }
 
 /** What to keep of a goodbye that arrived at `at`; nothing for any other reason than going away for a while. */

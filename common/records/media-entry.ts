@@ -1,4 +1,4 @@
-import { dropUndefined, jsonList, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, jsonList, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { unturned } from '../text/unturned.ts';
 
 export const mediaKinds = ['image', 'audio', 'video', 'document', 'other'] as const;
@@ -40,7 +40,7 @@ export interface MediaEntry extends MediaFacts {
 
 export function mediaFromRow(row: Row): MediaEntry {
   const tags = jsonList<string>(row.tags);
-  return dropUndefined({
+  return eachField({
     fileId: String(row.file_id),
     conversationId: textOrUndefined(row.conversation_id),
     kind: row.kind as MediaKind,

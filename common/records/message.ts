@@ -1,5 +1,5 @@
 import type { unsentNotes } from '../bridges/bridge-kinds.ts';
-import { dropUndefined, type Row } from '../columns.ts';
+import { eachField, type Row } from '../columns.ts';
 import type { DictationMarks, MarkRange } from '../dictation/marks.ts';
 import { humanId, isPersonId } from '../ids.ts';
 import type { JsonObject } from '../json.ts';
@@ -26,7 +26,7 @@ export interface Attachment {
 }
 
 export function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
-  return dropUndefined({ fileId: id, name, mime, size, width, height, durationMs });
+  return eachField({ fileId: id, name, mime, size, width, height, durationMs, original: undefined });
 }
 
 /** What a status line says: "renamed", "member_added", "note", "task_done" and so on. */

@@ -1,4 +1,4 @@
-import { dropUndefined, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { dropUndefined, type EachField, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { humanId } from '../ids.ts';
 import { asNumber, isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
@@ -107,7 +107,7 @@ export function personFromRow(row: Row): Person {
     updatedAt: Number(row.updated_at),
     joinedAt: numberOrUndefined(row.joined_at),
     revokedAt: numberOrUndefined(row.revoked_at),
-  });
+  } satisfies EachField<Omit<Person, 'devices' | 'fromEmployer'>>);
 }
 
 export function hasJoined(person: Pick<Person, 'owner' | 'joinedAt' | 'status'>): boolean {

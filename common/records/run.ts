@@ -1,4 +1,4 @@
-import { dropUndefined, jsonObject, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, jsonObject, type Row, textOrUndefined } from '../columns.ts';
 import type { JsonObject } from '../json.ts';
 import type { Origin } from '../origin.ts';
 
@@ -52,7 +52,7 @@ export interface RunItem {
 }
 
 export function runItemFromRow(row: Row): RunItem {
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     runId: String(row.run_id),
     seq: Number(row.seq),

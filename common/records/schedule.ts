@@ -1,5 +1,5 @@
 import type { MessagePriority } from '../chats/line-levels.ts';
-import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
 import { unturned } from '../text/unturned.ts';
 
@@ -91,7 +91,7 @@ export interface ShownSchedule extends Schedule {
 export function scheduleFromRow(row: Row): Schedule {
   const { pausedBy, ...payload } = jsonObject<SchedulePayload & { pausedBy?: unknown }>(row.payload) ?? {};
   const createdAt = Number(row.created_at);
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     ownerId: String(row.owner_id),
     kind: row.kind as ScheduleKind,

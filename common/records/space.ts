@@ -1,4 +1,4 @@
-import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { unturned } from '../text/unturned.ts';
 
 export const spaceKinds = ['company', 'brand', 'private', 'custom'] as const;
@@ -21,7 +21,7 @@ export function spaceKindOf(value: unknown): SpaceKind | undefined {
 }
 
 export function spaceFromRow(row: Row): Space {
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     name: unturned(row.name),
     kind: spaceKindOf(row.kind) ?? 'custom',

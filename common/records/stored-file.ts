@@ -1,4 +1,4 @@
-import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { eachField, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 import { unturned } from '../text/unturned.ts';
 
 export interface StoredFile {
@@ -15,7 +15,7 @@ export interface StoredFile {
 }
 
 export function fileFromRow(row: Row): StoredFile {
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     name: unturned(row.name),
     mime: String(row.mime),

@@ -57,8 +57,8 @@ export interface TaskLedger {
   routed?: { to: string; at: number; why: string; unsure?: true };
   /** Why its agent's last turn failed, and when it is tried again by itself. */
   failed?: { why: string; at: number; next: number };
-  /** How far up the work was reported as stuck; it counts only while `since` is still the last move. */
-  escalated?: { since: number; level: number };
+  /** How far up the work was reported as stuck, and to whom; it counts until the work moves on after `since`. */
+  escalated?: { since: number; level: number; to?: string[] };
 }
 
 export interface ChecklistItem {

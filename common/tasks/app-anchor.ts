@@ -1,5 +1,5 @@
 import { type AppPermission, isAppPermission } from '../blocks/message/app-attrs.ts';
-import { dropUndefined } from '../columns.ts';
+import { eachField } from '../columns.ts';
 import { isPlainObject } from '../json.ts';
 
 /** The widget of a to-do made from a mini-app: it points at the block and holds no copy of it. */
@@ -18,7 +18,7 @@ export function makeAppAnchor(
   block: { permissions?: unknown; title?: unknown; expand?: unknown },
 ): AppAnchor {
   const { permissions, title, expand } = block;
-  return dropUndefined<AppAnchor>({
+  return eachField<AppAnchor>({
     type: 'app',
     messageId,
     index,

@@ -1,5 +1,5 @@
 // A task's steps stand twice in its ledger: as plan texts, which anybody may edit, and as checklist items.
-import { dropUndefined } from '../columns.ts';
+import { eachField } from '../columns.ts';
 import { OstrelError } from '../errors.ts';
 import type { ChecklistItem, TaskLedger } from '../records/task-ledger.ts';
 
@@ -28,7 +28,7 @@ function normalizeSteps(steps: readonly StepInput[], present: readonly Checklist
     const id = match?.id ?? (step.id && !usedIds.has(step.id) ? step.id : nextFreeId(usedIds));
     usedIds.add(id);
     const kept = (key: 'owner' | 'taskId') => (key in step ? step[key] : match?.[key]) || undefined;
-    return dropUndefined({ id, text, done: step.done === true, owner: kept('owner'), taskId: kept('taskId') });
+    return eachField({ id, text, done: step.done === true, owner: kept('owner'), taskId: kept('taskId') });
   });
 }
 

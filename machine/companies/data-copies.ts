@@ -2,7 +2,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { dropUndefined } from '../../common/columns.ts';
+import { eachField } from '../../common/columns.ts';
 import { isPlainObject } from '../../common/json.ts';
 import type { DataCopy } from '../../common/records/repair-state.ts';
 import { newestFirst } from '../files/order-of-making.ts';
@@ -39,7 +39,7 @@ function readCopyManifest(file: string): DataCopy | undefined {
   const { id, appVersion, schema, createdAt, order, migratedAt } = stored;
   if (typeof id !== 'string' || typeof appVersion !== 'string') return undefined;
   if (typeof schema !== 'number' || typeof createdAt !== 'number') return undefined;
-  return dropUndefined<DataCopy>({
+  return eachField<DataCopy>({
     id,
     appVersion,
     schema,

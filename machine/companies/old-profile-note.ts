@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { dropUndefined } from '../../common/columns.ts';
+import { eachField } from '../../common/columns.ts';
 import { isPlainObject } from '../../common/json.ts';
 import type { OldProfileNote } from '../../common/records/old-profile-note.ts';
 import { readJsonFile } from '../files/read-json-file.ts';
@@ -12,7 +12,7 @@ export function readOldProfileNote(dataDir: string): OldProfileNote | undefined 
   if (!isPlainObject(note)) return undefined;
   const { reason, path, at, schema, restoreOffered, restoreProblem } = note;
   if (typeof path !== 'string' || !path || typeof reason !== 'string' || typeof at !== 'number') return undefined;
-  return dropUndefined<OldProfileNote>({
+  return eachField<OldProfileNote>({
     reason,
     path,
     at,

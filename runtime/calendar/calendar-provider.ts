@@ -44,6 +44,8 @@ export interface Written<Entry = ProviderEntry | undefined> {
 export interface Answered<Entry = ProviderEntry> extends Written<Entry | undefined> {
   /** What of a series was answered. */
   answered?: 'date' | 'series';
+  /** The answer went without its comment, for which this calendar has no place. */
+  leftComment?: true;
 }
 
 /**

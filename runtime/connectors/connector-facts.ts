@@ -11,8 +11,8 @@ import { mailLoginText } from './service/connection-texts.ts';
 interface Facts<One extends Connector> {
   /** Nothing of it is secret: an address may hold a key behind its host, and a command in its arguments. */
   address(one: One): string;
-  /** The same for the same app under whatever name. */
-  place(one: One): unknown;
+  /** By what it is known under whatever name: each is the same for the same app, or for the same account there. */
+  places(one: One): unknown[];
   /** What it does, with which secrets. Once that changes, it has to be allowed again. */
   effect(one: One): object;
   /** Who gets the values that a call hands over. */
@@ -26,7 +26,10 @@ interface Facts<One extends Connector> {
 const facts: { [Transport in ConnectorTransport]: Facts<Extract<Connector, { transport: Transport }>> } = {
   http: {
     address: ({ url }) => tryParseUrl(url)?.host ?? '',
-    place: ({ url }) => url,
+    places: ({ url, headers }) => [
+      pageOf(url),
+      ...keysIn(headers, isSensitiveHeader).map((key) => [tryParseUrl(url)?.hostname, key]),
+    ],
     effect: ({ url, headers }) => ({ url, headers }),
     receiver: ({ url, name }) => ({ site: tryParseUrl(url)?.hostname ?? name }),
     keys: ({ headers }) => keysIn(headers, isSensitiveHeader),
@@ -38,7 +41,7 @@ const facts: { [Transport in ConnectorTransport]: Facts<Extract<Connector, { tra
   },
   stdio: {
     address: ({ command }) => (command.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|ps1|com)$/i, ''),
-    place: ({ command, args }) => [command, args],
+    places: ({ command, args }) => [[command, args]],
     effect: ({ command, args, cwd, env }) => ({ command, args, cwd, env }),
     receiver: ({ command }) => command,
     keys: ({ env }) => keysIn(env, isAppSecretName),
@@ -47,7 +50,7 @@ const facts: { [Transport in ConnectorTransport]: Facts<Extract<Connector, { tra
   },
   mail: {
     address: ({ mail }) => mail.address,
-    place: ({ mail }) => mail.address.toLowerCase(),
+    places: ({ mail }) => [mail.address.toLowerCase(), { password: mail.password }],
     effect: ({ mail }) => mail,
     // Whoever gets the mail can read it.
     receiver: () => ({ site: 'e-mail' }),
@@ -71,6 +74,12 @@ export function hideOwnSecrets(connector: Connector, text: string): string {
 
 export function signInHint(connector: Connector, reason = ''): string {
   return factsOf(connector).signInHint(connector, reason);
+}
+
+/** Other spellings of an address lead to the same server. */
+function pageOf(address: string): string {
+  const url = tryParseUrl(address);
+  return url ? `${url.host}${url.pathname}`.toLowerCase().replace(/\/+$/, '') : address;
 }
 
 function keysIn(record: Record<string, string> = {}, isSensitive: (name: string) => boolean): string[] {

@@ -8,7 +8,7 @@ import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
 import { SerialQueue } from '../../common/serial-queue.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { pathWithin } from '../../machine/files/real-path.ts';
-import { guardedAsync } from '../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { type ConnectorChange, changeConnectors } from '../storage/connectors/change-connectors.ts';
 import type { Connector, MailConnector } from '../storage/connectors/connector.ts';
 import { readConnectors } from '../storage/connectors/read-connectors.ts';
@@ -48,8 +48,9 @@ export class ConnectorsService {
 
   start(): void {
     const { files } = this.#parts;
-    const { log, rootWatcher, secrets } = this.options.services;
+    const { bus, log, rootWatcher, secrets } = this.options.services;
     this.#parts.isStopped = false;
+    guarded(log, 'what holds agents back in apps was not kept', () => this.consent.start());
     // Before the files are made: that one is missing must not be taken for the removal of all its apps.
     this.#followed.apply({ isStart: true });
     try {
@@ -62,6 +63,11 @@ export class ConnectorsService {
     this.#stopWatching = [
       rootWatcher.register(dataEntries.connectors, () => this.#apply()),
       secrets.observe((id) => this.#takeSecret(id)),
+      bus.on('ids.moved', ({ ids }) => {
+        const before = this.#parts.items.all().map(({ connector }) => connector);
+        this.consent.followIds([...before], ids);
+        this.takeArrived();
+      }),
     ];
     this.#settleFiles();
   }
@@ -155,8 +161,8 @@ export class ConnectorsService {
     return connectorsOf('mcp', changeConnectors(this.#parts.files, change, { validateOnly: true }));
   }
 
-  /** What an agent needs to put a text there, where it is a mailbox's list of contact stops. */
-  stopNeeds(path: string, text: string): Need[] {
+  /** What an agent needs to put a text there, or to delete it, where it is a mailbox's list of contact stops. */
+  stopNeeds(path: string, text?: string): Need[] {
     return stopNeeds(this.connectors(), this.options.services.paths.workspace, path, text);
   }
 

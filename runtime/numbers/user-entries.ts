@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../common/columns.ts';
+import { eachField } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { once } from '../../common/once.ts';
 import type { UserEntry, UserFacts } from '../../common/records/numbers.ts';
@@ -42,7 +42,7 @@ function entryReader(db: Database, profileName: () => string, known: Known): (ro
     const record = known.record(ref);
     const { name, role, title, status } = n === ownUser ? ownFacts(row, record, ownName()) : othersFacts(row, record);
     const manager = record && ref !== humanId ? numberOf(record.managerRef || ownerEntryId) : undefined;
-    return dropUndefined({
+    return eachField({
       n,
       ref,
       kind,

@@ -25,18 +25,17 @@ export function writingNeeds(
   const needs: Need[] = rewritesProviders(services, path, append ? undefined : text)
     ? [{ capability: 'accounts' }]
     : [];
+  const old = () => (statSync(path).size <= mebibyte ? readFileSync(path, 'utf8') : '');
+  const before = append ? (attempt(old) ?? '') : '';
   if (isAgentManifest(paths, path)) {
-    const old = () => (statSync(path).size <= mebibyte ? readFileSync(path, 'utf8') : '');
-    const before = append ? (attempt(old) ?? '') : '';
     const home = trimmed(asObject(tryParseJson(normalizeText(before + text))).home);
     if (home) needs.push({ capability: 'read', path: home, about: homeProjectText(home) });
   }
-  // What is appended to a connector file waits until the person allows it; a list of contact stops is broken by it.
-  if (append) return needs;
   return [
     ...needs,
-    ...services.apps.consent.needs(writtenConnectors(paths, path, text)),
-    ...services.apps.stopNeeds(path, text),
+    // What is appended to a connector file waits until the person allows it.
+    ...(append ? [] : services.apps.consent.needs(writtenConnectors(paths, path, text))),
+    ...services.apps.stopNeeds(path, before + text),
   ];
 }
 

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../common/columns.ts';
+import { dropUndefined, eachField } from '../../common/columns.ts';
 import type { Run } from '../../common/records/run.ts';
 import type { PartRun, SplitGroup, SplitGroupView, SplitPart } from '../../common/records/split.ts';
 import { splitThread } from '../../common/threads.ts';
@@ -101,7 +101,7 @@ function splitViews(
 function partRun(run: Run): PartRun {
   const { id, model, effort, engine, status, costUsd, notionalUsd, costBasis, summary, error } = run;
   const { startedAt, endedAt, inputTokens, outputTokens } = run;
-  return dropUndefined({
+  return eachField({
     id,
     model,
     effort,

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../common/columns.ts';
+import { eachField } from '../../common/columns.ts';
 import { throwNotFound } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { textPortion } from '../../common/portion.ts';
@@ -401,7 +401,7 @@ function inNumbers(core: SplitCore, group: SplitGroup): ActiveGroup {
   const { id, goal, thread, conversationId, parts } = group;
   const statuses = core.partsOf(group).map(({ status }) => status);
   const count = (...wanted: typeof statuses) => statuses.filter((status) => wanted.includes(status)).length;
-  return dropUndefined({
+  return eachField({
     id,
     goal,
     thread,

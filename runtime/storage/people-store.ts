@@ -1,6 +1,7 @@
 import { clamp } from '../../common/clamp.ts';
 import { jsonObject, orNull, textOrUndefined, toJson } from '../../common/columns.ts';
 import type { JsonObject } from '../../common/json.ts';
+import type { NothingElse } from '../../common/nothing-else.ts';
 import { personOrder } from '../../common/org/list-orders.ts';
 import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../common/records/person.ts';
 import type { Database } from './database.ts';
@@ -24,13 +25,13 @@ export class PeopleStore {
   }
 
   save(person: Person): void {
-    const { role, owner, createdAt, asMember } = person;
+    const { id, name, title, avatar, managerId, status, createdAt, updatedAt, joinedAt, revokedAt, ...rights } = person;
+    const { role, roleSince, owner, scopes: limits, asMember, devices: _, fromEmployer: __, ...others } = rights;
+    others satisfies NothingElse;
     // The role has no column: it travels in the scopes. Only an older app's record of a member doesn't say since when.
-    const since = person.roleSince ?? (role === 'member' ? createdAt : undefined);
-    const seesPrivate = person.scopes.spaces === 'all' && { private: true };
-    const scopes = owner
-      ? person.scopes
-      : { ...person.scopes, ...seesPrivate, ...(role === 'ceo' && { role, asMember }), since };
+    const since = roleSince ?? (role === 'member' ? createdAt : undefined);
+    const seesPrivate = limits.spaces === 'all' && { private: true };
+    const scopes = owner ? limits : { ...limits, ...seesPrivate, ...(role === 'ceo' && { role, asMember }), since };
     this.db.run(
       `INSERT INTO people (id, name, title, avatar, manager_id, scopes, status, created_at, updated_at, joined_at, revoked_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
@@ -38,17 +39,17 @@ export class PeopleStore {
          manager_id = excluded.manager_id, scopes = excluded.scopes, status = excluded.status,
          updated_at = excluded.updated_at, joined_at = excluded.joined_at, revoked_at = excluded.revoked_at`,
       [
-        person.id,
-        person.name,
-        person.title,
-        toJson(person.avatar),
-        orNull(person.managerId),
+        id,
+        name,
+        title,
+        toJson(avatar),
+        orNull(managerId),
         toJson(scopes),
-        person.status,
-        person.createdAt,
-        person.updatedAt,
-        orNull(person.joinedAt),
-        orNull(person.revokedAt),
+        status,
+        createdAt,
+        updatedAt,
+        orNull(joinedAt),
+        orNull(revokedAt),
       ],
     );
   }

@@ -153,12 +153,14 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
   const waitingOn = { on: 'who', who: 'human', why: '', since: 1 } as const;
   const shown = taskForColleague(services, ann, {
     ...sampleTask('t', fields),
+    ledger: { movedAt: 1, partner: 'person_2', toldAtHome: 'local:gemma', behind: ['person_3'] },
     waitingOn,
     steps,
     conversationTitle: 'Dismissals',
   });
   expect(shown).toMatchObject({ createdBy: 'owner', waitingOn: { who: 'owner' }, steps: [{ assigneeId: 'owner' }] });
   expect(shown).not.toHaveProperty('assigneeId');
+  expect(shown.ledger).toEqual({ movedAt: 1, undoable: 0 });
   expect(JSON.stringify(shown)).not.toContain('Dismissals');
 });
 

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../columns.ts';
+import { eachField } from '../../columns.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { anyRepeat } from '../../tasks/todo-repeat.ts';
 import type { ChoiceOption } from '../block.ts';
@@ -38,7 +38,7 @@ function readOption(written: unknown): ChoiceOption {
   const option = isPlainObject(written) ? written : { label: written };
   const label = firstText(option, ['label', 'text', 'title', 'name', 'value']) ?? '';
   const hint = firstText(option, ['hint', 'description']);
-  return dropUndefined({ label, value: scalarText(option.value) ?? label, hint });
+  return eachField({ label, value: scalarText(option.value) ?? label, hint });
 }
 
 export function approve(block: Draft<'approve'>, source: JsonObject): Normalized<'approve'> {

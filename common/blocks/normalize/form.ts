@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../columns.ts';
+import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
 import { type FormField, formFieldKinds } from '../block.ts';
@@ -18,7 +18,7 @@ function readField(entry: JsonObject): FormField {
   const kindWord = firstText(entry, ['kind', 'type'])?.toLowerCase() ?? '';
   const kind = formFieldKinds.find((known) => known === kindWord) ?? fieldKindAliases.get(kindWord) ?? 'text';
   const domain = kind === 'secret' ? firstText(entry, ['domain', 'site']) : undefined;
-  return dropUndefined({
+  return eachField({
     name: blockIdSlug(scalarText(entry.name) ?? label),
     label,
     kind,

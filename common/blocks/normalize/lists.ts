@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../columns.ts';
+import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
 import type { Card, CompareOption, Stat, Step, TimelineItem } from '../block.ts';
 import { aliasWord, stepStatusAliases } from '../catalog/aliases.ts';
@@ -22,7 +22,7 @@ export function steps(block: Draft<'steps'>, source: JsonObject): Normalized<'st
 
 function readStep(entry: JsonObject): Step {
   const status = stepStatusAliases.get(aliasWord(scalarText(entry.status) ?? ''));
-  return dropUndefined({
+  return eachField({
     title: firstText(entry, ['title', 'label', 'name', 'text']) ?? '',
     text: 'title' in entry ? firstText(entry, ['text', 'detail', 'description']) : undefined,
     status: status ?? (entry.done === true ? 'done' : undefined),
@@ -36,7 +36,7 @@ export function stats(block: Draft<'stats'>, source: JsonObject): Normalized<'st
 
 function readStat(entry: JsonObject): Stat {
   const delta = firstText(entry, ['delta', 'change']);
-  return dropUndefined({
+  return eachField({
     label: firstText(entry, ['label', 'name', 'title']) ?? '',
     value: firstText(entry, ['value', 'v', 'amount']) ?? '',
     delta,
@@ -58,7 +58,7 @@ export function timeline(block: Draft<'timeline'>, source: JsonObject): Normaliz
 }
 
 function readEvent(entry: JsonObject): TimelineItem {
-  return dropUndefined({
+  return eachField({
     date: firstText(entry, ['date', 'when', 'time', 'at']) ?? '',
     title: firstText(entry, ['title', 'label', 'name', 'event']) ?? '',
     text: firstText(entry, ['text', 'detail', 'description']),
@@ -73,7 +73,7 @@ export function compare(block: Draft<'compare'>, source: JsonObject): Normalized
 function readOption(entry: JsonObject): CompareOption {
   const pros = scalarTexts(entry.pros);
   const cons = scalarTexts(entry.cons);
-  return dropUndefined({
+  return eachField({
     name: firstText(entry, ['name', 'title', 'label']) ?? '',
     pros: pros.length > 0 ? pros : undefined,
     cons: cons.length > 0 ? cons : undefined,
@@ -91,7 +91,7 @@ export function cards(block: Draft<'cards'>, source: JsonObject, warnings: strin
 }
 
 function readCard(entry: JsonObject): Card {
-  return dropUndefined({
+  return eachField({
     title: firstText(entry, ['title', 'name', 'label', 'url']) ?? '',
     text: firstText(entry, ['text', 'description', 'summary']),
     url: firstText(entry, ['url', 'href', 'link']),

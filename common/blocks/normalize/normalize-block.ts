@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../columns.ts';
+import { dropUndefined, type EachField } from '../../columns.ts';
 import { isDeeperThan, isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
 import { withoutReservedKeys } from '../ask-rules.ts';
@@ -75,7 +75,7 @@ function askFields(source: JsonObject): AskFields {
     due: scalarText(source.due),
     priority: priority === 'high' || priority === 'urgent' ? 'high' : undefined,
     why: scalarText(source.why),
-  };
+  } satisfies EachField<AskFields>;
 }
 
 function typeWordOf({ type, component, widget, block, kind }: JsonObject): string | undefined {

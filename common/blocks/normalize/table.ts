@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../columns.ts';
+import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
 import type { TableColumn } from '../block.ts';
 import { uiLimits } from '../limits.ts';
@@ -29,7 +29,7 @@ function columnsOf(written: unknown[], rows: unknown[]): TableColumn[] {
 
 function readColumn(written: unknown, place: number): TableColumn {
   const column = isPlainObject(written) ? written : { label: written };
-  return dropUndefined({
+  return eachField({
     key: firstText(column, ['key', 'label']) ?? `c${place}`,
     label: firstText(column, ['label', 'key']) ?? '',
     align: scalarText(column.align),

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import type { EachField } from '../../../common/columns.ts';
 import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
@@ -20,7 +21,7 @@ export function readRunState(dataDir: string): RunState | undefined {
     ends: Array.isArray(ends) ? ends.filter(Number.isFinite) : undefined,
     by: quitCauses.find((cause) => cause === by),
     capped: asNumber(capped),
-  };
+  } satisfies EachField<RunState>;
 }
 
 export function writeRunState(dataDir: string, state: RunState): void {

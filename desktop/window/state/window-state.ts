@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { EachField } from '../../../common/columns.ts';
 import { asObject } from '../../../common/json.ts';
 import { type Theme, themes } from '../../../common/settings/choices.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
@@ -23,7 +24,7 @@ export function readWindowState(dataDir: string): WindowState {
     maximized: maximized === true,
     theme: themes.find((known) => known === theme),
     knowsClosingQuits: knowsClosingQuits === true || undefined,
-  };
+  } satisfies EachField<WindowState>;
 }
 
 export function writeWindowState(dataDir: string, state: WindowState): void {

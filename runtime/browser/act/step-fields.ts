@@ -1,4 +1,5 @@
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
+import type { EachField } from '../../../common/columns.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
@@ -87,5 +88,7 @@ export function targetOf({
   nth,
 }: ToolStep): ElementTarget | undefined {
   const names = [ref, role, label, placeholder, text, css];
-  return names.some(Boolean) ? { ref, role, name, label, placeholder, text, css, exact, nth } : undefined;
+  return names.some(Boolean)
+    ? ({ ref, role, name, label, placeholder, text, css, exact, nth } satisfies EachField<ElementTarget>)
+    : undefined;
 }

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Result } from '../../../common/methods/methods.ts';
 import type {
@@ -43,7 +43,7 @@ function partOf(answer: unknown): { data: string } {
 
 function browserState(sent: unknown): AgentBrowserState {
   const { agentId, open, tabs, tab, live, shown, error, takeover, at } = asObject(sent);
-  return dropUndefined<AgentBrowserState>({
+  return eachField<AgentBrowserState>({
     agentId: asText(agentId),
     open: open === true,
     tabs: asObjects(tabs).map((one) => {
@@ -80,7 +80,7 @@ function frameIn({ tab, data, width, height, at, site }: JsonObject): LiveFrame 
 
 function tabState(sent: unknown): SideTabState {
   const { tab, pc, open, live, url, title, back, forward, loading, dialog, editing, error, at } = asObject(sent);
-  return dropUndefined<SideTabState>({
+  return eachField<SideTabState>({
     tab: asText(tab),
     pc: asText(pc),
     open: open === true,

@@ -7,6 +7,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { testCertificate } from '../../connectors/mail/wire/certificate.test-support.ts';
 import { readAddresses } from '../../outside/addresses.ts';
+import { asSeen } from '../sources/connected.test-support.ts';
 import { davCandidates } from './discover-caldav.ts';
 
 const xml = (body: string) => `<?xml version="1.0"?><!-- > --><X:multistatus xmlns:X="DAV:">${body}</X:multistatus>`;
@@ -140,6 +141,23 @@ test.each([
   play.fault = (response) => response.writeHead(201, dav ? { dav } : {}).end();
   const meeting = { title: 'Plan', startAt: 0, endAt: 1, attendees: ['ann@example.org'] };
   expect(await services.calendarSources.meetings.put('human', meeting, 'anyhow')).toMatchObject({ tellsOthers });
+});
+
+test('an answer says that its comment did not go along', async () => {
+  const { services, play, pages, account } = await connected();
+  const { calendar, calendarSources } = services;
+  const people = 'ORGANIZER:mailto:ann@example.org\nATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:dana@example.org\nEND:VEVENT';
+  const invitation = event.replace('END:VEVENT', people);
+  pages['/home/mine/'] = response(
+    '/home/mine/a.ics',
+    `<getetag>"1"</getetag><calendar-data>${invitation}</calendar-data>`,
+  );
+  pages['/home/team/'] = '';
+  await calendarSources.addCaldav(account, 'human');
+  const [entry] = calendar.repo.appointments('human', 0, Number.MAX_SAFE_INTEGER);
+  play.fault = say(200, invitation.replace('&amp;', '&'), { etag: '"1"' });
+  const reply = { answer: 'accepted', comment: 'I come late.' } as const;
+  expect(await calendarSources.meetings.reply(asSeen(entry!), reply)).toMatchObject({ leftComment: true });
 });
 
 const say =

@@ -1,11 +1,14 @@
 import { randomUUID } from 'node:crypto';
+import type { EachField } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
 import type {
+  Answered,
   CalendarProvider,
   HeldEntry,
   ProviderEntry,
@@ -93,7 +96,8 @@ export class CalDavCalendar implements CalendarProvider {
         refuseSeries(text);
         return { ...(await account.delete(path, onlyVersion(etag))), entry: undefined };
       },
-      reply: async ({ answer, wholeSeries }) => {
+      reply: async ({ answer, comment, wholeSeries, ...others }) => {
+        others satisfies NothingElse;
         const context = this.#context(account);
         const isDate = isSeriesObject(text) && !wholeSeries;
         const answered = isDate
@@ -102,10 +106,13 @@ export class CalDavCalendar implements CalendarProvider {
         if (!answered) throwBadRequest('This entry is no invitation to the person.');
         const written = await account.put(path, answered, onlyVersion(etag));
         const after = await this.#find(account, answered, found);
-        const { tellsOthers } = written;
-        const scope = isSeriesObject(text) ? (isDate ? 'date' : 'series') : undefined;
-        if (after) return { entry: davEntry(after, path, written.etag), tellsOthers, answered: scope };
-        if (answer === 'declined') return { entry: undefined, tellsOthers, answered: scope };
+        const facts: EachField<Omit<Answered, 'entry'>> = {
+          tellsOthers: written.tellsOthers,
+          answered: isSeriesObject(text) ? (isDate ? 'date' : 'series') : undefined,
+          leftComment: comment ? true : undefined,
+        };
+        if (after) return { entry: davEntry(after, path, written.etag), ...facts };
+        if (answer === 'declined') return { entry: undefined, ...facts };
         throw new OstrelError(
           'unavailable',
           'The answer was sent, but the entry could not be read back; read the calendar again.',

@@ -1,3 +1,4 @@
+import type { EachField } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
@@ -55,7 +56,7 @@ export function readDavState({
       ? Object.fromEntries(Object.entries(writable).map(([path, name]) => [path, asText(name)]))
       : undefined,
     tellsOthers: typeof tellsOthers === 'boolean' ? tellsOthers : undefined,
-  };
+  } satisfies EachField<DavState>;
 }
 
 /** A connected account while it is spoken to. Objects are named by their paths. */

@@ -1,6 +1,7 @@
 import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asText } from '../../../common/json.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -81,7 +82,8 @@ export class GoogleCalendar implements CalendarProvider {
         await api.deleteEvent(primaryCalendar, id, { sendUpdates: 'all' }, event.etag).catch(ifChanged);
         return { entry: undefined, tellsOthers: true };
       },
-      reply: async ({ answer, comment, wholeSeries }) => {
+      reply: async ({ answer, comment, wholeSeries, ...others }) => {
+        others satisfies NothingElse;
         const { recurringEventId: seriesId } = event;
         const series = wholeSeries && seriesId ? await api.getEvent(primaryCalendar, seriesId) : undefined;
         const patched = await patch(answeredFields(series ?? event, answer, comment), series);

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import type { MeetingKind } from '../../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
@@ -72,7 +72,7 @@ export function checkMeeting(meeting: MeetingInput): MeetingInput {
 export function checkMeetingChange(change: MeetingChange): MeetingChange {
   const { title, time, notes, location, online, invite, uninvite, ...others } = change;
   others satisfies NothingElse;
-  return dropUndefined<MeetingChange>({
+  return eachField<MeetingChange>({
     title: title === undefined ? undefined : checkTitle(title),
     time: time && checkTime(time),
     notes: cleaned(notes, entryLimits.notes),
@@ -100,7 +100,7 @@ function checkTime({ startAt, endAt, allDay }: MeetingTime): MeetingTime {
   // Written so that a time which is no number fails too.
   if (!(endAt > startAt)) throwBadRequest('The end must be after the start.');
   if (endAt - startAt > longestDaysMs(maxDays)) throwBadRequest(`An entry is at most ${maxDays} days long.`);
-  return dropUndefined({ startAt, endAt, allDay: allDay || undefined });
+  return eachField({ startAt, endAt, allDay: allDay || undefined });
 }
 
 function cleaned(text: string | undefined, max: number): string | undefined {

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import type { Services } from '../../services.ts';
@@ -77,7 +78,8 @@ export class MicrosoftCalendar implements CalendarProvider {
         await (comment && event.attendees?.length ? api.cancel(id, comment) : api.remove(id));
         return { entry: undefined, tellsOthers: true };
       },
-      reply: async ({ answer, comment, wholeSeries }) => {
+      reply: async ({ answer, comment, wholeSeries, ...others }) => {
+        others satisfies NothingElse;
         const { seriesMasterId: seriesId } = event;
         await api.respond((wholeSeries && seriesId) || id, answerActions[answer], comment);
         const answered = seriesId ? (wholeSeries ? 'series' : 'date') : undefined;

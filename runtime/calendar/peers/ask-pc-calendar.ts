@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
@@ -39,7 +39,7 @@ export async function askPcCalendar(
 function readAnswer({ tz, hours, bufferMin, busy, fixed, unread, entries }: JsonObject): BusyAnswer {
   const { start, end } = asObject(hours);
   const buffer = Number(bufferMin);
-  return dropUndefined<BusyAnswer>({
+  return eachField<BusyAnswer>({
     tz: typeof tz === 'string' && isValidZone(tz) ? tz : 'UTC',
     hours: typeof start === 'string' && typeof end === 'string' ? { start, end } : undefined,
     bufferMin: buffer >= 0 && buffer <= maxBufferMin ? buffer : 0,
@@ -64,7 +64,7 @@ function readEntries(list: unknown[]): SharedEntry[] {
     .filter(isSpan)
     .slice(0, maxEntries)
     .map(({ title, startAt, endAt, kind, allDay }) =>
-      dropUndefined<SharedEntry>({
+      eachField<SharedEntry>({
         title: firstChars(asText(title), maxTitle) || 'Busy',
         startAt,
         endAt,

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { calendarKindFacts } from '../../../common/connectors/calendar-kinds.ts';
 import type { CalendarSource, CalendarSourceView } from '../../../common/records/calendar-source.ts';
 
@@ -20,7 +20,7 @@ export function sourceView(
   const status = isReading ? 'syncing' : source.status;
   const { online } = calendarKindFacts(kind);
   const makesLinks = online !== null && (kind !== 'microsoft' || makesTeams);
-  return dropUndefined<CalendarSourceView>({
+  return eachField<CalendarSourceView>({
     id,
     ownerId,
     kind,

@@ -12,7 +12,7 @@ import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
-import type { Written } from '../calendar-provider.ts';
+import type { Answered, Written } from '../calendar-provider.ts';
 import { whenText } from '../free/when-text.ts';
 import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { readInvited } from '../meetings/meeting.ts';
@@ -238,7 +238,7 @@ async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context
     entry:
       written.entry &&
       entryView(written.entry, undefined, personZone(context.services), context.services.calendarSources),
-    note: joined(' ', [left, untold(written, [entry.meeting?.organizer ?? ''])]) || undefined,
+    note: joined(' ', [left, untold(written, [entry.meeting?.organizer ?? '']) ?? uncommented(written)]) || undefined,
   });
 }
 
@@ -255,6 +255,10 @@ function guestsOf({ meeting: { attendees = [], organizer = '' } = {} }: Calendar
 /** What to say when the calendar let those people know nothing. */
 function untold({ tellsOthers }: Written<unknown>, others: readonly string[]): string | undefined {
   return tellsOthers || others.length === 0 ? undefined : untoldNote;
+}
+
+function uncommented({ leftComment }: Answered<unknown>): string | undefined {
+  return leftComment && 'The comment was not sent: this calendar passes on the answer alone.';
 }
 
 function seenEntry({ id = '', version = '' }: MeetingArgs): SeenEntry {

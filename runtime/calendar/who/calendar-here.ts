@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { type CalendarEntry, entryKinds } from '../../../common/records/calendar-entry.ts';
 import type { SharedEntry } from '../../../common/records/calendar-list.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -44,7 +44,7 @@ export function sharedEntries(
   const title = (entry: CalendarEntry) =>
     forCompany && !isCompanys(services, entry) ? '' : sharedTitle(services, entry, taskById.get(entry.id));
   return events.map((entry) =>
-    dropUndefined<SharedEntry>({
+    eachField<SharedEntry>({
       title: firstChars(title(entry), maxTitle) || 'Busy',
       startAt: entry.startAt,
       endAt: entry.endAt,

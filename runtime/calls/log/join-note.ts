@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { systemId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
@@ -60,7 +60,7 @@ export function readJoinNote(given: unknown): JoinNote | undefined {
   if (typeof participant !== 'string' || !deviceForm.test(participant)) return undefined;
   return {
     callId,
-    device: dropUndefined({
+    device: eachField({
       participant,
       name: firstChars(name, 60),
       pc: asText(pc) || undefined,

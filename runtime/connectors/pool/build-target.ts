@@ -1,4 +1,4 @@
-import { dropUndefined, type EachField } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
@@ -134,7 +134,7 @@ async function mailTarget(connector: MailConnector, sources: TargetSources): Pro
   };
   const mark = sources.mailMark(connector);
   const watches = () => sources.isCurrent(connector) && sources.newest.get(connector) === target;
-  const target: MailTarget = dropUndefined({
+  const target: MailTarget = eachField({
     kind: 'mail',
     id,
     address,
@@ -171,7 +171,7 @@ async function mailTarget(connector: MailConnector, sources: TargetSources): Pro
     },
     full: sources.mailFull(connector),
     notInSent: sources.lettersNotInSent(connector),
-  } satisfies EachField<MailTarget>);
+  });
   sources.newest.set(connector, target);
   return target;
 }

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -150,10 +150,21 @@ test('no agent lifts by itself what holds it back, neither in the entry nor in t
   expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3) })).toContain('Wrote');
   await services.apps.idle();
   expect(await put(list, stops('ben@x.de'))).toContain('BLOCKED');
+  for (const path of [list, services.paths.workspace]) {
+    expect((await call('files.delete', { path })).text).toContain('BLOCKED');
+  }
   expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(1) })).toContain('BLOCKED');
   expect(await put(join(folder, 'mcp.json'), { mcpServers: priced(3, {}) })).toContain('BLOCKED');
   expect(await put(join(folder, 'mail.json'), { mailboxes: { Mine: post } })).toContain('BLOCKED');
-  expect(asked()).toEqual(Array(4).fill('setup'));
+  expect(asked()).toEqual(Array(6).fill('setup'));
+
+  // It is gone by some other way, and what is appended makes a new one.
+  rmSync(list);
+  const append = async () => (await call('files.write', { path: list, content: '[]', append: true })).text;
+  expect([await append(), await append()]).toEqual([
+    expect.stringContaining('not there'),
+    expect.stringContaining('BLOCKED'),
+  ]);
 
   // By a program, say.
   write.mail({ Mine: post });
@@ -163,4 +174,88 @@ test('no agent lifts by itself what holds it back, neither in the entry nor in t
   expect(mine()?.waits?.asks).toContain('stops.json');
   services.apps.consent.allowKeys([mine()!.waits!.key]);
   expect(await services.apps.reconnect('mine')).toMatchObject({ status: 'ok' });
+});
+
+test('a yes to lift what holds an agent back holds once, and other ways to write the same app need one, too', async () => {
+  const { services, call, write, only, restart } = await company({ mode: 'trust', setup: 'yes', accounts: 'yes' });
+  const path = join(services.paths.data, 'connectors', 'mcp.json');
+  const priced = { tools: { add: { cost: { usdPerCall: 2 } } } };
+  const put = async (mcpServers: JsonObject) => {
+    await call('files.read', { path });
+    return (await call('files.write', { path, content: JSON.stringify({ mcpServers }) })).text;
+  };
+  for (const _ of ['first', 'again']) {
+    write.mcp({ Shop: { ...shop, ...priced } });
+    await restart();
+    await services.apps.idle();
+    expect(only()).toMatchObject({ status: 'ok' });
+    expect(await put({ Shop: shop })).toContain('BLOCKED');
+    services.security.answer(services.security.requests()[0]!.id, 'once');
+    expect(await put({ Shop: shop })).toContain('Wrote');
+    await restart();
+    await services.apps.idle();
+    expect(only()).toMatchObject({ status: 'ok' });
+  }
+
+  write.mcp({ Shop: { ...shop, ...priced } });
+  await restart();
+  await services.apps.idle();
+  const { headers } = shop;
+  for (const entry of [
+    { url: 'https://Tasks.example:443/mcp/?x#y', headers: {} },
+    { url: 'https://tasks.example/other', headers: { ...headers, 'X-Api-Key': 'secret://card' } },
+  ]) {
+    expect(await put({ Other: entry })).toContain('BLOCKED');
+  }
+});
+
+test('two accounts of one service may be held back differently, also those from before brakes were kept', async () => {
+  const { services, call, write, kv, restart, played } = await company({
+    mode: 'trust',
+    setup: 'yes',
+    accounts: 'yes',
+  });
+  const path = join(services.paths.data, 'connectors', 'mcp.json');
+  const work = { ...shop, tools: { add: { cost: { usdPerCall: 2 } } } };
+  const own = { ...server, headers: { Authorization: 'Bearer secret://card' } };
+  write.mcp({ Work: work, Own: own });
+  await restart();
+  await services.apps.idle();
+  const states = () => services.apps.list().map(({ status }) => status);
+  expect(states()).toEqual(['ok', 'ok']);
+
+  kv.delete('brakes');
+  const before = played.opened.length;
+  await restart();
+  expect(played.opened.length).toBe(before);
+  const lift = async () => {
+    await call('files.read', { path });
+    const content = JSON.stringify({ mcpServers: { Work: shop, Own: own } });
+    return (await call('files.write', { path, content })).text;
+  };
+  expect(await lift()).toContain('BLOCKED');
+  for (const id of ['own', 'work', 'own']) expect(await services.apps.reconnect(id)).toMatchObject({ status: 'ok' });
+  expect(await lift()).toContain('BLOCKED');
+});
+
+test('an app stays allowed as the agents that its entry names get other ids, and only then', async () => {
+  const { services, write, restart } = await company();
+  const post = (agent: string, address = 'me@x.de') => {
+    const servers = { imap: { host: 'x.de' }, smtp: { host: 'x.de' } };
+    write.mail({ Post: { address, password: 'secret://bank', agent, ...servers } });
+  };
+  post('2.1.1');
+  services.apps.consent.allow(services.apps.connectors());
+  await restart();
+  const state = async () => {
+    await services.apps.idle();
+    return services.apps.list()[0]?.status;
+  };
+  expect(await state()).toBe('ok');
+  post('3.1.1');
+  services.bus.emit('ids.moved', { ids: [['2.1.1', '3.1.1']] });
+  expect(await state()).toBe('ok');
+  post('4.1.1', 'you@x.de');
+  services.bus.emit('ids.moved', { ids: [['3.1.1', '4.1.1']] });
+  expect(await state()).toBe('signin');
 });

@@ -1,3 +1,4 @@
+import { canonicalJson } from '../../../common/canonical-json.ts';
 import type { MailboxBrake, MailboxSettings } from '../../../common/connectors/mailbox-settings.ts';
 import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { AppWaits } from '../../../common/records/connected-app.ts';
@@ -36,7 +37,17 @@ export class AppConsent {
     private readonly services: Pick<Services, 'security' | 'secrets'>,
     private readonly kv: AppsKv,
     private readonly kept: Pick<KeptState, 'tools'>,
+    /** The entries as the connector files have them now. */
+    private readonly entries: () => readonly Connector[],
   ) {}
+
+  /** Once: what ran before brakes were kept has its own from the first start on, not only from its next connection. */
+  start(): void {
+    if (this.kv.get(brakesKey) !== undefined) return;
+    const ran = this.entries().filter((connector) => this.kept.tools(connector).length > 0);
+    const places = ran.flatMap(placeKeys).map((place) => [place, brakesAt(place, ran)]);
+    this.kv.set(brakesKey, withBrakes(Object.fromEntries(places)));
+  }
 
   /** What an agent that writes these entries must be allowed, one question of each kind for all. */
   needs(connectors: readonly Connector[]): Need[] {
@@ -75,11 +86,21 @@ export class AppConsent {
     if (added.length > 0) this.kv.set(storeKey, [...before, ...added].slice(-maxAllowed));
   }
 
+  /** The entries name the same agents by other ids now, and are otherwise what `before` they were. */
+  followIds(before: readonly Connector[], ids: readonly [from: string, to: string][]): void {
+    const moved = new Set(ids.flat());
+    const effectOf = (connector: Connector) =>
+      canonicalJson(factsOf(connector).effect(connector)).replace(/\d+\.\d+\.\d+/g, (id) => (moved.has(id) ? '' : id));
+    const allowed = before.filter((connector) => this.needs([connector]).length === 0);
+    const isOne = (now: Connector) => allowed.some((one) => one.id === now.id && effectOf(one) === effectOf(now));
+    this.allow(this.entries().filter(isOne));
+  }
+
   /** Throws unless the connector may be opened now. */
   check(connector: Connector): void {
+    const key = this.#keyOf(connector);
     const needs = this.needs([connector]);
     if (needs.length > 0) {
-      const key = this.#keyOf(connector);
       const isOpen = needs.every(
         (need) => this.services.security.check({ ...need, agentId: '', runId: undefined }) === 'open',
       );
@@ -87,6 +108,10 @@ export class AppConsent {
       this.allowKeys([key]);
     }
     this.#keepBrakes(connector);
+    const lasting = this.#keyOf(connector);
+    if (key === lasting) return;
+    // A yes to lift something holds for that once.
+    this.kv.set(storeKey, [...this.#allowed().filter((one) => one !== key && one !== lasting), lasting]);
   }
 
   /** The program may pass on whatever it is told, so an agent's first question to it is one to the person. */
@@ -103,23 +128,33 @@ export class AppConsent {
     return lifted.length === 0 ? consentKey(connector) : stepFingerprint(consentKey(connector), { lifted });
   }
 
-  /** What held for the app until now, and no longer would. */
+  /** What held for the app until now, under all its entries, and no longer would. */
   #liftedBy(connector: Connector): string[] {
     const now = brakesOf(connector);
-    return Object.entries(this.#brakes()[placeKey(connector)] ?? {}).flatMap(([brake, before]) => {
-      const holds = typeof before === 'number' ? Number(now[brake]) >= before : now[brake] === before;
-      return holds ? [] : brake;
+    const kept = this.#brakes();
+    const lifted = placeKeys(connector).flatMap((place) => {
+      const ways = (kept[place] ?? []).map((before) => liftedFrom(before, now));
+      return ways.some((way) => way.length === 0) ? [] : (ways[0] ?? []);
     });
+    return [...new Set(lifted)];
   }
 
+  /** Each entry of an app has its own: two accounts of one service may be held back differently. */
   #keepBrakes(connector: Connector): void {
-    const { [placeKey(connector)]: before = {}, ...others } = this.#brakes();
+    const kept = this.#brakes();
     const now = brakesOf(connector);
-    if (JSON.stringify(now) === JSON.stringify(before)) return;
-    this.kv.set(brakesKey, Object.keys(now).length > 0 ? { ...others, [placeKey(connector)]: now } : others);
+    const others = this.entries().filter(({ id }) => id !== connector.id);
+    const places = placeKeys(connector).map((place) => {
+      const before = kept[place];
+      // Those that came together, say from the person's other PC, stand as they came.
+      const beside = brakesAt(place, others).filter((one) => !before || before.some((old) => isSame(old, one)));
+      return [place, [now, ...beside.filter((one) => !isSame(one, now))]];
+    });
+    const next = withBrakes({ ...kept, ...Object.fromEntries(places) });
+    if (!isSame(next, kept)) this.kv.set(brakesKey, next);
   }
 
-  #brakes(): Record<string, Brakes> {
+  #brakes(): Record<string, Brakes[]> {
     return this.kv.get(brakesKey) ?? {};
   }
 
@@ -170,9 +205,8 @@ function brakesOf(connector: Connector): Brakes {
   return {
     ...Object.fromEntries(ofMailbox),
     ...(rules && { 'agents see only chosen fields of its answers': JSON.stringify(rules === 'invalid' || [...rules]) }),
-    ...Object.fromEntries(
-      prices.flatMap(([tool, usd]) => (usd === 'unreadable' ? [] : [[`"${tool}" costs money`, usd]])),
-    ),
+    // With a price that cannot be read, the tool does not run: any that can be is a correction.
+    ...Object.fromEntries(prices.map(([tool, usd]) => [`"${tool}" costs money`, usd === 'unreadable' ? 0 : usd])),
   };
 }
 
@@ -187,7 +221,30 @@ function mailboxBrakes(mail: MailboxSettings): [text: string, value: string][] {
   });
 }
 
-/** It may hold a key, so it is no text to keep. */
-function placeKey(connector: Connector): string {
-  return stepFingerprint(connector.transport, factsOf(connector).place(connector));
+function brakesAt(place: string, connectors: readonly Connector[]): Brakes[] {
+  return connectors.filter((connector) => placeKeys(connector).includes(place)).map(brakesOf);
+}
+
+function withBrakes(places: Record<string, Brakes[]>): Record<string, Brakes[]> {
+  const hasSome = (entries: Brakes[]) => entries.some((brakes) => Object.keys(brakes).length > 0);
+  return Object.fromEntries(Object.entries(places).filter(([, entries]) => hasSome(entries)));
+}
+
+/** What of the one no longer holds in the other. */
+function liftedFrom(before: Brakes, now: Brakes): string[] {
+  return Object.entries(before).flatMap(([brake, value]) => {
+    const holds = typeof value === 'number' ? Number(now[brake]) >= value : now[brake] === value;
+    return holds ? [] : brake;
+  });
+}
+
+function isSame(a: object, b: object): boolean {
+  return canonicalJson(a) === canonicalJson(b);
+}
+
+/** They may hold a key, so they are no texts to keep. */
+function placeKeys(connector: Connector): string[] {
+  return factsOf(connector)
+    .places(connector)
+    .map((place) => stepFingerprint(connector.transport, place));
 }

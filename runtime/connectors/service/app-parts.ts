@@ -10,6 +10,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../../storage/connectors/connector-files.ts';
+import { readConnectors } from '../../storage/connectors/read-connectors.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { ValueMemory } from '../../storage/text-files/open-file.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
@@ -68,7 +69,7 @@ export class AppParts {
       memoryOf: (label) => lastGood(services, label),
     });
     this.kept = new KeptState(kv);
-    this.consent = new AppConsent(services, kv, this.kept);
+    this.consent = new AppConsent(services, kv, this.kept, () => readConnectors(this.files).connectors);
     this.guards = new LoginGuards(clock);
     this.relisting = new Relisting(timers, (id) => this.track(this.#listAgain(id)));
     this.items = new AppItems({

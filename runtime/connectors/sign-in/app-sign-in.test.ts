@@ -26,7 +26,7 @@ test('the person signs in once, and the app works until they take it back', asyn
   const [refreshToken] = server.refreshTokens;
   await signIn.forget('notes');
   expect(server.revoked).toEqual([refreshToken]);
-  expect([signIn.hasGrant('notes'), services.secrets.list(), kv.keys()]).toEqual([false, [], ['oauth:port']]);
+  expect([signIn.hasGrant('notes'), services.secrets.list(), kv.keys('oauth:')]).toEqual([false, [], ['oauth:port']]);
 });
 
 test('this PC stays registered, until a sign-in with that registration is given up', async () => {
@@ -75,7 +75,7 @@ test('a client secret lasts as long as a sign-in needs it', async () => {
   for (const appId of ['notes', 'other']) {
     await expect(signIn.authHeaders(appId)).rejects.toMatchObject({ name: 'ReconnectNeeded' });
   }
-  expect([services.secrets.list(), kv.keys()]).toEqual([[], ['oauth:port']]);
+  expect([services.secrets.list(), kv.keys('oauth:')]).toEqual([[], ['oauth:port']]);
 });
 
 test('a refused renewal asks for a new sign-in, a failed one only fails', async () => {

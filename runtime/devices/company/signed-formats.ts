@@ -1,7 +1,7 @@
 // What devices of a company sign for each other. A reader gives the record with the fields it keeps, which are those that
 // the signature covers, or nothing.
 import { canonicalJson } from '../../../common/canonical-json.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { DeviceEntry, UserEntry, UserKind } from '../../../common/records/numbers.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
@@ -100,7 +100,7 @@ export function readSignedRow(value: unknown): SignedDeviceRow | undefined {
   const user = value.user === undefined || value.user === null ? undefined : readUserRow(value.user);
   const hasBadUser = Boolean(value.user) && user?.n !== device?.user;
   if (!isPublicKey(by) || !device || hasBadUser) return undefined;
-  const row: Omit<SignedDeviceRow, 'sig'> = dropUndefined({ device, user, by });
+  const row: Omit<SignedDeviceRow, 'sig'> = eachField({ device, user, by });
   return isSigned(by, rowText(row), sig) ? { ...row, sig } : undefined;
 }
 
@@ -172,7 +172,7 @@ export function readUserRow(value: unknown): UserRow | undefined {
 }
 
 export function deviceRowOf({ n, user, kind, name, key, ref, addedAt, addedBy, commOnly }: DeviceEntry): DeviceRow {
-  return dropUndefined({
+  return eachField({
     n,
     user,
     kind,
@@ -182,11 +182,14 @@ export function deviceRowOf({ n, user, kind, name, key, ref, addedAt, addedBy, c
     addedBy,
     name: name.slice(0, maxDeviceName) || 'Device',
     commOnly: commOnly || undefined,
+    token: undefined,
   });
 }
 
+/** The title comes with the first list. */
 export function userRowOf({ n, kind, name, role, ref, manager, addedAt }: UserEntry): UserRow {
-  return dropUndefined({ n, kind, role, ref, manager, addedAt, name: name.slice(0, maxUserName) || `User ${n}` });
+  const shownName = name.slice(0, maxUserName) || `User ${n}`;
+  return eachField({ n, kind, role, ref, manager, addedAt, name: shownName, title: undefined });
 }
 
 function isSigned(key: string, text: string, sig: unknown): sig is string {

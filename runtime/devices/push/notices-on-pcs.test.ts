@@ -31,16 +31,16 @@ test("a person hears of their chats and to-dos at each of their PCs, once, but n
 
   home.notifications.notify({ person: humanId }, { kind: 'todo', title: 'Due: Call Bo', body: '', taskId: 'bo' });
   home.notifications.notify('this PC', { kind: 'todo', title: 'Sign in to Claude again', body: '' });
-  const seen: string[] = [];
-  laptop.bus.on('notify', ({ title }) => void seen.push(title));
+  const seen: unknown[] = [];
+  laptop.bus.on('notify', (notice) => void seen.push(notice));
   home.notifications.notify(
     { person: humanId },
-    { kind: 'done', title: 'Ben gave on: Plan', body: '', taskId: 'plan', unlisted: true },
+    { kind: 'done', title: 'Ben gave on: Plan', body: '', taskId: 'plan', unlisted: true, toldIn: 'c' },
   );
   home.notifications.notify({ person: humanId }, { kind: 'done', title: 'Done: Plan', body: '', taskId: 'plan' });
   const look = { kind: 'important', title: 'Ben', body: 'Look', conversationId: 'c' } as const;
   home.notifications.notify({ person: 'per_ann00000' }, look);
   await expect.poll(titles).toEqual([['Due: Call Bo', 'Sign in to Claude again'], ['Due: Call Bo'], ['Ben']]);
-  // The list of tasks shows it there, too.
-  expect(seen).toEqual(['Ben gave on: Plan']);
+  // The list of tasks shows the other one there, too.
+  expect(seen).toMatchObject([{ title: 'Ben gave on: Plan', toldIn: 'c' }]);
 });

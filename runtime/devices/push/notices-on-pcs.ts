@@ -1,4 +1,4 @@
-import { dropUndefined, type EachField, numberOrUndefined, textOrUndefined } from '../../../common/columns.ts';
+import { eachField, numberOrUndefined, textOrUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { type NoticeKind, noticeKinds } from '../../../common/notice-kinds.ts';
@@ -39,7 +39,7 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
 function readNotice(sent: unknown): Notice | undefined {
   const { kind, title, body, conversationId, taskId, tag, route, closeAfterMs, unlisted, due, toldIn } = asObject(sent);
   if (!Object.hasOwn(noticeKinds, asText(kind)) || !asText(title)) return undefined;
-  return dropUndefined({
+  return eachField({
     kind: kind as NoticeKind,
     title: asText(title),
     body: asText(body),
@@ -51,5 +51,5 @@ function readNotice(sent: unknown): Notice | undefined {
     unlisted: unlisted === true || undefined,
     due: due === true || undefined,
     toldIn: textOrUndefined(toldIn),
-  } satisfies EachField<Notice>);
+  });
 }

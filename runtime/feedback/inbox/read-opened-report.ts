@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { cleanMime, reportFileName } from '../../../common/feedback/clean-file.ts';
 import {
   isReportImageMime,
@@ -58,7 +58,7 @@ export function readOpenedReport(id: string, value: unknown, receivedAt: number)
     task: matching(taskPath, firstChars(asText(report.task), taskChars)),
     images: images.length > 0 ? images.map(({ mime, bytes }) => ({ mime, size: bytes.length })) : undefined,
     files: files.length > 0 ? files.map(({ name, mime, bytes }) => ({ name, mime, size: bytes.length })) : undefined,
-  };
+  } satisfies EachField<Omit<InboxReport, 'handled'>>;
   return { record: dropUndefined(record), images: bytesOf(images), files: bytesOf(files) };
 }
 

@@ -1,4 +1,5 @@
 import { orNull, textOrUndefined } from '../../../common/columns.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { fileFromRow, type StoredFile } from '../../../common/records/stored-file.ts';
 import type { Database } from '../../storage/database.ts';
 
@@ -20,7 +21,8 @@ export class FileRepo {
 
   /** The first row of a content stays as it is. Gives the row that stands. */
   insert(file: Omit<StoredFile, 'textPreview'>): StoredFile {
-    const { id, name, mime, size, createdAt, width, height, durationMs } = file;
+    const { id, name, mime, size, createdAt, width, height, durationMs, ...others } = file;
+    others satisfies NothingElse;
     this.db.run(
       `INSERT INTO files (id, name, mime, size, created_at, width, height, duration_ms)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,

@@ -1,5 +1,5 @@
 import { clamp } from '../../../common/clamp.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import type { KnowledgeItem, KnowledgeScope } from '../../../common/records/knowledge.ts';
@@ -48,7 +48,7 @@ export function buildItem(input: NewKnowledge & { supersedes?: string }, now: nu
     supersedes: input.supersedes,
     createdBy: input.createdBy,
     uses: 0,
-  });
+  } satisfies EachField<Omit<KnowledgeItem, 'description' | 'expiredAt' | 'lastUsedAt'>>);
 }
 
 export function titleAndBody(given: { title: string; body: string }, redact: Redact): { title: string; body: string } {

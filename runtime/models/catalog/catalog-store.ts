@@ -1,7 +1,8 @@
 import type { Row } from '../../../common/columns.ts';
-import { boolToInt, intToBool, jsonList, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import { boolToInt, type EachField, intToBool, jsonList, jsonObject, orNull, toJson } from '../../../common/columns.ts';
 import { normalizeEffort, normalizeEfforts } from '../../../common/models/effort-levels.ts';
 import { isModelTier } from '../../../common/models/model-tiers.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Services } from '../../services.ts';
 import type { SqlValue } from '../../storage/database.ts';
 import type { StoredModel } from './entries/catalog-entry.ts';
@@ -76,13 +77,15 @@ function storedModelFromRow(row: Row): StoredModel {
     strengths: jsonObject(row.strengths) ?? {},
     available: intToBool(row.available),
     accounts: jsonList(row.accounts),
-  };
+  } satisfies EachField<StoredModel>;
 }
 
 function entryRowValues(entry: StoredModel, at: number): SqlValue[] {
-  const { id, provider, model, name, engine, efforts, defaultEffort, caps, tier, strengths, accounts } = entry;
+  const { id, provider, model, name, engine, efforts, defaultEffort, caps, tier, strengths, ...rest } = entry;
+  const { accounts, available, ...others } = rest;
+  others satisfies NothingElse;
   const what = [id, provider, model, name, engine, toJson(efforts), orNull(defaultEffort), toJson(caps)];
-  return [...what, null, tier, toJson(strengths), toJson(accounts), boolToInt(entry.available), at];
+  return [...what, null, tier, toJson(strengths), toJson(accounts), boolToInt(available), at];
 }
 
 function listingsFromEntries(entries: readonly StoredModel[]): Map<string, OfferedModel[]> {

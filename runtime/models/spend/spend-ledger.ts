@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { type SpendEntry, spendKinds } from '../../../common/records/spend-entry.ts';
@@ -37,7 +37,7 @@ export class SpendLedger {
     if (amount === 0) return undefined;
 
     const createdAt = this.clock.now();
-    const entry = dropUndefined<SpendEntry>({
+    const entry = eachField<SpendEntry>({
       id: newId('spd', createdAt),
       agentId,
       amount,

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { asText } from '../../../common/json.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { generalModeKey, isModeKey } from '../../../common/records/mode.ts';
@@ -24,7 +24,7 @@ export function parseAgentTemplate(key: string, text: string): AgentTemplate | u
   const { data, body } = parseFrontMatter(text);
   const name = asText(data.name);
   if (!isModeKey(key) || !name) return undefined;
-  return dropUndefined<AgentTemplate>({
+  return eachField<AgentTemplate>({
     key,
     name,
     role: asText(data.role) || name,

@@ -2,6 +2,7 @@ import { withBlockWords } from '../../../common/blocks/message/block-words.ts';
 import { isHiddenChat } from '../../../common/chats/chat-kind.ts';
 import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
 import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
+import type { EachField } from '../../../common/columns.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { companyRoomId, humanId, isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
@@ -226,7 +227,8 @@ export class ChatService {
     const ids = attachmentFileIds(attachments);
     const before = attachmentFileIds(this.draft(chatId)?.attachments ?? []);
     const now = this.services.clock.now();
-    this.conversationStore.saveDraft(this.require(chatId).id, { id, text, attachments, secretIds }, now);
+    const draft: EachField<Draft> = { id, text, attachments, secretIds };
+    this.conversationStore.saveDraft(this.require(chatId).id, draft, now);
     // The line that they were sent with may still be on its way.
     const dropped = before.filter((id) => !ids.includes(id));
     if (dropped.length > 0) this.services.files.reclaim(dropped, now + dayMs);

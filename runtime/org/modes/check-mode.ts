@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import {
   isModeKey,
@@ -41,7 +41,7 @@ export function checkMode(key: string, input: ModeInput, base?: ModeFields): Mod
   checkLength(instructions, 'instructions');
   const tools = checkModeList(given.tools, 'tools', (tool) => /^!?[a-z*][a-z0-9_.*-]{0,63}$/.test(tool));
 
-  return dropUndefined({
+  return eachField({
     key,
     name,
     description,

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isGiven } from '../../../common/json.ts';
 import {
@@ -18,7 +18,7 @@ export function shippedMode(fileKey: string, text: string): ModeFields {
   const key = (textOf(data.key) ?? fileKey).toLowerCase();
   if (!/^[a-z0-9-]+$/.test(key)) throw new Error(`invalid mode key '${key}'`);
   const tools = stringList(data.tools);
-  return dropUndefined({
+  return eachField({
     key,
     name: textOf(data.name) ?? defaultModeName(key),
     description: textOf(data.description) ?? '',

@@ -1,4 +1,5 @@
 import { orNull } from '../../../common/columns.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { type Space, spaceFromRow } from '../../../common/records/space.ts';
 import type { Database } from '../../storage/database.ts';
 
@@ -15,7 +16,8 @@ export class SpaceStore {
     return row && spaceFromRow(row);
   }
 
-  upsert({ id, name, kind, color, sort, createdAt, archivedAt }: Space): void {
+  upsert({ id, name, kind, color, sort, createdAt, archivedAt, ...others }: Space): void {
+    others satisfies NothingElse;
     this.db.run(
       `INSERT INTO spaces (id, name, kind, color, sort, created_at, archived_at) VALUES (?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET name = excluded.name, kind = excluded.kind, color = excluded.color,

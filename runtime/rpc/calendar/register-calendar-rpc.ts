@@ -19,12 +19,13 @@ const listCalendar: Handler<'calendar.list'> = ({ from, to, agentId }, { service
   return services.calendar.list(humanId, from, to, agentId);
 };
 
-const addEntry: Handler<'calendar.add'> = ({ startAt, text, endAt, kind, clientId }, context) => {
+const addEntry: Handler<'calendar.add'> = (params, context) => {
+  const { startAt, endAt, kind } = params;
   if (endAt !== undefined) checkEndAt(startAt, endAt);
   // Each PC keeps the appointments of its own person. A to-do is the company's.
   const person = kind === 'todo' ? personOfCall(context) : humanId;
   const by = callingAgentId(context.scope) ?? person;
-  return context.services.calendar.add({ text, startAt, endAt, kind, clientId }, by);
+  return context.services.calendar.add({ ...params }, by);
 };
 
 const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {
@@ -84,8 +85,8 @@ const removeSource: Handler<'calendar.removeSource'> = async ({ id }, context) =
 
 const syncSources: Handler<'calendar.sync'> = ({ id }, { services }) => services.calendarSources.sync(id);
 
-const addCaldav: Handler<'calendar.addCaldav'> = ({ address, password, server, user, label }, { services }) =>
-  services.calendarSources.addCaldav({ address, password, server, user, label }, humanId);
+const addCaldav: Handler<'calendar.addCaldav'> = (params, { services }) =>
+  services.calendarSources.addCaldav({ ...params }, humanId);
 
 export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.list': { agent: 'open', run: listCalendar },

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { pairLink } from '../../../common/devices/pair-code.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
@@ -36,7 +36,7 @@ const decide: Handler<'remote.decide'> = async (params, { extras, services, scop
   if (personId !== undefined && user === undefined)
     throw new OstrelError('not_found', 'That person has no number here yet.');
   const by = 'deviceId' in scope && scope.deviceId ? services.numbers.deviceByRef(scope.deviceId)?.n : undefined;
-  await extras.network.pairing.decide(id, accept, dropUndefined({ name, user, newPerson, replaces, plans, via, by }));
+  await extras.network.pairing.decide(id, accept, eachField({ name, user, newPerson, replaces, plans, via, by }));
   return { ok: true };
 };
 

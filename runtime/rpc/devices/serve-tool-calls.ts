@@ -1,3 +1,4 @@
+import type { EachField } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
@@ -89,5 +90,5 @@ function readRequest(value: unknown): GuestRequest {
     callId: text('callId'),
     mode: text('mode'),
     forPeople: [params.forPeople].flat().map(asText).filter(Boolean).slice(0, maxPeople),
-  };
+  } satisfies EachField<GuestRequest>;
 }

@@ -26,10 +26,7 @@ const getReportImage: Handler<'feedback.inboxImage'> = ({ id, index }, { service
 const getReportFile: Handler<'feedback.inboxFile'> = ({ id, index }, { services }) =>
   services.feedback.inbox.file(id, index);
 
-const setUpFeedback: Handler<'feedback.setup'> = (params, { services }) => {
-  const { project, apiKey, serviceAccountPath, rotate } = params;
-  return services.feedback.setup({ project, apiKey, serviceAccountPath, rotate });
-};
+const setUpFeedback: Handler<'feedback.setup'> = (params, { services }) => services.feedback.setup({ ...params });
 
 export const registerFeedbackRpc = registrar(feedbackMethods, {
   'feedback.status': { agent: 'open', run: getFeedbackStatus },

@@ -58,9 +58,9 @@ const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [], known }, { services
   return { ok: true };
 };
 
-const takeWebsites: Handler<'tabs.websites'> = ({ opened, moved, closed, front }, { services, scope }) => {
+const takeWebsites: Handler<'tabs.websites'> = (news, { services, scope }) => {
   if (scope.kind !== 'owner' || !scope.main) throw new OstrelError('forbidden', 'Only the window knows its websites.');
-  return { websites: services.sideTabs.takeWebsites({ opened, moved, closed, front }) };
+  return { websites: services.sideTabs.takeWebsites({ ...news }) };
 };
 
 const reportPosition: Handler<'tabs.position'> = ({ tab, fraction, line, time, from }, { services }) => {

@@ -5,9 +5,8 @@ import { splitMethods } from '../../../common/methods/splits.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listSplits: Handler<'splits.list'> = (params, { services: { agents, splits } }) => {
-  const { agentId, parentRunId, groupId, conversationId, active, limit, skip } = params;
-  if (agentId) agents.require(agentId);
-  return splits.list({ agentId, parentRunId, groupId, conversationId, active, limit, skip });
+  if (params.agentId) agents.require(params.agentId);
+  return splits.list({ ...params });
 };
 
 const getSplit: Handler<'splits.get'> = ({ id }, { services }) =>

@@ -14,10 +14,7 @@ import { requireColleague } from '../callers/colleague-caller.ts';
 import { personOfCall } from '../callers/person-of-call.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
-const transcribe: Handler<'voice.transcribe'> = (params, { services }) => {
-  const { fileId, language, chatId, before, live, unasked } = params;
-  return services.stt.transcribe({ fileId, language, chatId, before, live, unasked });
-};
+const transcribe: Handler<'voice.transcribe'> = (params, { services }) => services.stt.transcribe({ ...params });
 
 /** Only a colleague's own recording from just now, once. The chat they name is not read to the transcriber. */
 const transcribeForColleague: Handler<'voice.transcribe'> = async (params, context) => {

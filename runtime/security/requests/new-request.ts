@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import { maxRequestSummary, type RequestPlace } from '../../../common/records/security-request.ts';
@@ -215,7 +215,7 @@ const judgedFacts = (Object.keys(isJudged) as (keyof typeof isJudged)[]).filter(
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place, series }): JudgedNeed => {
     const step: JudgedNeed['step'] = dropUndefined(Object.fromEntries(judgedFacts.map((name) => [name, need[name]])));
-    return dropUndefined({
+    return eachField({
       capability: need.capability,
       place,
       below: series.below,

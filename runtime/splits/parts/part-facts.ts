@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import type { Services } from '../../services.ts';
@@ -7,7 +7,7 @@ import { fullOrigin } from '../full-origin.ts';
 
 export function factsOf(services: Services, group: SplitGroup, part: SplitPart, folder?: string): SplitFacts {
   const { id, groupId, idx, of, title, context, model, effort, temperature, chat, pick } = part;
-  return dropUndefined({
+  return eachField({
     splitId: id,
     groupId,
     idx,

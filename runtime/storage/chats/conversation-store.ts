@@ -1,6 +1,14 @@
 import { buriedSettings } from '../../../common/chats/buried.ts';
 import { memberOrder } from '../../../common/chats/who-is-in.ts';
-import { boolToInt, jsonList, orNull, type Row, textOrUndefined, toJson } from '../../../common/columns.ts';
+import {
+  boolToInt,
+  type EachField,
+  jsonList,
+  orNull,
+  type Row,
+  textOrUndefined,
+  toJson,
+} from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import {
   type Conversation,
@@ -254,5 +262,5 @@ function draftFromRow(row: Row): Draft {
     text: String(row.text),
     attachments: jsonList<Attachment>(row.attachments),
     secretIds: jsonList<string>(row.secret_ids),
-  };
+  } satisfies EachField<Draft>;
 }

@@ -1,4 +1,4 @@
-import { dropUndefined, type EachField } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import type { MailboxSettings, MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
@@ -90,7 +90,7 @@ function mailboxSettings(entry: JsonObject): MailboxSettings | undefined {
   const password = trimmed(entry.password);
   if (!address.includes('@') || !password) return undefined;
   const { contactStopFile: stopFile } = entry;
-  return dropUndefined({
+  return eachField({
     address,
     password,
     // A value of the wrong kind must not lift the stop: the empty path is refused when mail is sent.
@@ -99,7 +99,7 @@ function mailboxSettings(entry: JsonObject): MailboxSettings | undefined {
     imap: mailServerBlock(entry.imap, 'imap'),
     smtp: mailServerBlock(entry.smtp, 'smtp'),
     agent: entry.agent === false ? false : trimmed(entry.agent) || undefined,
-  } satisfies EachField<MailboxSettings>);
+  });
 }
 
 function textMembers(value: unknown): Record<string, string> | undefined {

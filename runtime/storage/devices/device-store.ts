@@ -1,4 +1,4 @@
-import { boolToInt, dropUndefined, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import { boolToInt, dropUndefined, type EachField, jsonObject, orNull, toJson } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import {
   type Device,
@@ -6,10 +6,11 @@ import {
   type DeviceStatus,
   deviceFromRow,
   isOtherPc,
+  type PcRelation,
   relationFromAllow,
 } from '../../../common/records/device.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
-import type { Database, SqlParams } from '../database.ts';
+import type { Database, SqlParams, SqlValue } from '../database.ts';
 import { numberDevice } from '../numbers/number-device.ts';
 import { announceNumber } from '../numbers/registration.ts';
 import { ReadOnce } from '../read-once.ts';
@@ -22,6 +23,9 @@ const upsertDevice = `
   ON CONFLICT (id) DO UPDATE SET name = :name, kind = :kind, role = :role, fingerprint = :fingerprint,
     public_key = :publicKey, addresses = :addresses, caps = :caps, status = :status, self = :self,
     paired_at = :pairedAt, last_seen_at = :lastSeenAt, revoked_at = :revokedAt, allow = :allow`;
+
+/** `allow` holds the relation. */
+type Written = Exclude<keyof Device, 'n' | 'user' | 'addedBy' | 'commOnly' | keyof PcRelation> | 'allow';
 
 const otherPcs = `
   SELECT 1 FROM devices
@@ -100,7 +104,7 @@ export class DeviceStore {
         lastSeenAt: orNull(device.lastSeenAt),
         revokedAt: orNull(device.revokedAt),
         allow: toJson(this.#allowOf(device)),
-      });
+      } satisfies Record<Written, SqlValue>);
       if (device.n === undefined && device.revokedAt === undefined) {
         const at = device.pairedAt ?? device.lastSeenAt ?? this.clock.now();
         numberDevice(this.db, id, { user, personId, colleague: device.joinedAs === 'colleague', at });
@@ -135,7 +139,11 @@ export class DeviceStore {
    */
   #allowOf(device: Device): JsonObject {
     const stored = jsonObject<JsonObject>(this.db.get('SELECT allow FROM devices WHERE id = ?', [device.id])?.allow);
-    const relation = { personId: device.personId || undefined, joinedAs: device.joinedAs, away: device.away };
+    const relation: EachField<PcRelation> = {
+      personId: device.personId || undefined,
+      joinedAs: device.joinedAs,
+      away: device.away,
+    };
     return { ...stored, ...(isOtherPc(device) ? relation : dropUndefined(relation)) };
   }
 

@@ -1,6 +1,6 @@
 // The numbering columns of `devices`.
 
-import { boolToInt, dropUndefined, intToBool, numberOrUndefined, orNull, type Row } from '../../../common/columns.ts';
+import { boolToInt, eachField, intToBool, numberOrUndefined, orNull, type Row } from '../../../common/columns.ts';
 import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../database.ts';
@@ -82,7 +82,7 @@ export function writeAddedBy(db: Database, n: number, by: number | undefined): b
 }
 
 function entryFromRow(db: Database, row: Row): DeviceEntry {
-  return dropUndefined<DeviceEntry>({
+  return eachField<DeviceEntry>({
     n: Number(row.n),
     user: Number(row.user_n ?? ceoNumber(db)),
     kind: row.kind === 'pc' || row.kind === 'phone' ? row.kind : 'web',

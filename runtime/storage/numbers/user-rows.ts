@@ -1,5 +1,5 @@
 import {
-  dropUndefined,
+  eachField,
   jsonObject,
   numberOrUndefined,
   orNull,
@@ -95,7 +95,7 @@ export function writeUserFacts(db: Database, ref: string, told: UserFacts): void
 }
 
 function userFromRow(row: Row): UserRow {
-  return dropUndefined<UserRow>({
+  return eachField<UserRow>({
     n: Number(row.n),
     ref: String(row.ref),
     kind: row.kind === 'ai' ? 'ai' : 'human',
@@ -107,7 +107,7 @@ function userFromRow(row: Row): UserRow {
 
 function readFacts({ name, role, title, status }: JsonObject): UserFacts | undefined {
   if (typeof name !== 'string') return undefined;
-  return dropUndefined<UserFacts>({
+  return eachField<UserFacts>({
     name: unturned(name),
     role: role === 'ceo' ? 'ceo' : 'member',
     title: textOrUndefined(title),

@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
-import { dropUndefined, numberOrUndefined, orNull, type Row, textOrUndefined } from '../../../common/columns.ts';
+import { eachField, numberOrUndefined, orNull, type Row, textOrUndefined } from '../../../common/columns.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Database } from '../database.ts';
 import { KvStore } from '../kv-store.ts';
 
@@ -74,18 +75,12 @@ export class EngineSessionStore {
   }
 
   save(session: Omit<EngineSession, 'costTotal'>): void {
-    const { agentId, conversationId, engine, ref, generation, cursorSeq, updatedAt } = session;
+    const { agentId, conversationId, engine, ref, generation, cursorSeq, updatedAt, ...rest } = session;
+    const { accountId, contextTokens, contextWindow, model, promptKey, mode, ...others } = rest;
+    others satisfies NothingElse;
     const stored = this.get(agentId, conversationId, engine);
-    const contextWindow =
-      session.contextWindow ?? (stored?.model === session.model ? stored?.contextWindow : undefined);
-    const optional = [
-      session.accountId,
-      session.contextTokens,
-      contextWindow,
-      session.model,
-      session.promptKey,
-      session.mode,
-    ];
+    const window = contextWindow ?? (stored?.model === model ? stored?.contextWindow : undefined);
+    const optional = [accountId, contextTokens, window, model, promptKey, mode];
     const columns =
       'session_ref generation cursor_seq updated_at account_id context_tokens context_window model prompt_key mode'.split(
         ' ',
@@ -168,7 +163,7 @@ export class EngineSessionStore {
 
 function sessionFromRow(row: Row): EngineSession {
   const [usd, ref] = [numberOrUndefined(row.cost_total), textOrUndefined(row.cost_ref)];
-  return dropUndefined({
+  return eachField({
     agentId: String(row.agent_id),
     conversationId: String(row.conversation_id),
     engine: String(row.engine),

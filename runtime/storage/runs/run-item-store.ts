@@ -1,4 +1,5 @@
 import { orNull, toJson } from '../../../common/columns.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { type RunItem, runItemFromRow } from '../../../common/records/run.ts';
 import type { Database, SqlParams } from '../database.ts';
 
@@ -61,7 +62,8 @@ export class RunItemStore {
 
   /** Nothing when there is no such run. */
   append(item: Omit<RunItem, 'seq'> & { idemKey?: string }): RunItem | undefined {
-    const { id, runId, kind, name, data, effectStatus, idemKey, createdAt } = item;
+    const { id, runId, kind, name, data, effectStatus, idemKey, createdAt, ...others } = item;
+    others satisfies NothingElse;
     return this.#items(
       `INSERT INTO run_items (id, run_id, seq, kind, name, data, effect_status, idem_key, created_at)
        SELECT ?, id, (SELECT COALESCE(max(seq), 0) + 1 FROM run_items WHERE run_id = runs.id), ?, ?, ?, ?, ?, ?

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { PeerDevice, PeerLists, PeerUser } from '../../numbers/merge/peer-lists.ts';
 
@@ -20,7 +20,7 @@ export function readLists(value: unknown): PeerLists {
 
 function userFrom({ n, ref, kind, name, role, title, status, addedAt, manager }: JsonObject): PeerUser | undefined {
   if (!isNumber(n) || !isRef(ref)) return undefined;
-  return dropUndefined<PeerUser>({
+  return eachField<PeerUser>({
     n,
     ref,
     kind: kind === 'ai' ? 'ai' : 'human',
@@ -36,7 +36,7 @@ function userFrom({ n, ref, kind, name, role, title, status, addedAt, manager }:
 function deviceFrom(entry: JsonObject): PeerDevice | undefined {
   const { n, user, kind, name, key, ref, commOnly, addedBy, addedAt, removedAt } = entry;
   if (!isNumber(n) || !isNumber(user) || !isRef(ref)) return undefined;
-  return dropUndefined<PeerDevice>({
+  return eachField<PeerDevice>({
     n,
     user,
     ref,

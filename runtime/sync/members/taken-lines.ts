@@ -2,7 +2,7 @@ import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { messageLevel, storedLevel } from '../../../common/chats/line-levels.ts';
 import { maxAttachments, maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { hasMember } from '../../../common/chats/members.ts';
-import { boolToInt, dropUndefined, jsonList, orNull, toJson } from '../../../common/columns.ts';
+import { boolToInt, eachField, jsonList, orNull, toJson } from '../../../common/columns.ts';
 import { marksAfterEdit, personLineMeta } from '../../../common/dictation/spoken-line.ts';
 import { isFileId, isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
@@ -155,7 +155,7 @@ function attachedFile(
   }
   if (!isFileId(fileId)) return undefined;
   const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));
-  return dropUndefined({
+  return eachField({
     fileId,
     name: name || 'file',
     mime: mime || 'application/octet-stream',
@@ -163,6 +163,7 @@ function attachedFile(
     width: asNumber(given.width),
     height: asNumber(given.height),
     durationMs: asNumber(given.durationMs),
+    original: undefined,
   });
 }
 

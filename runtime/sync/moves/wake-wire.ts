@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField, eachField } from '../../../common/columns.ts';
 import { isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { normalizeEffort } from '../../../common/models/effort-levels.ts';
@@ -57,7 +57,7 @@ export function wakeToWire(wake: Unsigned<Wake>, ownId: string, now: number): Wa
     call: given?.id,
     asked: given?.lines.length ? given.lines : undefined,
     joined: joined.length > 0 ? joined : undefined,
-  });
+  } satisfies EachField<Omit<WakeWire, 'route' | 'lines' | 'left' | 'leftBy'>>);
 }
 
 /** What wakes the agent here; nothing when it names no agent or reason. */
@@ -73,7 +73,7 @@ export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeReques
   const key =
     ownKey ||
     keyOf({ reason, conversationId, taskId, origin, note }) + (reason === 'child' ? `:${asText(wire.id)}` : '');
-  return dropUndefined({
+  return eachField({
     agentId,
     conversationId,
     taskId,

@@ -1,3 +1,4 @@
+import type { EachField } from '../../../common/columns.ts';
 import type { Services } from '../../services.ts';
 import type { Unsigned, Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { wordsOfMeant } from '../../turns/input/words-of.ts';
@@ -45,11 +46,14 @@ export function wakeByCompany(
 export function wakeForMember(
   services: Chats,
   personId: string | undefined,
-  { wokenBy: _, ...wake }: Wake,
+  { id, agentId, conversationId, coalesceKey, dueAt, createdAt, claimedAt, attempts, idleReturns, trips }: Wake,
 ): Unsigned<Wake> | undefined {
-  const { agentId, conversationId } = wake;
   if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
-  return { ...wake, reason: 'message', taskId: undefined, note: undefined, origin: undefined };
+  const about = { agentId, reason: 'message', conversationId, coalesceKey, trips } as const;
+  const untold = { taskId: undefined, note: undefined, origin: undefined, wokenBy: undefined };
+  return { ...about, ...untold, id, dueAt, createdAt, claimedAt, attempts, idleReturns } satisfies EachField<
+    Unsigned<Wake>
+  >;
 }
 
 /** On that member's PC, the agent hears no other chats. */

@@ -4,7 +4,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
-import type { Attachment } from '../../../common/records/message.ts';
+import { type Attachment, attachmentOf } from '../../../common/records/message.ts';
 import type { Evidence } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { blockFilesOf, referencedFileIds } from '../../org/chats/files/block-files.ts';
@@ -32,10 +32,8 @@ export function answerFiles(
   return ids.flatMap((fileId) => {
     const file = services.files.get(fileId);
     if (!file) return [];
-    const { name, size, width, height, durationMs } = file;
     const mime = recordingMime(file.mime) ?? recordedMime ?? file.mime;
-    const given: Attachment = dropUndefined({ fileId, name, mime, size, width, height, durationMs });
-    const attachment = photos?.get(fileId) ?? given;
+    const attachment = photos?.get(fileId) ?? attachmentOf({ ...file, id: fileId, mime });
     return dropUndefined({ attachment, path: localPath(services, attachment.fileId) });
   });
 }

@@ -1,5 +1,5 @@
 import { holdsOthersWords } from '../../../common/dictation/others-words.ts';
-import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { type Origin, origins } from '../../../common/origin.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
@@ -13,7 +13,7 @@ import { mayGive } from '../work/giving/give-rights.ts';
 
 export const quickTaskPrefix = 'qt:';
 
-interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'priority' | 'clientId'> {
+interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'clientId'> {
   text: string;
   attachments?: Attachment[];
   /** The quest to put it in. */
@@ -62,17 +62,15 @@ function titleAndNotes(text: string, attachments: Attachment[]): { title: string
 }
 
 function assigneeFields(services: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
-  const { at, minutes, priority, spaceId, origin, to } = input;
+  const { at, minutes, origin, to } = input;
   const { aiHelps } = services.settings.get().day;
   if (
     aiHelps &&
     to === undefined &&
     at === undefined &&
     services.agents.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
-  ) {
-    if (spaceId && !services.agents.spaces.get(spaceId)) throwNotFound('Space', { spaceId });
-    return { assigneeKind: 'team', origin: origin ?? origins.intake, priority, spaceId };
-  }
+  )
+    return { assigneeKind: 'team', origin: origin ?? origins.intake };
   return {
     assigneeKind: 'human',
     assigneeId: to ?? callerId,

@@ -1,7 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { scheduleSource } from '../../../common/origin.ts';
-import type { Schedule } from '../../../common/records/schedule.ts';
+import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
@@ -28,31 +29,38 @@ export function fireSchedule(services: Services, schedule: Schedule, plannedAt: 
 
 const carryOut: Record<Schedule['kind'], typeof fireSchedule> = { message: postMessage, reminder: queueReminder };
 
+/** Of a reminder, or of the schedule itself. */
+type NotSaid = 'note' | 'unasked' | 'inherits' | 'looks' | 'left' | 'chatGone' | 'openUntil';
+
 function postMessage(services: Services, schedule: Schedule, plannedAt: number): void {
   const { chats } = services;
   const { id, ownerId, conversationId, payload } = schedule;
   if (!conversationId || !chats.get(conversationId)) throw new ScheduleGone('chat removed');
   const byPerson = isHumanId(ownerId);
+  const said: Omit<SchedulePayload, NotSaid> = payload;
+  const { body = schedule.title, mentions, priority, silent, ultra, byScript, ...whose } = said;
+  const { pc, behind, toldAtHome, answers, ...others } = whose;
+  others satisfies NothingElse;
   chats.send({
     conversationId,
     authorId: ownerId,
     authorKind: byPerson ? 'human' : 'agent',
-    body: payload.body ?? schedule.title,
-    mentions: payload.mentions,
-    writtenEarlier: payload.mentions !== undefined,
-    priority: payload.priority,
-    silent: payload.silent === true || undefined,
+    body,
+    mentions,
+    writtenEarlier: mentions !== undefined,
+    priority,
+    silent: silent === true || undefined,
     taskId: schedule.taskId,
     clientId: plannedClientId(services, conversationId, id, plannedAt),
     meta: dropUndefined({
-      via: payload.byScript ? 'script' : 'schedule',
+      via: byScript ? 'script' : 'schedule',
       scheduleId: id,
       plannedAt,
-      pc: payload.pc,
-      behind: payload.behind,
-      toldAtHome: payload.toldAtHome,
-      answers: payload.answers,
-      ultra: (byPerson && payload.ultra === true) || undefined,
+      pc,
+      behind,
+      toldAtHome,
+      answers,
+      ultra: (byPerson && ultra === true) || undefined,
     }),
   });
 }

@@ -1,11 +1,4 @@
-import {
-  boolToInt,
-  dropUndefined,
-  numberOrUndefined,
-  orNull,
-  textOrUndefined,
-  toJson,
-} from '../../../common/columns.ts';
+import { boolToInt, eachField, numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber } from '../../../common/json.ts';
 import { type Schedule, type ScheduleRun, scheduleFromRow } from '../../../common/records/schedule.ts';
@@ -52,7 +45,7 @@ export class ScheduleStore {
     this.db.run(
       `INSERT INTO schedules (id, owner_id, conversation_id, task_id, kind, title, spec, payload, next_at, last_at,
          runs, active, created_at)
-       VALUES (:id, :ownerId, :chatId, :taskId, :kind, :title, :spec, :payload, :nextAt, :lastAt,
+       VALUES (:id, :ownerId, :conversationId, :taskId, :kind, :title, :spec, :payload, :nextAt, :lastAt,
          :runs, :active, :createdAt)`,
       { ...savedColumns(schedule), taskId: orNull(taskId), kind, createdAt },
     );
@@ -60,7 +53,7 @@ export class ScheduleStore {
 
   save(schedule: Schedule): void {
     this.db.run(
-      `UPDATE schedules SET owner_id = :ownerId, conversation_id = :chatId, title = :title, spec = :spec, payload = :payload,
+      `UPDATE schedules SET owner_id = :ownerId, conversation_id = :conversationId, title = :title, spec = :spec, payload = :payload,
          next_at = :nextAt, last_at = :lastAt, runs = :runs, active = :active WHERE id = :id`,
       savedColumns(schedule),
     );
@@ -126,7 +119,7 @@ export class ScheduleStore {
     return this.db
       .all(`SELECT * FROM schedule_runs WHERE schedule_id = ? ORDER BY id DESC LIMIT ${keptRuns}`, [id])
       .map((row) =>
-        dropUndefined({
+        eachField({
           plannedAt: Number(row.planned_at),
           handledAt: Number(row.handled_at),
           status: row.status as ScheduleRun['status'],
@@ -190,11 +183,14 @@ export class ScheduleStore {
   }
 }
 
-function savedColumns(schedule: Schedule): Record<string, SqlValue> {
+/** Who paused it stands in the payload. The others are written once. */
+type Saved = Exclude<keyof Schedule, 'pausedBy' | 'taskId' | 'kind' | 'createdAt'>;
+
+function savedColumns(schedule: Schedule): Record<Saved, SqlValue> {
   return {
     id: schedule.id,
     ownerId: schedule.ownerId,
-    chatId: orNull(schedule.conversationId),
+    conversationId: orNull(schedule.conversationId),
     title: schedule.title,
     spec: toJson(schedule.spec),
     payload: toJson({ ...schedule.payload, pausedBy: schedule.pausedBy }),

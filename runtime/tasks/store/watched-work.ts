@@ -70,7 +70,9 @@ export function idleWork(db: Database, now: number, movedBefore: number): IdleWo
        WHERE ${isOpen} AND t.assignee_kind = 'agent' AND t.assignee_id <> 'human' AND COALESCE(t."at", 0) <= :now
          AND (t.status = 'open' OR (${wait('on')} IS NOT 'paused' AND COALESCE(${wait('until')}, 0) <= :now
            AND NOT (${wait('on')} IS 'task' AND ${behindOpenWork}))))
-     SELECT id, ownerId, since, IIF(escalated ->> 'since' = since, escalated ->> 'level', 0) AS level,
+     -- Once a to-do that had moved is gone, it stands still for longer than was told. What lies ahead, a wrong clock told.
+     SELECT id, ownerId, since,
+       IIF(escalated ->> 'since' BETWEEN since AND :now, escalated ->> 'level', 0) AS level,
        (id IN ${reminded} OR parent_id IN ${reminded}
          OR EXISTS (SELECT 1 FROM tasks step WHERE step.parent_id = idle.id AND step.id IN ${reminded})) AS comesUp
      FROM idle WHERE since <= :movedBefore ORDER BY since, id`,

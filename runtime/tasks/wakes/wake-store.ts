@@ -1,5 +1,5 @@
 import {
-  dropUndefined,
+  eachField,
   jsonList,
   jsonObject,
   jsonOrNull,
@@ -10,6 +10,7 @@ import {
   toJson,
 } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Database } from '../../storage/database.ts';
 import { nobodysWords, storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
 import type { ClaimedWake, Unsigned, Wake, WakeReason, WakeTrips } from './wake.ts';
@@ -39,6 +40,9 @@ export class WakeStore {
 
   /** Writes a waiting wake, replacing a stored wake of the same id. */
   put(wake: Wake): void {
+    const { id, agentId, conversationId, taskId, reason, note, dueAt, createdAt, attempts, origin, ...rest } = wake;
+    const { wokenBy, trips, coalesceKey, idleReturns, claimedAt: _, ...others } = rest;
+    others satisfies NothingElse;
     this.db.run(
       `INSERT INTO wakes (id, agent_id, conversation_id, task_id, reason, note, due_at, created_at, attempts,
          source, source_label, mail_origin, woken_by, trips, coalesce_key, idle_returns)
@@ -49,22 +53,22 @@ export class WakeStore {
          mail_origin = excluded.mail_origin, woken_by = excluded.woken_by,
          trips = excluded.trips, coalesce_key = excluded.coalesce_key, idle_returns = excluded.idle_returns`,
       [
-        wake.id,
-        wake.agentId,
-        orNull(wake.conversationId),
-        orNull(wake.taskId),
-        wake.reason,
-        orNull(wake.note),
-        Math.round(wake.dueAt),
-        wake.createdAt,
-        wake.attempts,
-        orNull(wake.origin?.source),
-        orNull(wake.origin?.label),
-        mailOriginJson(wake.origin),
-        toJson(wake.wokenBy),
-        jsonOrNull(wake.trips),
-        orNull(wake.coalesceKey),
-        orNull(wake.idleReturns),
+        id,
+        agentId,
+        orNull(conversationId),
+        orNull(taskId),
+        reason,
+        orNull(note),
+        Math.round(dueAt),
+        createdAt,
+        attempts,
+        orNull(origin?.source),
+        orNull(origin?.label),
+        mailOriginJson(origin),
+        toJson(wokenBy),
+        jsonOrNull(trips),
+        orNull(coalesceKey),
+        orNull(idleReturns),
       ],
     );
   }
@@ -190,7 +194,7 @@ export class WakeStore {
 }
 
 function wakeFromRow(row: Row): Wake {
-  return dropUndefined({
+  return eachField({
     id: String(row.id),
     agentId: String(row.agent_id),
     reason: row.reason as WakeReason,

@@ -111,14 +111,59 @@ test('work on a PC that has been away for a day is told of elsewhere, and no sec
   hasHeard(ledger);
   await timers.pass(hourMs);
   expect(takeWakes(mara, 'Stuck')).toEqual([]);
+
+  // Neither has one that wakes up.
+  hasHeard({});
+  services.clock.advance(20 * hourMs);
+  await timers.pass(15 * minuteMs);
+  hasHeard(ledger);
+  await timers.pass(hourMs);
+  expect(takeWakes(mara, 'Stuck')).toEqual([]);
+  hasHeard({});
+  await timers.pass(hourMs);
+  expect(takeWakes(mara, 'Stuck')).toMatchObject([{ taskId }]);
 });
 
-test('a flood of stuck work is reported over several passes, all of it', async () => {
-  const { services, ben } = await watchedCompany();
+test('a flood of stuck work is reported over several passes, all of it, and to a person at once', async () => {
+  const { services, heard, ben, theo } = await watchedCompany();
+  const notices = heard('notify');
   services.db.tx(() => {
-    for (let n = 0; n < 250; n++) services.tasks.repo.insert(sampleTask(`task_${n}`, { assigneeId: ben }));
+    for (let n = 0; n < 250; n++) {
+      services.tasks.repo.insert(sampleTask(`task_${n}`, { assigneeId: ben }));
+      services.tasks.repo.insert(sampleTask(`top_${n}`, { assigneeId: theo, createdBy: 'human' }));
+    }
   });
-  expect([1, 2, 3].map(() => services.ownership.escalate())).toEqual([200, 50, 0]);
+  expect([1, 2, 3, 4].map(() => services.ownership.escalate())).toEqual([200, 50, 0, 0]);
+  const next = ['250 tasks stand still'];
+  expect(notices.map(({ title }) => title)).toEqual(next);
+  // What comes due hour after hour is told of once a day.
+  for (let n = 0; n < 6; n++) {
+    services.clock.advance(hourMs);
+    services.tasks.repo.insert(sampleTask(`late_${n}`, { assigneeId: theo, createdBy: 'human' }));
+    services.ownership.escalate();
+  }
+  expect(notices.map(({ title }) => title)).toEqual(next);
+  services.clock.advance(18 * hourMs);
+  services.ownership.escalate();
+  expect(notices.map(({ title }) => title)).toEqual([...next, '6 tasks stand still']);
+});
+
+test('nobody hears twice of the same standstill, also when a to-do goes or others come to stand above its holder', async () => {
+  const { services, add, takeWakes, mara, ben, ida } = await watchedCompany();
+  const told = () => [mara, ida].map((id) => takeWakes(id, 'Stuck').length);
+  const quest = add('Move the office', { assigneeId: ben, kind: 'quest' });
+  services.clock.advance(hourMs);
+  const step = add('Order chairs', { assigneeKind: 'human', parentId: quest });
+  services.clock.advance(dayMs);
+  services.ownership.escalate();
+  expect(told()).toEqual([1, 0]);
+  services.tasks.remove(step, 'human');
+  services.ownership.escalate();
+  expect(told()).toEqual([0, 0]);
+  services.agents.update(ben, { managerId: ida });
+  services.clock.advance(2 * dayMs);
+  services.ownership.escalate();
+  expect(told()).toEqual([0, 1]);
 });
 
 test('ownerless work is placed once, and the hourly pass finds what no event told of', async () => {

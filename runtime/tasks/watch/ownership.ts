@@ -25,7 +25,7 @@ import { watchesHere } from './watches-here.ts';
 const maxPlacedPerPass = 500;
 /** Whoever removed a person or archived an agent hands their work on, and that takes a moment to arrive. */
 const lateMs = 10 * secondMs;
-/** After a start, the person's other PCs have by then said what they did meanwhile. */
+/** After a start or a sleep, the other PCs have by then said what they did meanwhile. */
 const heardMs = 10 * minuteMs;
 
 /** Sees to it that all open work has an owner who moves it, and that people hear of their to-dos when due. */
@@ -128,15 +128,18 @@ export class Ownership {
   }
 
   #isAlone(): boolean {
-    return this.services.pcs.own().length === 0;
+    return this.services.pcs.linked().length === 0;
   }
 
   #armHourly(firstMs = hourMs): void {
+    const { clock } = this.services;
+    const dueAt = clock.now() + firstMs;
     this.#hourly = this.timers.set(() => {
-      this.#armHourly();
+      const hasSlept = clock.now() - dueAt >= heardMs && !this.#isAlone();
+      this.#armHourly(hasSlept ? heardMs : hourMs);
       this.pass();
       this.due.checkWaits();
-      this.escalate();
+      if (!hasSlept) this.escalate();
     }, firstMs);
   }
 

@@ -6,7 +6,7 @@ import { checklistOf } from '../../../common/tasks/steps.ts';
 import { assigneeOf, giversOf, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
 import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { inTimeWindow, usualNight } from '../../../common/time/time-window.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -24,10 +24,14 @@ import { wakeOrNotify } from '../work/wake-or-notify.ts';
 /** After a holiday all work is stuck at once. The rest follows in the next passes. */
 const maxTasksPerPass = 200;
 const maxNamed = 5;
+/** An agent that has stopped leaves work behind that comes due hour after hour. */
+const noticeEveryMs = 23 * hourMs;
+const noticeKey = ['tasks', 'stuck-notice'] as const;
 
 /**
  * Tells of agents' work that stands still, each time once: the holder's manager, and later the next one. Where nobody is above
  * the holder, whoever gave it the work hears, as late as the second manager would, unless the holder has planned to go on.
+ * People hear once a day, of all at once.
  * Gives the number of those told.
  */
 export function tellOfStuck(services: Services): number {
@@ -38,28 +42,56 @@ export function tellOfStuck(services: Services): number {
       .filter(({ id }) => looksAfter(services, id, now))
       .map(({ id }) => [id, services.agents.managers(id)]),
   );
+  const idle = idleWork(services.db, now, now - stuckAfterMs.managerTold);
+  const { at: toldAt, named } = lastNotice(services, idle);
   const { quietHours = usualNight } = services.settings.get().notifications;
   // A person hears of it as of something that waits for them, which rings at any hour.
-  const isNight = inTimeWindow(now, personZone(services), quietHours);
+  const isTime = !inTimeWindow(now, personZone(services), quietHours) && Math.abs(now - toldAt) >= noticeEveryMs;
   const isToTell = (work: IdleWork) => {
     const managers = managersOf.get(work.ownerId);
     const due = levelDue(work, now);
-    return managers && work.level < due && (managers.length > 0 || (due === 2 && !work.comesUp && !isNight));
+    if (!managers || work.level >= due) return false;
+    return managers.length > 0 || (due === 2 && !work.comesUp && (isTime || named.has(work.id)));
   };
-  const stuck = idleWork(services.db, now, now - stuckAfterMs.managerTold)
-    .filter((work) => isToTell(work) && !services.tasks.isRunning(work.id))
-    .slice(0, maxTasksPerPass);
-  const forPeople: TasksByPerson = new Map();
+  const stuck = idle.filter((work) => isToTell(work) && !services.tasks.isRunning(work.id));
   return services.db.tx(() => {
+    const forPeople: TasksByPerson = new Map();
+    const tellLater = (personId: string, task: Task) => {
+      // They have been asked already.
+      if (named.has(task.id) || waitsOnMember(task, personId)) return false;
+      forPeople.set(personId, [...(forPeople.get(personId) ?? []), task]);
+      return true;
+    };
     let told = 0;
-    for (const work of stuck) {
+    for (const work of stuck.slice(0, maxTasksPerPass)) {
       const managers = managersOf.get(work.ownerId) ?? [];
-      const tell = () => services.db.tx(() => tellOfTask(services, work, managers, now, forPeople));
+      const tell = () => services.db.tx(() => tellOfTask(services, work, managers, now, tellLater));
       told += guarded(services.log, 'stuck escalation failed for a task', tell, { taskId: work.id }) ?? 0;
     }
+    // Also of the work whose turn to be marked comes in the next passes.
+    const left = stuck.slice(maxTasksPerPass).filter(({ ownerId }) => managersOf.get(ownerId)?.length === 0);
+    for (const { id } of left) {
+      const task = services.tasks.require(id);
+      const giver = giverOf(services, task);
+      if (isHumanId(giver) && tellLater(giver, task)) named.add(id);
+    }
+    const notice: LastNotice = { at: forPeople.size > 0 ? now : toldAt, ids: [...named] };
+    services.kv.set(...noticeKey, notice, now);
     for (const [personId, tasks] of forPeople) tellPerson(services, personId, tasks);
     return told;
   });
+}
+
+interface LastNotice {
+  at: number;
+  /** The work that it named, and that has yet to be marked so. */
+  ids: string[];
+}
+
+function lastNotice({ kv }: Services, idle: IdleWork[]): { at: number; named: Set<string> } {
+  const { at, ids } = kv.get<LastNotice>(...noticeKey) ?? { at: 0, ids: [] };
+  const all = new Set(ids);
+  return { at, named: new Set(idle.flatMap(({ id, level }) => (level < 2 && all.has(id) ? id : []))) };
 }
 
 /** Each PC looks after its own agents. Those of one that has been away for a day and that no other took over, the leading one. */
@@ -82,30 +114,29 @@ function tellOfTask(
   work: IdleWork,
   managers: Agent[],
   now: number,
-  forPeople: TasksByPerson,
+  tellLater: (personId: string, task: Task) => boolean,
 ): number {
   const { id: taskId, since } = work;
-  const escalated = { since, level: levelDue(work, now) };
-  const task = services.tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { escalated }));
-  const wake = (agentId: string, level: number, whose: string) => {
-    const note = stuckNote(services, task, since, now, whose);
-    const wokenBy = wordsOfTasks(task);
-    wakeOrNotify(services, agentId, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note, wokenBy });
-  };
+  const level = levelDue(work, now);
+  const stored = services.tasks.require(taskId);
+  const before =
+    work.level > 0 ? (stored.ledger.escalated?.to ?? managers.slice(0, work.level).map(({ id }) => id)) : [];
   const [first] = managers;
-  const untold = managers.slice(work.level, escalated.level);
-  for (const manager of untold) {
-    if (manager === first) wake(manager.id, 1, 'reports to me');
-    else wake(manager.id, 2, `reports to ${first?.name}, who reports to me`);
-  }
+  const above = first ? managers.slice(0, level).map(({ id }) => id) : [giverOf(services, stored)];
+  // Since the last time, others may stand above the holder.
+  const untold = above.filter((id) => !before.includes(id));
+  const escalated = { since, level, to: [...before, ...untold] };
+  const task = services.tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { escalated }));
   services.tasks.emit(task);
-  if (first) return untold.length;
-  const giver = giverOf(services, task);
-  if (!isHumanId(giver)) wake(giver, 2, 'has it from me');
-  // They have been asked already.
-  else if (waitsOnMember(task, giver)) return 0;
-  else forPeople.set(giver, [...(forPeople.get(giver) ?? []), task]);
-  return 1;
+  const tell = (id: string) => {
+    if (isHumanId(id)) return tellLater(id, task);
+    const boss = id === first?.id ? 'reports to me' : `reports to ${first?.name}, who reports to me`;
+    const note = stuckNote(services, task, since, now, first ? boss : 'has it from me');
+    const key = `stuck:${taskId}:${id === first?.id ? 1 : 2}`;
+    wakeOrNotify(services, id, { reason: 'task', taskId, key, note, wokenBy: wordsOfTasks(task) });
+    return true;
+  };
+  return untold.filter(tell).length;
 }
 
 /** The last one who gave it, is still there and may still see it; else the owner. */

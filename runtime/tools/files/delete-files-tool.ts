@@ -46,11 +46,14 @@ export const deleteFilesTool = defineTool({
     gate: 'write',
     files: ['path', 'paths'],
     // The gate judges a link by where it points, but removing one changes the folder it stands in.
-    more: (args) =>
-      givenPaths(args)
-        .map((path) => resolve(path))
-        .filter((path) => attempt(() => lstatSync(path))?.isSymbolicLink())
-        .map((link) => ({ capability: 'write', path: dirname(link) })),
+    more: (args, { services }) => {
+      const paths = givenPaths(args).map((path) => resolve(path));
+      const links = paths.filter((path) => attempt(() => lstatSync(path))?.isSymbolicLink());
+      return [
+        ...links.map((link) => ({ capability: 'write' as const, path: dirname(link) })),
+        ...(args.dryRun ? [] : paths.flatMap((path) => services.apps.stopNeeds(path))),
+      ];
+    },
     byOt: [],
   },
   refusedNow(_, args) {

@@ -1,3 +1,4 @@
+import type { EachField } from '../../../common/columns.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import type { HistoryItem } from '../../engines/contract/session-requests.ts';
@@ -55,7 +56,7 @@ export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCal
     own: data.own === true,
     shows: (['outside', 'theirs'] as const).find((one) => one === data.shows),
     managed: data.managed === true,
-  };
+  } satisfies EachField<EntryCall>;
 }
 
 /** For a row that came without its wording. */

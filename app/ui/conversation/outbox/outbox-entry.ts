@@ -1,6 +1,7 @@
 import { type MessageLevel, storedLevel } from '../../../../common/chats/line-levels.ts';
 import type { DictationMarks } from '../../../../common/dictation/marks.ts';
 import { humanId } from '../../../../common/ids.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { Draft } from '../../data/drafts/draft.ts';
 import type { Line } from '../../data/lines/line.ts';
 
@@ -43,8 +44,14 @@ export function localLine(entry: OutboxEntry, pending?: Line['meta']['pending'])
   };
 }
 
-export function sendParams(entry: OutboxEntry) {
-  const { id, conversationId, body, attachments, mentions, priority, silent, replyTo } = localLine(entry);
+/** What is not sent: it is for the field, should the line come back. */
+type Kept = 'text' | 'level' | 'marks' | 'takenBack';
+
+export function sendParams(entry: Omit<OutboxEntry, Kept>) {
+  const { id, conversationId, body, attachments, mentions, replyTo, as, at, ...rest } = entry;
+  const { secrets, speech, sentMarks, pasted, choice, ...others } = rest;
+  others satisfies NothingElse;
+  const { priority, silent } = storedLevel(as);
   return {
     conversationId,
     clientId: id,
@@ -54,9 +61,9 @@ export function sendParams(entry: OutboxEntry) {
     replyTo,
     silent: silent || undefined,
     attachments: attachments.length > 0 ? attachments : undefined,
-    secrets: entry.secrets?.length ? entry.secrets : undefined,
-    speech: entry.speech,
-    marks: { ...entry.sentMarks, pasted: entry.pasted, waitedMs: Date.now() - entry.at },
-    ...entry.choice,
+    secrets: secrets?.length ? secrets : undefined,
+    speech,
+    marks: { ...sentMarks, pasted, waitedMs: Date.now() - at },
+    ...choice,
   };
 }

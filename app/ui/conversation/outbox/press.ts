@@ -1,4 +1,5 @@
 import type { AskBlock } from '../../../../common/blocks/block.ts';
+import type { EachField } from '../../../../common/columns.ts';
 import type { Result } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { lastMoved } from '../../../../common/tasks/task-state.ts';
@@ -59,7 +60,7 @@ export function refuseWithoutLink(): void {
 async function keep(pressed: KeptCall, { task, title, receipt, since }: PressedOn): Promise<void> {
   const seen = task && { id: task.id, rev: task.rev, movedAt: lastMoved(task) };
   const call = pressed.method === 'tasks.answerCard' ? { ...pressed, params: { ...pressed.params, since } } : pressed;
-  const stored: StoredPress = { id: pressId(call), at: Date.now(), call, title, seen, receipt };
+  const stored: EachField<StoredPress> = { id: pressId(call), at: Date.now(), call, title, seen, receipt };
   const before = task && taskRecords.peek(task.id);
   const undo = async () => {
     if (!waitingPresses.peek(stored.id)) return;

@@ -1,4 +1,5 @@
 import type { MessageLevel } from '../../../../common/chats/line-levels.ts';
+import type { EachField } from '../../../../common/columns.ts';
 import type { DictationMarks } from '../../../../common/dictation/marks.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { Attachment, Speech } from '../../../../common/records/message.ts';
@@ -35,7 +36,8 @@ export function hasContent({ text, attachments, secrets }: SavedDraft): boolean 
 /** A line that comes back returns whole; behind what was typed meanwhile, if anything was. */
 export function withLineBack(typed: Draft, line: Draft): Draft {
   const { text, attachments, level, secrets, replyTo, marks, pasted = [], speech, choice } = line;
-  if (!hasContent(typed)) return { text, attachments, level, secrets, replyTo, marks, pasted, speech, choice };
+  if (!hasContent(typed))
+    return { text, attachments, level, secrets, replyTo, marks, pasted, speech, choice } satisfies EachField<Draft>;
   return {
     ...typed,
     text: [typed.text, text].filter(Boolean).join('\n\n'),

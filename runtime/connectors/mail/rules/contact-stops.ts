@@ -38,14 +38,23 @@ export async function checkContactStops(path: string | undefined, recipients: re
   }
 }
 
-/** The list stands in a file that agents may write: they add to it, and ask to take somebody off. `path` is what they write. */
-export function stopNeeds(connectors: readonly Connector[], workspace: string, path: string, text: string): Need[] {
+/**
+ * The list stands in a file that agents may write: they add to it, and ask to take somebody off. `path` is what they write,
+ * or delete, without a text: anything could then take its place.
+ */
+export function stopNeeds(connectors: readonly Connector[], workspace: string, path: string, text?: string): Need[] {
   const real = resolveRealPath(path, workspace);
-  const isList = connectors.some((connector) => {
+  const lists = connectors.flatMap((connector) => {
     const list = connectorHas(connector, 'letters') && connector.mail.contactStopFile;
-    return list && realPathWithin(resolveRealPath(contactStopPath(list, workspace)), real);
+    return list ? resolveRealPath(contactStopPath(list, workspace)) : [];
   });
-  const lifted = isList ? liftedStops(attempt(() => readFileSync(path, 'utf8')) ?? '', text) : [];
+  const touched = lists.filter((list) =>
+    text === undefined ? realPathWithin(real, list) : realPathWithin(list, real),
+  );
+  const lifted = [...new Set(touched)].flatMap((list) => {
+    const before = attempt(() => readFileSync(list, 'utf8'));
+    return text === undefined && before === undefined ? [] : liftedStops(before ?? '', text ?? '[]');
+  });
   if (lifted.length === 0) return [];
   const named = lifted.length > 3 ? [...lifted.slice(0, 3), countOf(lifted.length - 3, 'other')] : lifted;
   const about = `Agents could write letters again to ${listText(named)}, who must get none.`;

@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { dropUndefined } from '../../../../common/columns.ts';
+import { eachField } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
@@ -104,7 +104,7 @@ function isCutBeforeWords(letter: FoundLetter | undefined): boolean {
 function summaryOf(letter: FoundLetter, id: string, own: string): MessageSummary {
   const { envelope } = letter;
   const { headers, text } = parseMessage(letter.bytes());
-  return dropUndefined({
+  return eachField({
     id,
     date: mailDateIso(envelope.date, letter.arrival),
     from: peopleText(envelope.from),

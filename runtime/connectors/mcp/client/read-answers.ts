@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../../common/columns.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { McpContent, McpServerInfo, McpTool, McpToolAnnotations, McpToolResult } from '../app-connection.ts';
@@ -17,7 +17,7 @@ const maxCursorChars = 4096;
 
 export function readServerInfo(answer: JsonObject, protocolVersion: string): McpServerInfo {
   const { name, version } = asObject(answer.serverInfo);
-  return dropUndefined({
+  return eachField({
     protocolVersion,
     name: cleanLabel(name, 100),
     version: cleanLabel(version, 50),
@@ -83,7 +83,7 @@ export function readToolResult(answer: unknown): McpToolResult {
   if (!isPlainObject(answer) || !Array.isArray(content)) {
     throw new McpTransportError('The app sent a tool result that could not be read.', { sent: true });
   }
-  return dropUndefined({
+  return eachField({
     content: content.slice(0, maxItems).map(readContent),
     structuredContent,
     isError: typeof isError === 'boolean' ? isError : undefined,

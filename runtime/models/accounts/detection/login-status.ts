@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../../common/columns.ts';
 import { isPlainObject, trimmed, tryParseJson } from '../../../../common/json.ts';
 import type { CliResult } from '../../../engines/cli/run-cli.ts';
 
@@ -30,7 +30,7 @@ export function readClaudeLogin({ stdout }: CliResult): ClaudeLogin {
   const read = (field: unknown, max: number) => trimmed(field).slice(0, max) || undefined;
   const method = read(status.authMethod, 40)?.replace(/.*api.*/i, 'api');
   const plan = read(status.subscriptionType, 40)?.toLowerCase();
-  return dropUndefined({ loggedIn: true, method, email: read(status.email, 200), plan });
+  return eachField({ loggedIn: true, method, email: read(status.email, 200), plan });
 }
 
 export function readClaudeLoginStatus(result: CliResult): LoginStatus {

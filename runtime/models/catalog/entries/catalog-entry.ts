@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../../common/columns.ts';
 import { closestEffort } from '../../../../common/models/effort-levels.ts';
 import { modelKey } from '../../../../common/models/model-family.ts';
 import { tierCosts } from '../../../../common/models/model-tiers.ts';
@@ -26,7 +26,7 @@ export interface ModelKnowledge {
 /** The part of a model that is stored. The rest is derived anew, from the priors and prices of the day. */
 export type StoredModel = Omit<
   CatalogModel,
-  'relCost' | 'smarts' | 'aaIndex' | 'note' | 'price' | 'functions' | 'source'
+  'relCost' | 'smarts' | 'aaIndex' | 'note' | 'price' | 'functions' | 'source' | 'refused' | 'newer'
 >;
 
 /** The "mini" in "gemini" and "minimax" says nothing about size. */
@@ -67,7 +67,7 @@ export function entryFromListing(
     strengths: isRealtimeModel(model) && !uses?.includes('work') ? { chat: -1 } : (prior?.strengths ?? {}),
     available: false,
     accounts: [],
-  };
+  } satisfies EachField<StoredModel>;
   return describeModel(stored, knowledge, prior);
 }
 

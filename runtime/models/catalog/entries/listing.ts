@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../../common/columns.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { type Effort, normalizeEffort, normalizeEfforts } from '../../../../common/models/effort-levels.ts';
 import { modelKey } from '../../../../common/models/model-family.ts';
@@ -35,7 +35,7 @@ export function cleanListing(listed: readonly unknown[]): OfferedModel[] {
       audioIn: typeof audioIn === 'boolean' ? audioIn : undefined,
       contextTokens: typeof contextTokens === 'number' && Number.isFinite(contextTokens) ? contextTokens : undefined,
       passedOn: passedOn === true ? passedOn : undefined,
-    };
+    } satisfies EachField<Omit<OfferedModel, 'uses'>>;
     kept.set(model, dropUndefined(offered));
   }
   return [...kept.values()];

@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { dropUndefined } from '../../../../common/columns.ts';
+import { eachField } from '../../../../common/columns.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { type Effort, normalizeEffort, normalizeEfforts } from '../../../../common/models/effort-levels.ts';
 import { isModelTier, type ModelTier } from '../../../../common/models/model-tiers.ts';
@@ -54,7 +54,7 @@ function readPrior(entry: unknown): ModelPrior | undefined {
   const [input, output] = [readPrice(entry.priceInputPerM), readPrice(entry.priceOutputPerM)];
   const costByPrice = input === undefined || output === undefined ? undefined : priceRelCost(input, output);
   const smarts = clamped(entry.smarts, 0, 100);
-  return dropUndefined<ModelPrior>({
+  return eachField<ModelPrior>({
     match: entry.match,
     name: typeof entry.name === 'string' ? entry.name : undefined,
     tier: isModelTier(entry.tier) ? entry.tier : undefined,

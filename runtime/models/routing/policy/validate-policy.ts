@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { eachField } from '../../../../common/columns.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { asObject, isGiven, isPlainObject } from '../../../../common/json.ts';
 import { normalizeEffort } from '../../../../common/models/effort-levels.ts';
@@ -23,7 +23,7 @@ export function validatePolicy(value: unknown): ModelPolicy {
   if (ceilingTier && tierIndex(floorTier) > tierIndex(ceilingTier)) {
     throwBadRequest('The lowest allowed tier is above the highest allowed tier.');
   }
-  return dropUndefined({
+  return eachField({
     pin,
     effort,
     floorTier,

@@ -2,10 +2,12 @@ import { agentLineSilent, isAgentTextLine, isPersonTextLine } from '../../../../
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
 import { isWindow } from '../../../../common/rpc.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import type { ModelChoice } from '../../../models/chat-model-choice.ts';
 import type { Services } from '../../../services.ts';
 import { callerScopeNow } from '../../../visibility/caller.ts';
 import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
@@ -16,50 +18,53 @@ import { mentionsOf } from './line-mentions.ts';
 import { messageIdFor } from './message-id.ts';
 import type { NewLine } from './send-line.ts';
 
+/** Whom the line goes to and which model answers it, whoever sends it sees to. */
+type Composed = Omit<NewLine, keyof ModelChoice | 'deliver'>;
+
 /** The line as it will be stored, but for its sequence number and model hint. */
-export function composeLine(services: Services, members: readonly Member[], input: NewLine): Message {
-  const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '' } = input;
+export function composeLine(services: Services, members: readonly Member[], input: Composed): Message {
+  const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '', ...more } = input;
+  const { clientId, attachments = [], priority = 'normal', silent, speech, marks, meta = {}, ...rest } = more;
+  const { taskId, runId, replyTo, writtenEarlier, mentions: named = [], ...others } = rest;
+  others satisfies NothingElse;
   const createdAt = afterJoinings(members, services.clock.now());
-  const given = input.mentions?.filter((id) => hasMember(members, id)) ?? [];
+  const given = named.filter((id) => hasMember(members, id));
   // An older app noted the agents alone; and nobody else ever goes by the owner's name.
   const isForPeople = given.some(isPersonId);
-  const nameable = input.writtenEarlier
+  const nameable = writtenEarlier
     ? members.filter(({ memberId, kind }) => memberId === humanId || (kind !== 'agent' && !isForPeople))
     : members;
   const mentions = [...new Set([...given, ...mentionsOf(services, nameable, authorId, body)])];
   const line: Message = {
-    id: messageIdFor(conversationId, input.clientId, createdAt),
+    id: messageIdFor(conversationId, clientId, createdAt),
     conversationId,
     seq: 0,
     authorId,
     authorKind,
     kind,
     body:
-      authorKind === 'agent' && kind !== 'status'
-        ? agentBody(services, input.runId, services.secrets.redact(body))
-        : body,
-    attachments: input.attachments ?? [],
+      authorKind === 'agent' && kind !== 'status' ? agentBody(services, runId, services.secrets.redact(body)) : body,
+    attachments,
     mentions,
-    priority: input.priority ?? 'normal',
+    priority,
     state: 'final',
-    silent: input.silent ?? kind === 'status',
-    meta:
-      authorKind === 'human' ? personLineMeta(input.meta ?? {}, input.speech, body, input.marks) : { ...input.meta },
+    silent: silent ?? kind === 'status',
+    meta: authorKind === 'human' ? personLineMeta(meta, speech, body, marks) : { ...meta },
     createdAt,
   };
   const pc = isWrittenHere(services, authorKind, authorId) && services.pcs.self()?.id;
   if (pc) line.meta.pc = pc;
-  if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
-  if (input.taskId) line.taskId = input.taskId;
-  if (input.runId) {
-    line.runId = input.runId;
+  if (isAgentTextLine(line)) line.silent = agentLineSilent(silent, mentions);
+  if (taskId) line.taskId = taskId;
+  if (runId) {
+    line.runId = runId;
     // Another PC of the company has the line, but not the turn.
-    const behind = colleaguesBehind(services, input.runId);
+    const behind = colleaguesBehind(services, runId);
     if (behind.length > 0) line.meta.behind = behind;
-    const toldAtHome = pickedHome(services.runs.get(input.runId));
+    const toldAtHome = pickedHome(services.runs.get(runId));
     if (toldAtHome) line.meta.toldAtHome = toldAtHome;
   }
-  if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
+  if (replyTo) addReply(line, services.chats.message(replyTo), members);
   return line;
 }
 

@@ -1,9 +1,8 @@
 import { maxAttachments } from '../../../../common/chats/line-limits.ts';
-import { dropUndefined } from '../../../../common/columns.ts';
 import { readFields } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { readParams, rejectParam } from '../../../../common/fields/params.ts';
-import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { type Attachment, attachmentOf, type Message } from '../../../../common/records/message.ts';
 import { attachedForOthers } from '../../../media/vision/photos-for-others.ts';
 import type { Services } from '../../../services.ts';
 
@@ -32,10 +31,8 @@ export async function readAttachments(
     const given = readFields(attachmentFields, entry);
     const file = fileOf(given.fileId);
     if (!file) rejectParam('attachments', 'files uploaded with files.upload');
-    const { id: fileId, mime, size, width, height } = file;
-    const name = fromStore ? file.name : (given.name ?? file.name);
-    const durationMs = fromStore ? file.durationMs : (file.durationMs ?? given.durationMs);
-    return dropUndefined<Attachment>({ fileId, name, mime, size, width, height, durationMs });
+    const { name = file.name, durationMs } = fromStore ? file : given;
+    return attachmentOf({ ...file, name, durationMs: file.durationMs ?? durationMs });
   });
   return attachedForOthers(services, chatId, attachments);
 }

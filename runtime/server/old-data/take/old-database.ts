@@ -1,7 +1,7 @@
 import { constants, existsSync } from 'node:fs';
 import { copyFile, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { jsonList, type Row, textOrUndefined } from '../../../../common/columns.ts';
+import { type EachField, jsonList, type Row, textOrUndefined } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { SaveSecretRequest } from '../../../security/secrets/vault/save-secret.ts';
 import { schemaVersionOf } from '../../../storage/data-file/schema-version.ts';
@@ -148,7 +148,7 @@ function secretFacts(row: Row): OldSecretFacts {
     source: textOrUndefined(row.source),
     route: textOrUndefined(row.route),
     tags: jsonList(row.tags).map(text),
-  };
+  } satisfies EachField<OldSecretFacts>;
 }
 
 function removeFolder(folder: string): Promise<void> {

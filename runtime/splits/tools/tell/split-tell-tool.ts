@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
@@ -161,7 +161,7 @@ async function tellPart(services: Services, part: SplitPart, teller: string, mes
 function changePart(services: Services, { id, agentId }: SplitPart, message: Message) {
   const { splits, turns } = services;
   const { model, effort, temperature } = message;
-  const tuned = splits.tune(id, dropUndefined({ model, effort, temperature }));
+  const tuned = splits.tune(id, eachField({ model, effort, temperature }));
   if (!tuned) throw new OstrelError('conflict', 'This part can no longer be changed.');
   const settings = settingsText({
     model: model === undefined ? undefined : (tuned.model ?? "my origin's model"),

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { dropUndefined } from '../../../../common/columns.ts';
+import { eachField } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { readFields } from '../../../../common/fields/fields.ts';
 import { isFileId } from '../../../../common/ids.ts';
@@ -104,7 +104,7 @@ export const pathAnswers: { [Op in PathOp]: (answer: unknown) => PathResult<Op> 
   store(answer) {
     const { id, name, mime, size, createdAt, textPreview, width, height, durationMs } = asObject(answer);
     if (!isFileId(id)) return undefined;
-    return dropUndefined<StoredFile>({
+    return eachField<StoredFile>({
       id,
       name: asText(name),
       mime: asText(mime),

@@ -1,3 +1,4 @@
+import { eachField } from '../../../../common/columns.ts';
 import { asNumber, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { type LineMarks, readLineMarks } from '../../../../common/text/joined-texts.ts';
 
@@ -82,8 +83,18 @@ export function readVersion(
     Number.isSafeInteger(by) &&
     isEdits(vv);
   if (!isSound) return undefined;
-  const version = { sha, size: Number(size), mtime: Number(mtime), vv, by: Number(by), isOld: state.vv === undefined };
-  return { ...version, ...(run === true && { run }), ...(asked === true && { asked }), ...(lines && { lines }) };
+  return eachField({
+    sha,
+    size: Number(size),
+    mtime: Number(mtime),
+    vv,
+    by: Number(by),
+    run: run === true || undefined,
+    asked: asked === true || undefined,
+    lines,
+    seenHere: undefined,
+    isOld: state.vv === undefined,
+  });
 }
 
 function isEdits(value: unknown): value is Edits {

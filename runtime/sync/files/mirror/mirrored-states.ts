@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { eachField } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import type { SyncRecords } from '../../records/sync-records.ts';
@@ -7,7 +7,7 @@ import type { Mirror } from './mirror.ts';
 
 /** A file as a record of company sync. */
 export function stateOf({ sha, size, mtime, vv, by, run, asked, lines }: FileVersion): JsonObject {
-  return dropUndefined({ sha, size, mtime, vv, by, run, asked, lines });
+  return { ...eachField<FileVersion>({ sha, size, mtime, vv, by, run, asked, lines, seenHere: undefined }) };
 }
 
 export function isRemoval({ sha }: JsonObject): boolean {

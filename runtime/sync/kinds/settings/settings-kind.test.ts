@@ -96,6 +96,18 @@ test('what this version of the app does not know is kept for the others', async 
   for (const key of ['pwa', 'security.mode']) expect(await kind?.read(key)).toBeUndefined();
 });
 
+test('settings that no version of the app would send spoil none of those beside them, and are not held without end', async () => {
+  const { home, laptop, give, lacking } = await twoPcs();
+  const [{ v = '', at = 0 } = {}] = await lacking(home, laptop);
+  const value = { name: 'Sam', 'name\nx': true, 'constructor\nx': true, company: 'x'.repeat(300_000), mood: 'calm' };
+  const unit = { k: 'settings', id: 'profile', v: v.replace(/\d+$/, '900'), at: at + 1, s: { value } };
+  expect(await give(home, laptop, [unit])).toEqual([]);
+  expect(profileOf(laptop)).toMatchObject({ name: 'Sam', company: '' });
+  const sent = await laptop.sync.records.kind('settings')?.read('profile');
+  expect(sent).toMatchObject({ value: { name: 'Sam', mood: 'calm' } });
+  expect(JSON.stringify(sent).length).toBeLessThan(1000);
+});
+
 test.each([
   ['home', 'OpenAI'],
   ['home', 'Mine'],

@@ -18,6 +18,7 @@ import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts
 import { ownConnectionsBeside } from './own-connections.ts';
 import {
   gathered,
+  isEntryOrSetting,
   isLoosening,
   isOfNewerApp,
   patchFor,
@@ -29,7 +30,7 @@ import {
 } from './settings-units.ts';
 
 const maxHeldUnits = 100;
-const maxHeldLength = 65_536;
+const maxHeldLength = 262_144;
 /** In place of a name, for a unit that this version of the app does not know. */
 const whole = '';
 
@@ -141,7 +142,7 @@ export class SettingsKind implements RecordKind {
         if (before[name]) followed[name] = before[name];
       }
       this.#times.note(unit, followed);
-      this.#times.hold(unit.key, Object.fromEntries(held));
+      this.#times.hold(unit.key, Object.fromEntries(bounded(held)));
     } finally {
       this.#taking = false;
     }
@@ -241,12 +242,25 @@ function datedValues(unit: SettingsUnit, state: JsonObject, names: string[], cha
     ...Object.keys(times ?? {}),
     ...(times || changedAt === 0 ? [] : names),
   ]);
-  const dated = [...all].flatMap((name): [string, Dated][] => {
-    const value = ownValue(values, name) ?? null;
-    const at = times ? Number(ownValue(times, name)) : changedAt;
-    return !Number.isSafeInteger(at) || (at <= 0 && isUnset(value)) ? [] : [[name, { value, at }]];
-  });
+  const dated = [...all]
+    .filter((name) => isEntryOrSetting(unit, name))
+    .flatMap((name): [string, Dated][] => {
+      const value = ownValue(values, name) ?? null;
+      const at = times ? Number(ownValue(times, name)) : changedAt;
+      return !Number.isSafeInteger(at) || (at <= 0 && isUnset(value)) ? [] : [[name, { value, at }]];
+    });
   return withoutOldRemovals(Object.fromEntries(dated));
+}
+
+/** Those for which there is room. No version of the app sends as much. */
+function bounded(held: [string, Dated][]): [string, Dated][] {
+  let room = maxHeldLength;
+  return held.filter((one) => {
+    const { length } = JSON.stringify(one);
+    if (length > room) return false;
+    room -= length;
+    return true;
+  });
 }
 
 function withoutUnset(values: JsonObject): JsonObject {

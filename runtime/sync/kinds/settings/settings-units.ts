@@ -97,6 +97,12 @@ export function gathered(settings: JsonObject): JsonObject {
   return values;
 }
 
+/** Only a list that grows has entries of its own. */
+export function isEntryOrSetting({ section }: SettingsUnit, name: string): boolean {
+  const setting = settingIn(section, settingOf(name));
+  return !name.includes(mark) || (setting?.type === 'array' && setting.grows);
+}
+
 /** The setting that an entry belongs to. */
 export function settingOf(name: string): string {
   return name.split(mark)[0] ?? name;

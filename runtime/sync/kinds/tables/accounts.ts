@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { textOrUndefined } from '../../../../common/columns.ts';
+import { type EachField, textOrUndefined } from '../../../../common/columns.ts';
 import { asText, type JsonObject } from '../../../../common/json.ts';
 import { ownHomeProvider } from '../../../../common/models/coding-agents.ts';
 import { isAccountProvider } from '../../../../common/models/providers.ts';
@@ -72,5 +72,10 @@ function hasOwnHome({ provider, home }: Login): boolean {
 
 function readLogin(row: JsonObject): Login {
   const { provider, auth, home, email } = row;
-  return { provider: asText(provider), auth: asText(auth), home: textOrUndefined(home), email: textOrUndefined(email) };
+  return {
+    provider: asText(provider),
+    auth: asText(auth),
+    home: textOrUndefined(home),
+    email: textOrUndefined(email),
+  } satisfies EachField<Login>;
 }

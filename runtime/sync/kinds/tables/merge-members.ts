@@ -1,4 +1,4 @@
-import { jsonList, toJson } from '../../../../common/columns.ts';
+import { type EachField, jsonList, toJson } from '../../../../common/columns.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import type { Database } from '../../../storage/database.ts';
 
@@ -74,5 +74,14 @@ function readMember(given: JsonObject): MemberCells[] {
   if (!member_id || joined_at === undefined) return [];
   const role = asText(given.role) || 'member';
   const moves = given.moves === undefined ? undefined : jsonList(given.moves).flatMap((at) => asNumber(at) ?? []);
-  return [{ member_id, kind: asText(given.kind), role, joined_at, left_at: asNumber(given.left_at) ?? null, moves }];
+  return [
+    {
+      member_id,
+      kind: asText(given.kind),
+      role,
+      joined_at,
+      left_at: asNumber(given.left_at) ?? null,
+      moves,
+    } satisfies EachField<MemberCells>,
+  ];
 }

@@ -1,4 +1,4 @@
-import { dropUndefined, setFields } from '../../../../common/columns.ts';
+import { dropUndefined, type EachField, setFields } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import { type Changeable, changeable } from '../../../../common/methods/task-fields.ts';
@@ -102,16 +102,16 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
     files: input.files?.length ? structuredClone(input.files) : undefined,
     createdAt: now,
     updatedAt: now,
-  };
+  } satisfies EachField<Omit<Task, 'dependsOn' | 'ofCompany' | 'completedAt' | 'result'>>;
   if (dependencies) applyDependencies(services, task, dependencies, now);
   if (hasOwnersSay(services, createdBy) && !input.repeats && !options.isQuote) noteTyped(task);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
 }
 
-function wordsOf(input: NewTask): Pick<NewTask, Changeable> {
+function wordsOf(input: NewTask): EachField<Pick<NewTask, Changeable>> {
   const words = Object.values(changeable).map((field) => [field, input[field]]);
-  return Object.fromEntries(words) as Pick<NewTask, Changeable>;
+  return Object.fromEntries(words) as EachField<Pick<NewTask, Changeable>>;
 }
 
 type Content = Changeable | 'kind' | 'widget' | 'files' | 'dependsOn';

@@ -1,5 +1,6 @@
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
 import { networkHostOf, parsePath, pathBaseName } from '../../../../../common/paths/pc-path.ts';
+import { attachmentOf } from '../../../../../common/records/message.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../controls/icon.tsx';
@@ -61,6 +62,6 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
 
 /** The copy that the company keeps shows to whoever reads the chat, also where the PC's own files are closed. */
 async function openStored(fileId: string, name: string): Promise<void> {
-  const { mime, size, ...file } = await rpc.call('files.get', { id: fileId });
-  openAttachment({ fileId, name: name || file.name, mime, size });
+  const file = await rpc.call('files.get', { id: fileId });
+  openAttachment(attachmentOf({ ...file, name: name || file.name }));
 }

@@ -1,5 +1,6 @@
 import { batch, type Signal, signal } from '@preact/signals';
 import { maxAttachments } from '../../../../../common/chats/line-limits.ts';
+import { eachField } from '../../../../../common/columns.ts';
 import { asNumber, asObjects, asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
@@ -61,8 +62,19 @@ function lineOf(scope: Scope): TaskLine {
 }
 
 function readFiles(draft: unknown): Attachment[] {
-  return asObjects(draft).flatMap(({ fileId, name, mime, size }) =>
-    typeof fileId === 'string' ? { fileId, name: asText(name), mime: asText(mime), size: asNumber(size) ?? 0 } : [],
+  return asObjects(draft).flatMap(({ fileId, name, mime, size, width, height, durationMs }) =>
+    typeof fileId === 'string'
+      ? eachField<Attachment>({
+          fileId,
+          name: asText(name),
+          mime: asText(mime),
+          size: asNumber(size) ?? 0,
+          width: asNumber(width),
+          height: asNumber(height),
+          durationMs: asNumber(durationMs),
+          original: undefined,
+        })
+      : [],
   );
 }
 

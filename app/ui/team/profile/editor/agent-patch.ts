@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../../../common/columns.ts';
 import type { AgentPatch } from '../../../../../common/methods/agents.ts';
 import { nameInitials, sameAvatar } from '../../../../../common/org/avatars.ts';
 import type { Agent, Avatar } from '../../../../../common/records/agent.ts';
@@ -53,7 +53,7 @@ export function agentPatch(agent: Agent, opened: EditorForm, form: EditorForm): 
 
 function avatarToSave({ kind, value, color }: Avatar, name: string): Avatar {
   if (kind === 'image') return { kind, value };
-  return dropUndefined({ kind, value: kind === 'initials' ? nameInitials(name) : value.trim(), color });
+  return eachField({ kind, value: kind === 'initials' ? nameInitials(name) : value.trim(), color });
 }
 
 /** The runtime derives the initials from a new name by itself. */
