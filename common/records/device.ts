@@ -7,14 +7,16 @@ import {
   numberOrUndefined,
   type Row,
 } from '../columns.ts';
+import type { DeviceStatus } from '../devices/device-status.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 
 export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
 
-export type DeviceKind = 'pc' | 'phone' | 'browser';
-export type DeviceStatus = 'online' | 'offline' | 'connecting' | 'pairing' | 'revoked';
+export const deviceKinds = ['pc', 'phone', 'browser'] as const;
+
+export type DeviceKind = (typeof deviceKinds)[number];
 export type AwayReason = (typeof awayReasons)[number];
 
 interface Away {

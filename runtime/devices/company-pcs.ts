@@ -1,3 +1,4 @@
+import { isPaired } from '../../common/devices/device-status.ts';
 import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
 import { type Device, isOwnDevice, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
@@ -48,9 +49,7 @@ export class CompanyPcs {
 
   /** The other PCs of the company that are linked with this one, reachable or not. */
   linked(): Device[] {
-    return this.store
-      .list({ kinds: ['pc'] })
-      .filter(({ self, status }) => !self && status !== 'revoked' && status !== 'pairing');
+    return this.store.list({ kinds: ['pc'] }).filter((pc) => !pc.self && isPaired(pc));
   }
 
   /** The linked PCs that are the person's own, as against a colleague's or an employer's: all keep the same records. */

@@ -1,4 +1,5 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { isCallOpen } from '../../../common/calls/call-state.ts';
 import { withLeft, withShare, withSummary } from '../../../common/calls/record-changes.ts';
 import { heldBy, withArrived } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
@@ -122,8 +123,7 @@ export class CallService {
     const found = this.row(chatId, callId);
     const { row, state } = found;
     const details = { callId };
-    if (state !== 'ringing' && state !== 'running')
-      throw new OstrelError('conflict', 'The call already ended.', { details });
+    if (!isCallOpen(state)) throw new OstrelError('conflict', 'The call already ended.', { details });
 
     const answered = state === 'ringing';
     const device = participantOf(this.services, seat);

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import type { DeviceKind } from '../../../common/records/device.ts';
+import { type DeviceKind, deviceKinds } from '../../../common/records/device.ts';
 import type { IncomingRequest, RelayedRequest, StrayRequest } from '../../../common/records/pairing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -13,7 +13,6 @@ const maxStrays = 3;
 const maxLifeMs = 6 * minuteMs;
 const sendMs = 10_000;
 const decideMs = 15_000;
-const deviceKinds: readonly DeviceKind[] = ['pc', 'phone', 'browser'];
 
 interface RelayParts {
   services: Pick<Services, 'devices' | 'pcs' | 'clock' | 'bus' | 'log' | 'kv'>;

@@ -8,7 +8,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { copyFile, open } from '../../../machine/files/open-file.ts';
-import { copyFolder } from '../../sync/files/home/home-path.ts';
+import { copyFolderPrefix } from '../../sync/files/home/home-path.ts';
 import {
   checkFileSize,
   checkOffset,
@@ -182,7 +182,7 @@ class Transfer {
 /** A file on its way from the phone. It lies in a folder beside its place until it is whole. */
 async function openArriving(path: string, key: string): Promise<LocalFile> {
   if (await lstat(path).catch(unlessMissing)) throw new OstrelError('conflict', existsText);
-  const folder = join(dirname(path), `${copyFolder}${key.slice(0, 24)}`);
+  const folder = join(dirname(path), `${copyFolderPrefix}${key.slice(0, 24)}`);
   await mkdir(folder, { mode: 0o700 }).catch((error: unknown) => {
     if (systemErrorCode(error) !== 'EEXIST') throw error;
   });

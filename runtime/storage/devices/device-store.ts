@@ -1,9 +1,9 @@
 import { boolToInt, dropUndefined, type EachField, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import type { DeviceStatus } from '../../../common/devices/device-status.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import {
   type Device,
   type DeviceKind,
-  type DeviceStatus,
   deviceFromRow,
   isOtherPc,
   type PcRelation,

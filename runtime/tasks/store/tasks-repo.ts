@@ -4,6 +4,7 @@ import { type Task, taskForm, taskFromRow } from '../../../common/records/task.t
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import { indexText } from '../../../common/text/unparted-words.ts';
 import type { Database, SqlParams, SqlValue } from '../../storage/database.ts';
+import { anyOpen } from '../../storage/task-statuses.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
 import { insertRow } from '../../storage/write-row.ts';
 import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
@@ -159,7 +160,7 @@ export class TasksRepo {
 
   /** The ids of the open tasks that waited on the given one until it ended. */
   releasedBy(id: string): string[] {
-    const sql = `SELECT id FROM tasks WHERE status IN ('open', 'waiting') AND instr(ledger ->> '$.released.by', :id)
+    const sql = `SELECT id FROM tasks WHERE status IN ${anyOpen} AND instr(ledger ->> '$.released.by', :id)
       ORDER BY sort, rowid`;
     return this.db.all(sql, { id: toJson(id) }).map((row) => String(row.id));
   }
@@ -194,7 +195,7 @@ export class TasksRepo {
     return this.#tasks(
       `t.kind = 'quest' AND ${isOpen}
        AND ((${ownedByAgent})
-         OR t.id IN (SELECT parent_id FROM tasks WHERE ${ownedByAgent} AND status IN ('open', 'waiting')))
+         OR t.id IN (SELECT parent_id FROM tasks WHERE ${ownedByAgent} AND status IN ${anyOpen}))
        AND t.id NOT IN (${remindedTasks})
        AND NOT EXISTS (SELECT 1 FROM tasks step WHERE step.parent_id = t.id AND step.id IN (${remindedTasks}))
        ORDER BY t.priority DESC, t.created_at LIMIT ${maxQuestsWithoutNote}`,

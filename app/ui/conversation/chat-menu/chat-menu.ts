@@ -2,7 +2,7 @@ import { isMuted } from '../../../../common/chats/chat-level.ts';
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { Deed } from '../../../../common/methods/members-pc.ts';
+import type { Deed } from '../../../../common/methods/changing-methods.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { type MenuItem, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { openFollowingMenu } from '../../controls/menus/open-following-menu.ts';

@@ -24,7 +24,7 @@ import {
 } from '../dated-values.ts';
 import { openSealed } from '../open-sealed.ts';
 import { keepConnectionsOf } from '../settings/own-connections.ts';
-import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, OutsideKind, ReportChange } from '../sync-kind.ts';
 
 /** What the owner's other PCs get of an entry, beside its values. */
 type Fact = Exclude<keyof GroupRow, 'id' | 'kind' | 'createdAt' | 'createdBy' | 'lastUsedAt' | 'uses'>;
@@ -74,7 +74,7 @@ export class SecretsKind implements OutsideKind {
     return entryOf(this.services.secrets, key) !== undefined;
   }
 
-  async write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+  async write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<HowWritten> {
     const isEntry =
       typeof state.label === 'string' && typeof state.kind === 'string' && typeof state.group === 'boolean';
     if (!isEntry) throw new Error('not a secret unit');
@@ -125,7 +125,7 @@ export class SecretsKind implements OutsideKind {
   }
 
   /** Two PCs that changed different fields of one login keep both. */
-  async #merge(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+  async #merge(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<HowWritten> {
     const isFirst = arrival.at === 0 && arrival.local?.at === 0;
     if (existed && isFirst) await this.#keepOwn(key, state);
     const own = existed && !isFirst ? await this.read(key) : undefined;
