@@ -1,7 +1,7 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
-import { isFileId, isHumanId, isPersonId } from '../../../common/ids.ts';
-import { asObject, isPlainObject } from '../../../common/json.ts';
+import { isHumanId, isPersonId } from '../../../common/ids.ts';
+import { asObject } from '../../../common/json.ts';
 import { type AgentPatch, agentPatchKeys, orgMethods, type VoiceSample } from '../../../common/methods/agents.ts';
 import { sameToneVoice, voiceById, voicesForAccounts } from '../../../common/models/realtime-voices.ts';
 import type { Agent } from '../../../common/records/agent.ts';
@@ -30,6 +30,7 @@ import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { colleagueCallerOf, personOfCall, readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
+import { checkAvatarImage } from './check-avatar-image.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
 const listAgents: Handler<'agents.list'> = (params, context) => {
@@ -204,6 +205,7 @@ const updateAgent: Handler<'agents.update'> = (params, context) => {
     guardPersonalAgent(services, caller.id, id);
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
   rejectUnknownParams(patch, agentPatchKeys, 'patch');
+  checkAvatarImage(services, caller, patch.avatar, 'patch.avatar');
   const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
   return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
 };
@@ -259,16 +261,8 @@ function applyAgentUpdate(
       'The instructions changed while you were editing (in SYSTEM.md or another edit). Load the new text and save again.',
     );
   }
-  checkAvatarImage(services, patch.avatar);
   const place = typeof patch.deviceId === 'string' ? { deviceId: checkHomePc(services, before, patch.deviceId) } : {};
   return agents.update(id, { ...patch, ...place }, by);
-}
-
-function checkAvatarImage({ files }: Services, avatar: unknown): void {
-  if (!isPlainObject(avatar) || avatar.kind !== 'image') return;
-  const fileId = String(avatar.value);
-  const file = isFileId(fileId) ? files.get(fileId) : undefined;
-  if (!file?.mime.startsWith('image/')) throw patchError('avatar', 'Choose an uploaded image for the avatar.');
 }
 
 /** The device to store: none for this PC. */

@@ -14,6 +14,7 @@ import { listPiles, settlePile } from '../../sync/members/piles.ts';
 import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
 import { peopleFor } from '../../visibility/company-lists.ts';
 import { personForColleague } from '../../visibility/person-for-colleague.ts';
+import { checkAvatarImage } from '../agents/check-avatar-image.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
@@ -26,6 +27,7 @@ const savePerson: Handler<'people.save'> = async (params, context) => {
     throw new OstrelError('forbidden', 'The owner of the organisation gives and takes the CEO role.');
   }
   input.id &&= managedPersonId(services, caller, input.id);
+  checkAvatarImage(services, caller, input.avatar, 'avatar');
   input.managerId &&= caller.real(input.managerId);
   const before = input.id === undefined ? undefined : services.people.get(input.id);
   // On a phone or browser, another CEO has none of the company's sign-ins, and gives none away.
