@@ -42,6 +42,7 @@ export interface Device extends PcRelation {
   /** The raw Ed25519 key in base64url. */
   publicKey?: string;
   addresses: string[];
+  /** What a PC tells all that it links with, also other people's: its version, what it can do. How busy it is stands in `PeerLoad`. */
   caps: JsonObject;
   status: DeviceStatus;
   self: boolean;

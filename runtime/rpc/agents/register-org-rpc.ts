@@ -2,7 +2,13 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/err
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { isHumanId, isPersonId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
-import { type AgentPatch, agentPatchKeys, orgMethods, type VoiceSample } from '../../../common/methods/agents.ts';
+import {
+  type AgentPatch,
+  agentPatchKeys,
+  fixedInPersonalAgents,
+  orgMethods,
+  type VoiceSample,
+} from '../../../common/methods/agents.ts';
 import { sameToneVoice, voiceById, voicesForAccounts } from '../../../common/models/realtime-voices.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
@@ -184,16 +190,6 @@ const archiveSpace: Handler<'spaces.archive'> = ({ id }, { services }) => {
   services.agents.spaces.archive(id);
   return { ok: true };
 };
-
-/** Of an agent that works for the owner personally, no colleague changes these. Of any other, a CEO changes all. */
-const fixedInPersonalAgents = [
-  'instructions',
-  'mode',
-  'skills',
-  'managerId',
-  'spaceId',
-  'deviceId',
-] as const satisfies (keyof AgentPatch)[];
 
 const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { services } = context;
