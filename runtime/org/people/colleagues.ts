@@ -5,8 +5,8 @@ import type { Person } from '../../../common/records/person.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 
 /**
- * On an employee's PC: the people of the employer's company, as that company last described them. Who has left is still among
- * them, for their lines bear their name.
+ * On an employee's PC: the people of the employer's company, as that company last described them and `noteEmployerFacts` wrote it
+ * down. Who has left is still among them, for their lines bear their name.
  */
 export function employerPeople(kv: KvStore): Person[] {
   const facts = kv.get('company.employer', 'facts');
