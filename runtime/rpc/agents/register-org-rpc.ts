@@ -2,13 +2,7 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/err
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { isHumanId, isPersonId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
-import {
-  type AgentPatch,
-  agentPatchKeys,
-  fixedInPersonalAgents,
-  orgMethods,
-  type VoiceSample,
-} from '../../../common/methods/agents.ts';
+import { agentPatchKeys, fixedInPersonalAgents, orgMethods, type VoiceSample } from '../../../common/methods/agents.ts';
 import { sameToneVoice, voiceById, voicesForAccounts } from '../../../common/models/realtime-voices.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { callingAgentId } from '../../../common/rpc.ts';

@@ -26,8 +26,12 @@ import { openSealed } from '../open-sealed.ts';
 import { keepConnectionsOf } from '../settings/own-connections.ts';
 import type { Arrival, HowWritten, OutsideKind, ReportChange } from '../sync-kind.ts';
 
-/** What the owner's other PCs get of an entry, beside its values. */
-type Fact = Exclude<keyof GroupRow, 'id' | 'kind' | 'createdAt' | 'createdBy' | 'lastUsedAt' | 'uses'>;
+/** What of an entry each PC notes for itself. */
+type NotedHere = 'createdAt' | 'createdBy' | 'conversationId' | 'lastUsedAt' | 'uses';
+/** What travels with its values, or is made of them. */
+type WithValues = 'id' | 'kind' | 'groupId' | 'field' | 'cipher' | 'hint';
+/** What the owner's other PCs get besides. */
+type Fact = Exclude<keyof GroupRow | keyof SecretRow, NotedHere | WithValues>;
 const facts = Object.keys({
   label: 0,
   description: 0,
@@ -264,7 +268,7 @@ function printsOf({ group, rows }: Entry, state: JsonObject): Prints {
   return dropUndefined(Object.fromEntries([...told, ...sealed]));
 }
 
-/** Stores the entry as it came, with its values sealed anew. */
+/** Stores the entry as it came, with all its values sealed anew, also when only its name has changed. */
 async function saveEntry(
   { secrets, security }: Pick<Services, 'secrets' | 'security'>,
   key: string,
