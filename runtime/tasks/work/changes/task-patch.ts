@@ -44,12 +44,10 @@ function valuesOf(patch: TaskPatch): Partial<Task> {
     status,
     waitingOn,
     dependsOn,
-    private: isPrivate,
     pasted,
     ...rest
   } = patch;
   const values: Partial<Patchable> = dropUndefined(rest);
-  if (isPrivate !== undefined) values.private = isPrivate || null;
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value ?? undefined]));
 }
 
