@@ -1,5 +1,5 @@
 import { maxWordingChars } from '../blocks/answers/ask-wording.ts';
-import { dropUndefined } from '../columns.ts';
+import { dropUndefined, intToBool } from '../columns.ts';
 import type { Field } from '../fields/field.ts';
 import type { Fields, ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
@@ -27,6 +27,8 @@ export const taskField = {
   minutes: is.integer(1, 1440).maybe(),
   priority: is.integer(0, 2).maybe(),
   doneWhen: is.text(2000, { multiline: true }).maybe(),
+  /** For a column that is `maybeTrue`: no takes the yes away. A member's PC sends what is stored, which is 1. */
+  mark: is.anything<boolean | null>().map((value) => intToBool(value) || null),
   dependsOn: is.ids(50).schema({ items: is.id.shape.keywords }).maybe(),
   clientId: is.text(100).maybe(),
   /** The person pasted some of the words, which may be somebody else's. */
@@ -95,7 +97,7 @@ const patchFields = {
   plan: taskField.plan.map((plan) => plan ?? []),
   tick: is.record({ id: is.text(80), text: is.text(maxTaskTitle), done: is.boolean }).maybe(),
   status: is.oneOf(['open']).maybe(),
-  private: is.anything<boolean | null>().map((value) => value === true),
+  private: taskField.mark,
   parentId: is.id.maybe().map((id) => id ?? null),
   kind: taskField.kind,
 };

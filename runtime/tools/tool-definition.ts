@@ -141,7 +141,7 @@ interface WorksWhen {
   here(services: Services): boolean;
   /** Whether a call may go to another PC that has what this one lacks. What is not allowed here says nothing of it. */
   elsewhere?(services: Services): boolean;
-  why?(toolName: string): string;
+  why?(toolName: string, services: Services): string;
   /** A mode that names the tool is offered it all the same. */
   named?: boolean;
 }

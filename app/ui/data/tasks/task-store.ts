@@ -73,6 +73,7 @@ export function recentTasks(count: number): TaskRecord[] {
   return [...tasks.filter(isOpenTask), ...others.slice(0, count)];
 }
 
+/** By it stand questions above a chat. In the lists of tasks, `placeOnBoard` says what comes first. */
 function todoOrder(a: Task, b: Task): number {
   return (
     Number(a.status === 'waiting') - Number(b.status === 'waiting') ||

@@ -8,14 +8,11 @@ import {
   signInKinds,
 } from '../../../../common/connectors/calendar-kinds.ts';
 import type { CalendarSignIn, CalendarSourceView } from '../../../../common/records/calendar-source.ts';
-import type { DaySettings } from '../../../../common/settings/settings.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { clockMinutes } from '../../../../common/time/local-time.ts';
+import type { TimeWindow } from '../../../../common/time/time-window.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
-import { SettingsInput } from '../../controls/fields/settings-input.tsx';
-import { typedClock } from '../../controls/fields/typed-clock.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
@@ -39,6 +36,7 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
 import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 import { TokenDialog } from '../apps/token-dialog.tsx';
+import { HoursFields } from '../hours-fields.tsx';
 import { ListState } from '../list-state.tsx';
 import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
@@ -80,40 +78,26 @@ export function CalendarPage() {
   );
 }
 
-type Hours = Pick<DaySettings, 'workStart' | 'workEnd'>;
-
 function WorkingHours() {
   const day = settingsValue.value?.day;
   if (!day) return null;
-  const { workStart, workEnd } = day;
   const editable = canEditSettings();
-  const time = (label: string, key: keyof Hours) => (
-    <SettingsInput
-      class="clock"
-      label={label}
-      disabled={!editable}
-      value={day[key]}
-      onCommit={(typed) =>
-        runOrNotify(() => saveHours({ workStart, workEnd, [key]: typedClock(typed) ?? typed }), 'Could not save')
-      }
-    />
-  );
   return (
     <SettingsGroup title="Tasks" hint={!editable && settingsLockNote()}>
       <SettingsRow label={settingLabel('day.workStart', 'day.workEnd')} disabled={!editable}>
-        {time('Work starts', 'workStart')}
-        to
-        {time('Work ends', 'workEnd')}
+        <HoursFields
+          hours={{ from: day.workStart, to: day.workEnd }}
+          labels={{ from: 'Work starts', to: 'Work ends' }}
+          save={saveWorkingHours}
+        />
       </SettingsRow>
     </SettingsGroup>
   );
 }
 
-async function saveHours({ workStart, workEnd }: Hours): Promise<void> {
-  const [start, end] = [clockMinutes(workStart), clockMinutes(workEnd)];
-  if (start === undefined || end === undefined) throw new Error('Use a time like 08:00.');
-  if (start >= end) throw new Error('Work has to end after it starts.');
-  await updateSettings({ day: { workStart, workEnd } });
+async function saveWorkingHours({ from, to }: TimeWindow): Promise<void> {
+  if (from >= to) throw new Error('Work has to end after it starts.');
+  await updateSettings({ day: { workStart: from, workEnd: to } });
 }
 
 function CalendarsSection() {

@@ -9,13 +9,11 @@ import {
 import type { Settings } from '../../../../common/settings/settings.ts';
 import { usualNight } from '../../../../common/time/time-window.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
-import { SettingsInput } from '../../controls/fields/settings-input.tsx';
-import { typedClock } from '../../controls/fields/typed-clock.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { updateSettings } from '../../data/settings.ts';
 import { pcText } from '../../foundation/pc-text.ts';
+import { HoursFields } from '../hours-fields.tsx';
 import { saveSettings } from '../save-settings.ts';
 import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
@@ -75,27 +73,19 @@ function withKind(notifications: Notifications, kind: OptionalKind, on: boolean)
   };
 }
 
-type Hours = NonNullable<Settings['notifications']['quietHours']>;
-
-function QuietHoursRow({ hours }: { hours: Hours | undefined }) {
-  const time = (label: string, key: keyof Hours) =>
-    hours && (
-      <SettingsInput
-        class="clock"
-        label={label}
-        disabled={!canEditSettings()}
-        value={hours[key]}
-        onCommit={(typed) => runOrNotify(() => saveHours({ ...hours, [key]: typedClock(typed) }), 'Could not save')}
-      />
-    );
+function QuietHoursRow({ hours }: { hours: Notifications['quietHours'] }) {
   return (
     <SettingsRow
       label={settingLabel('notifications.quietHours')}
       hint="Replies and finished work don’t notify you then, and agents’ calls make no sound"
     >
-      {time('Quiet from', 'from')}
-      {hours && 'to'}
-      {time('Quiet until', 'to')}
+      {hours && (
+        <HoursFields
+          hours={hours}
+          labels={{ from: 'Quiet from', to: 'Quiet until' }}
+          save={(quietHours) => updateSettings({ notifications: { quietHours } })}
+        />
+      )}
       <Switch
         label={settingLabel('notifications.quietHours')}
         checked={hours !== undefined}
@@ -104,9 +94,4 @@ function QuietHoursRow({ hours }: { hours: Hours | undefined }) {
       />
     </SettingsRow>
   );
-}
-
-async function saveHours({ from, to }: Partial<Hours>): Promise<void> {
-  if (!from || !to) throw new Error('Use a time like 08:00.');
-  await updateSettings({ notifications: { quietHours: { from, to } } });
 }

@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../../../common/json.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
 import { type KeyDefinition, type Loosens, rejectSetting, type SectionDefinition, type Way } from './definitions.ts';
@@ -150,6 +151,23 @@ export function clockSetting<Key extends string>(
     allowed: '"HH:MM"',
     default: byDefault,
   });
+}
+
+/** From one time of day to another, maybe over midnight; null for no such hours. `inTimeWindow` reads them. */
+export function hours<Key extends string>(key: Key, way: Way, about: string, ifNull: string): KeyDefinition<Key> {
+  const time = { type: 'string', pattern: settingPatterns.clock.source };
+  const isTime = matches(settingPatterns.clock);
+  const isHours = (value: unknown) =>
+    isPlainObject(value) && Object.keys(value).length === 2 && isTime(value.from) && isTime(value.to);
+  return {
+    key,
+    way,
+    about,
+    type: 'object',
+    allowed: `{ "from": "HH:MM", "to": "HH:MM" }, or null (${ifNull})`,
+    schema: { properties: { from: time, to: time }, required: ['from', 'to'], additionalProperties: false },
+    check: expecting('{ from: "HH:MM", to: "HH:MM" }', isHours),
+  };
 }
 
 export function list<Key extends string>(
