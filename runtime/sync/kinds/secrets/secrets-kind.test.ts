@@ -72,8 +72,8 @@ test('a key and a login that only get another name go on in use on the other PC'
   watchKey(laptop, accountId, (how) => heard.push(how));
   const seals = () => laptop.secrets.store.oldestFirst().map(({ id, cipher }) => [id, cipher]);
   const before = seals();
-  for (const { id, kind, groupId } of home.secrets.list()) {
-    if (!groupId) await home.secrets.save({ id, label: `My ${id}`, kind });
+  for (const { id, kind, group } of home.secrets.list()) {
+    if (!group) await home.secrets.save({ id, label: `My ${id}`, kind });
   }
   await home.secrets.saveGroup({ id: 'sgr_bank', label: 'My bank' });
   await meet();
