@@ -14,7 +14,9 @@ export interface PicturePoint {
 /** Bits added up: 1 Alt, 2 Control, 4 Meta, 8 Shift. */
 type Modifiers = { modifiers?: number };
 
-export type MouseButton = 'left' | 'middle' | 'right';
+/** In the order in which pages number them. */
+export const mouseButtons = ['left', 'middle', 'right'] as const;
+export type MouseButton = (typeof mouseButtons)[number];
 
 export interface MouseInput extends PicturePoint, Modifiers {
   kind: 'mouse';

@@ -231,20 +231,30 @@ export interface HandsResults {
 
 export type HandsOp = keyof HandsArgs;
 
-const inputOps: ReadonlySet<HandsOp> = new Set([
-  'focus_window',
-  'act',
-  'click',
-  'move',
-  'path',
-  'scroll',
-  'type',
-  'key',
-] as const);
-
 /** It moves the pointer, presses keys or changes the focus. The others only look. */
+const isInput: Readonly<Record<HandsOp, boolean>> = {
+  screens: false,
+  windows: false,
+  screenshot: false,
+  ocr: false,
+  tree: false,
+  find: false,
+  focused: false,
+  cursor: false,
+  presence: false,
+  release: false,
+  focus_window: true,
+  act: true,
+  click: true,
+  move: true,
+  scroll: true,
+  path: true,
+  type: true,
+  key: true,
+};
+
 export function isInputOp(op: HandsOp): boolean {
-  return inputOps.has(op);
+  return isInput[op];
 }
 
 export const maxPathPoints = 600;

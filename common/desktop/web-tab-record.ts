@@ -151,7 +151,8 @@ export interface WorkspaceBrowserApi {
   onKey: Listen<WebTabKey>;
 }
 
-export type BubbleGesture = 'pull' | 'move' | 'drop' | 'park' | 'press';
+export const bubbleGestures = ['pull', 'move', 'drop', 'park', 'press'] as const;
+export type BubbleGesture = (typeof bubbleGestures)[number];
 
 export interface BubbleState {
   available: boolean;

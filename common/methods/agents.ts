@@ -9,6 +9,7 @@ import type { AgentTemplate } from '../records/agent-template.ts';
 import type { Run, RunItem } from '../records/run.ts';
 import type { Space } from '../records/space.ts';
 import { spaceKinds } from '../records/space.ts';
+import { wordsWhere } from '../word-rules.ts';
 import { maxAgentName, maxAgentRole } from '../written-limits.ts';
 import { method, skip } from './method.ts';
 
@@ -16,22 +17,26 @@ const maxSort = 1_000_000;
 
 const instructionsField = is.text(instructionsMax, { multiline: true, allowEmpty: true });
 
-export const agentPatchKeys = [
-  'name',
-  'role',
-  'avatar',
-  'instructions',
-  'mode',
-  'skills',
-  'modelPolicy',
-  'managerId',
-  'spaceId',
-  'team',
-  'deviceId',
-  'voice',
-  'look',
-  'status',
-] as const;
+/** What may be changed of an agent, and by whom where it works for the owner personally. Of any other, a CEO changes all. */
+const patchFields = {
+  name: 'each CEO',
+  role: 'each CEO',
+  avatar: 'each CEO',
+  instructions: 'the owner',
+  mode: 'the owner',
+  skills: 'the owner',
+  modelPolicy: 'each CEO',
+  managerId: 'the owner',
+  spaceId: 'the owner',
+  team: 'each CEO',
+  deviceId: 'the owner',
+  voice: 'each CEO',
+  look: 'each CEO',
+  status: 'each CEO',
+} as const;
+
+export const agentPatchKeys = wordsWhere(patchFields, () => true);
+export const fixedInPersonalAgents = wordsWhere(patchFields, (by) => by === 'the owner');
 
 /** The organisation checks the values; null removes one. */
 export type AgentPatch = { [Key in (typeof agentPatchKeys)[number]]?: (Agent & { instructions: string })[Key] | null };

@@ -1,4 +1,5 @@
 import { type CallSignal, readCallSignal } from '../calls/call-signal.ts';
+import type { CallState } from '../calls/call-state.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
@@ -48,7 +49,7 @@ export interface RecentCall {
   title: string;
   startedAt: number;
   endedAt?: number;
-  state: 'ringing' | 'declined' | 'missed' | 'running' | 'ended';
+  state: CallState;
   agents: string[];
   /** What came out, by agent. */
   outcome?: string;

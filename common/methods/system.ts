@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import type { IdMove } from '../numbers/id-moves.ts';
-import type { CompanyBackup } from '../records/company-backup.ts';
+import type { CompanyBackup, LastBackup } from '../records/company-backup.ts';
 import type { SystemInfo } from '../records/system-info.ts';
 import type { UiState } from '../records/ui-state.ts';
 import type { UpdateState } from '../records/update-state.ts';
@@ -28,6 +28,7 @@ export interface RestoreStatus {
   replaced: { path: string; at: number; bytes: number }[];
   /** Those in the company's own folder for them, the newest first. */
   backups: CompanyBackup[];
+  lastBackup?: LastBackup;
   canRestart: boolean;
   /** The PCs from which later changes return, and whether a restore may put the whole company back on them instead. */
   others?: { names: string[]; mayPutBack: boolean };

@@ -1,5 +1,5 @@
 import { maxWordingChars } from '../blocks/answers/ask-wording.ts';
-import { dropUndefined } from '../columns.ts';
+import { dropUndefined, intToBool } from '../columns.ts';
 import type { Field } from '../fields/field.ts';
 import type { Fields, ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
@@ -27,6 +27,8 @@ export const taskField = {
   minutes: is.integer(1, 1440).maybe(),
   priority: is.integer(0, 2).maybe(),
   doneWhen: is.text(2000, { multiline: true }).maybe(),
+  /** For a column that is `maybeTrue`: no takes the yes away. A member's PC sends what is stored, which is 1. */
+  mark: is.anything<boolean | null>().map((value) => intToBool(value) || null),
   dependsOn: is.ids(50).schema({ items: is.id.shape.keywords }).maybe(),
   clientId: is.text(100).maybe(),
   /** The person pasted some of the words, which may be somebody else's. */
@@ -48,7 +50,7 @@ export const taskField = {
 export const changeable = columnsThat('tasks', { member: 'change' });
 export type Changeable = (typeof changeable)[keyof typeof changeable];
 
-/** All but the texts and the time, which have rules of their own. What agents write and read of them: `plain-fields.ts`. */
+/** All but the texts and when it is done, which have rules of their own. What agents write and read of them: `plain-fields.ts`. */
 export type PlainField = Exclude<Changeable, 'title' | 'notes' | 'doneWhen' | 'at' | 'minutes'>;
 
 /** Free text, and no choice of words. */
@@ -57,8 +59,13 @@ export type Wording = { [Name in Changeable]: string extends NonNullable<Task[Na
 /** Those that hold somebody's words: agents read them masked, and whoever writes them is remembered. */
 export const wordings = Object.keys({ title: 0, notes: 0, doneWhen: 0 } satisfies Record<Wording, 0>) as Wording[];
 
-/** When it is done. That follows the person's zone, is gone when the task runs again, and moves on by `countRepeat`. */
-export type Timing = { [Name in Exclude<Changeable, PlainField | Wording>]: Task[Name] };
+/** Its times, and how long it takes: the numbers that it may lack. They follow the person's zone, and are gone when it runs again. */
+export type Timing = { [Name in Changeable as TimingName<Name>]: Task[Name] };
+type TimingName<Name extends Changeable> = undefined extends Task[Name]
+  ? Task[Name] extends number | undefined
+    ? Name
+    : never
+  : never;
 
 /** What a new task may be made with. */
 export const newTaskFields = {
@@ -90,7 +97,7 @@ const patchFields = {
   plan: taskField.plan.map((plan) => plan ?? []),
   tick: is.record({ id: is.text(80), text: is.text(maxTaskTitle), done: is.boolean }).maybe(),
   status: is.oneOf(['open']).maybe(),
-  private: is.anything<boolean | null>().map((value) => value === true),
+  private: taskField.mark,
   parentId: is.id.maybe().map((id) => id ?? null),
   kind: taskField.kind,
 };

@@ -1,5 +1,5 @@
 import { is } from '../fields/is.ts';
-import type { TaskStatus, TaskView } from '../records/task.ts';
+import { assigneeKinds, type TaskStatus, type TaskView } from '../records/task.ts';
 import { maxCardTasks } from '../tasks/cards/waiting-card.ts';
 import { maxTaskLines } from '../tasks/steps.ts';
 import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
@@ -23,7 +23,7 @@ export const taskMethods = {
       kind: taskField.kind,
       // Its reader words an unknown status for the owner and for a colleague differently.
       status: is.field<string[], readonly TaskStatus[]>(statusWords.shape.keywords, statusWords.read).maybe(),
-      assigneeKind: is.oneOf(['team', 'agent', 'human']).maybe(),
+      assigneeKind: is.oneOf(assigneeKinds).maybe(),
       assigneeId: id.maybe(),
       spaceId: id.maybe(),
       search: is.text(200, { allowEmpty: true }).maybe(),

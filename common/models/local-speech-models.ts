@@ -3,10 +3,12 @@ import { modelArchive } from './model-download.ts';
 
 export type SpeechPurpose = 'stt' | 'tts' | 'vad' | 'tagging';
 
+export const speechModelTiers = ['tiny', 'small', 'medium'] as const;
+
 export interface LocalSpeechModel {
   id: string;
   purpose: SpeechPurpose;
-  tier: 'tiny' | 'small' | 'medium';
+  tier: (typeof speechModelTiers)[number];
   kind: 'nemo-transducer' | 'canary' | 'supertonic' | 'silero-vad' | 'smart-turn' | 'ced';
   label: string;
   publisher: string;

@@ -1,5 +1,5 @@
 import type { LocalSpeechModel } from './local-speech-models.ts';
-import { speechModels } from './local-speech-models.ts';
+import { speechModels, speechModelTiers } from './local-speech-models.ts';
 import type { MemoryFit } from './memory-fit.ts';
 import { ramFit } from './memory-fit.ts';
 import { downloadMb } from './model-download.ts';
@@ -16,8 +16,6 @@ export interface SpeechModelOffer extends LocalSpeechModel {
   recommended: boolean;
   installed: boolean;
 }
-
-const tiers: LocalSpeechModel['tier'][] = ['tiny', 'small', 'medium'];
 
 /** The local speech models as they suit this PC, with at most one recommended for each purpose. */
 export function speechModelOffers(
@@ -54,7 +52,12 @@ function recommend(offers: SpeechModelOffer[], language: string): SpeechModelOff
   const moreLanguages = (a: SpeechModelOffer, b: SpeechModelOffer) => b.languages.length - a.languages.length;
   const good = offers
     .filter(({ fit }) => fit === 'good')
-    .sort((a, b) => prefers(b) - prefers(a) || tiers.indexOf(b.tier) - tiers.indexOf(a.tier) || moreLanguages(a, b));
+    .sort(
+      (a, b) =>
+        prefers(b) - prefers(a) ||
+        speechModelTiers.indexOf(b.tier) - speechModelTiers.indexOf(a.tier) ||
+        moreLanguages(a, b),
+    );
   const tight = offers.filter(({ fit }) => fit === 'tight').sort((a, b) => a.ramMb - b.ramMb || moreLanguages(a, b));
   const ranked = [...good, ...tight];
   return ranked.find(({ languages }) => languages.includes(language)) ?? ranked[0];

@@ -2,7 +2,15 @@ import type { AccountProvider } from '../models/providers.ts';
 import type { accountColumns, accountColumnsHere } from './account-columns.ts';
 import type { RecordOf } from './record-of.ts';
 
-export const accountAuths = ['cli', 'api_key', 'env', 'local', 'none'] as const;
+/** Whether such an account has a key, by which a service that isn't free is paid for each use. */
+const keyed = { cli: false, api_key: true, env: true, local: false, none: false };
+type AccountAuth = keyof typeof keyed;
+
+export const accountAuths = Object.keys(keyed) as AccountAuth[];
+
+export function hasKey({ auth }: Pick<Account, 'auth'>): boolean {
+  return keyed[auth];
+}
 
 export type AccountState = 'unknown' | 'ok' | 'needs_login' | 'error' | 'cooling' | 'unreachable' | 'disabled';
 

@@ -1,4 +1,5 @@
 // A call belongs to one chat. It is kept as a quiet status line there, whose `meta.call` is its record.
+import type { CallState } from '../calls/call-state.ts';
 import type { VoiceEngineId, VoiceOffer } from './voice-offer.ts';
 
 /** A device in a call. */
@@ -225,8 +226,14 @@ export interface CallMember {
 
 export type RingAlert = 'sound' | 'display';
 
-/** Whoever is listening says nothing, until a person, an agent or the switchboard brings them in. */
-export type CallRole = 'in' | 'listening' | 'knocking' | 'out';
+/** Who hears the call. Whoever is listening says nothing, until a person, an agent or the switchboard brings them in. */
+const hears = { in: true, listening: true, knocking: false, out: false };
+
+export type CallRole = keyof typeof hears;
+
+export function hearsCall(role: CallRole): boolean {
+  return hears[role];
+}
 
 export interface LiveCallAgent {
   agentId: string;
@@ -282,7 +289,7 @@ export interface LiveCallState {
   conversationId: string;
   /** The agents of the chat, the whole company, or chosen ones. */
   scope: 'chat' | 'system' | 'pick';
-  state: 'running' | 'ringing' | 'ended' | 'declined' | 'missed';
+  state: CallState;
   startedAt: number;
   /** Empty when there is none. */
   lead: string;

@@ -11,6 +11,12 @@ export interface CompanyBackup {
   lacks?: BackupLacks;
 }
 
+/** The last one that was made, wherever it lies. */
+export interface LastBackup extends CompanyBackup {
+  /** It lies in a folder of the person's choice that is gone, or whose disk isn't connected. */
+  away?: true;
+}
+
 export interface BackupMade {
   path: string;
   bytes: number;

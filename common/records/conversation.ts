@@ -17,6 +17,7 @@ export type Stay = [joinedAt: number, leftAt: number];
 
 export interface Conversation extends RecordOf<typeof chatColumns> {
   lastMessageAt?: number;
+  /** The place of the last line, which is no count: silent lines have one too, and deleted ones had. */
   lastSeq: number;
 }
 

@@ -7,14 +7,16 @@ import {
   numberOrUndefined,
   type Row,
 } from '../columns.ts';
+import type { DeviceStatus } from '../devices/device-status.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 
 export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
 
-export type DeviceKind = 'pc' | 'phone' | 'browser';
-export type DeviceStatus = 'online' | 'offline' | 'connecting' | 'pairing' | 'revoked';
+export const deviceKinds = ['pc', 'phone', 'browser'] as const;
+
+export type DeviceKind = (typeof deviceKinds)[number];
 export type AwayReason = (typeof awayReasons)[number];
 
 interface Away {
@@ -40,6 +42,7 @@ export interface Device extends PcRelation {
   /** The raw Ed25519 key in base64url. */
   publicKey?: string;
   addresses: string[];
+  /** What a PC tells all that it links with, also other people's: its version, what it can do. How busy it is stands in `PeerLoad`. */
   caps: JsonObject;
   status: DeviceStatus;
   self: boolean;

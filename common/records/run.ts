@@ -2,7 +2,16 @@ import { eachField, jsonObject, type Row, textOrUndefined } from '../columns.ts'
 import type { JsonObject } from '../json.ts';
 import type { Origin } from '../origin.ts';
 
-type RunStatus = 'queued' | 'running' | 'done' | 'failed' | 'interrupted' | 'unknown';
+const stages = {
+  queued: 'goes on',
+  running: 'goes on',
+  done: 'over',
+  failed: 'over',
+  interrupted: 'over',
+  unknown: 'unsure',
+} as const;
+
+type RunStatus = keyof typeof stages;
 
 /** One turn of an agent, as the journal keeps it. */
 export interface Run {
@@ -35,6 +44,11 @@ export interface Run {
   notionalUsd?: number;
   error?: string;
   summary?: string;
+}
+
+/** Whether the turn goes on. */
+export function stageOfRun({ status }: Pick<Run, 'status'>): (typeof stages)[RunStatus] {
+  return stages[status];
 }
 
 /** "unknown": the call was cut off, and may or may not have had its effect. It is never repeated unasked. */

@@ -1,29 +1,64 @@
 import { asObject, asText } from '../json.ts';
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
 import { listText, presentTexts } from '../text/present-texts.ts';
+import { dayMs } from '../time/durations.ts';
 import { isRequest } from './is-request.ts';
 import type { GrantKind } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
-interface Choice {
-  /** The step goes on. */
-  runs: boolean;
+interface Answer {
   /** For this step and its series, for good, or for whatever else the same tool is asked about money. */
   holds: 'once' | 'always' | 'cost';
-  /** One step alone goes on by it: the one that has waited longest or, where none waits any more, the next. */
-  isForOne: boolean;
   isOpen(request: Asked): boolean;
   label(request: Asked): string;
 }
 
+interface No extends Answer {
+  runs: false;
+}
+
+/** The step goes on. */
+interface Yes extends Answer {
+  runs: true;
+  /** One step alone goes on by it: the one that has waited longest or, where none waits any more, the next. */
+  isForOne: boolean;
+  /** With what it lets the same step through that comes again, beside what it opens for good. */
+  kept: KeptYes | 'nothing';
+  /** How long it opens the login that the step uses: signing in takes several steps. */
+  loginMs: number;
+  /** With what "The same step goes through now" ends for its agent. */
+  often: '' | ' – once';
+}
+
+export interface KeptYes {
+  forMs: number;
+  /** What the person has clicked, as the agent reads it when the step runs by this. */
+  clicked: string;
+}
+
+const keptOnce: KeptYes = { forMs: dayMs, clicked: 'Allow once' };
+const forGood = Number.POSITIVE_INFINITY;
+
 /** The answers, in the order of their buttons. What each leaves behind stands in `answer-request.ts`. */
 const choices = {
-  once: { runs: true, holds: 'once', isForOne: true, isOpen: ({ unpaid }) => !unpaid, label: () => 'Allow once' },
+  once: {
+    runs: true,
+    holds: 'once',
+    isForOne: true,
+    kept: keptOnce,
+    loginMs: dayMs,
+    often: ' – once',
+    isOpen: ({ unpaid }) => !unpaid,
+    label: () => 'Allow once',
+  },
   // This tool of an app costs nothing, now and later.
   free: {
     runs: true,
     holds: 'cost',
     isForOne: true,
+    kept: keptOnce,
+    loginMs: dayMs,
+    often: '',
     isOpen: (request) => needsOf(request).some(({ tool }) => tool),
     label: () => 'This costs nothing',
   },
@@ -31,7 +66,6 @@ const choices = {
   spends: {
     runs: false,
     holds: 'cost',
-    isForOne: false,
     isOpen: ({ unpaid }) => unpaid === true,
     label: () => 'It can cost money',
   },
@@ -39,6 +73,9 @@ const choices = {
     runs: true,
     holds: 'always',
     isForOne: false,
+    kept: 'nothing',
+    loginMs: forGood,
+    often: '',
     isOpen: (request) => mayLast(request) && placesOf(request).every(({ kind }) => placeKinds[kind].bySetting),
     label: (request) => `${alwaysFor(request)}: ${requestLabel(request)}`,
   },
@@ -46,6 +83,9 @@ const choices = {
     runs: true,
     holds: 'always',
     isForOne: false,
+    kept: 'nothing',
+    loginMs: forGood,
+    often: '',
     isOpen(request) {
       const places = placesOf(request);
       return mayLast(request) && places.length > 0 && places.every(({ kind }) => placeKinds[kind].keptIn !== 'nowhere');
@@ -56,10 +96,13 @@ const choices = {
       return `${alwaysFor(request)}: ${isValue ? place.value : joined(needsOf(request).map(needText))}`;
     },
   },
-  decline: { runs: false, holds: 'once', isForOne: false, isOpen: () => true, label: () => 'Decline' },
-} satisfies Record<string, Choice>;
+  decline: { runs: false, holds: 'once', isOpen: () => true, label: () => 'Decline' },
+} satisfies Record<string, Yes | No>;
 
 export type RequestChoice = keyof typeof choices;
+export type YesChoice = {
+  [Name in RequestChoice]: (typeof choices)[Name]['runs'] extends true ? Name : never;
+}[RequestChoice];
 /** "Always" */
 export type LastingChoice = {
   [Name in RequestChoice]: (typeof choices)[Name]['holds'] extends 'always' ? Name : never;
@@ -274,19 +317,35 @@ export function isForGood(choice: unknown): boolean {
   return known !== undefined && outlastsStep[known.holds];
 }
 
-const outlastsStep: Record<Choice['holds'], boolean> = { once: false, always: true, cost: true };
+const outlastsStep: Record<Answer['holds'], boolean> = { once: false, always: true, cost: true };
 
 export function isForOneStep(choice: unknown): boolean {
-  return choiceOf(choice)?.isForOne === true;
+  const known = choiceOf(choice);
+  return known?.runs === true && known.isForOne;
 }
 
-function choiceOf(choice: unknown): Choice | undefined {
+/** Nothing where the answer keeps none, or a later version gave it. */
+export function keptYes(choice: unknown): KeptYes | undefined {
+  const known = choiceOf(choice);
+  return known?.runs && known.kept !== 'nothing' ? known.kept : undefined;
+}
+
+export function yesOf(choice: YesChoice): Yes {
+  return choices[choice];
+}
+
+/** Of those that end. */
+export const longestLoginMs = Math.max(
+  ...Object.values<Yes | No>(choices).flatMap((one) => (one.runs && one.loginMs < forGood ? one.loginMs : [])),
+);
+
+function choiceOf(choice: unknown): Yes | No | undefined {
   const known = requestChoices.find((one) => one === choice);
   return known && choices[known];
 }
 
 /** The step does not run. */
-export function isNo(choice: RequestChoice): boolean {
+export function isNo(choice: RequestChoice): choice is Exclude<RequestChoice, YesChoice> {
   return !choices[choice].runs;
 }
 

@@ -1,24 +1,55 @@
 import type { Origin } from '../origin.ts';
+import { wordsWhere } from '../word-rules.ts';
 import type { Run } from './run.ts';
 
 // Split work: an agent cuts its job into parts, which run side by side as turns of the same agent.
 
-/** `settled`: every part has ended. `gathered`: the agent has taken in all their results. */
-export type SplitGroupStatus = 'pending' | 'running' | 'settled' | 'gathered' | 'stopped';
+interface GroupRules {
+  /** Parts of it are still to come back. */
+  isAtWork: boolean;
+  /** There may be results that the agent has yet to take in. */
+  bringsResults: boolean;
+}
 
-export type SplitPartStatus = 'pending' | 'queued' | 'running' | 'done' | 'failed' | 'stopped' | 'skipped';
+const groupStatuses = {
+  pending: { isAtWork: true, bringsResults: false },
+  running: { isAtWork: true, bringsResults: true },
+  /** Every part has ended. */
+  settled: { isAtWork: false, bringsResults: true },
+  /** The agent has taken in all their results. */
+  gathered: { isAtWork: false, bringsResults: false },
+  stopped: { isAtWork: false, bringsResults: false },
+} satisfies Record<string, GroupRules>;
 
-const endedPartStatuses = ['done', 'failed', 'stopped', 'skipped'] as const;
-export const livePartStatuses = ['pending', 'queued', 'running'] as const;
-export const workingGroupStatuses = ['pending', 'running'] as const;
-export const activeGroupStatuses = [...workingGroupStatuses, 'settled'] as const;
+export type SplitGroupStatus = keyof typeof groupStatuses;
+
+/** Whether a part with each status has ended. */
+const partStatuses = {
+  pending: false,
+  queued: false,
+  running: false,
+  done: true,
+  failed: true,
+  stopped: true,
+  skipped: true,
+};
+
+export type SplitPartStatus = keyof typeof partStatuses;
+
+export const workingGroupStatuses = wordsWhere(groupStatuses, (group) => group.isAtWork);
+export const tellingGroupStatuses = wordsWhere(groupStatuses, (group) => group.bringsResults);
+export const activeGroupStatuses = wordsWhere(groupStatuses, (group) => group.isAtWork || group.bringsResults);
 
 export function hasEnded({ status }: { status: SplitPartStatus }): boolean {
-  return (endedPartStatuses as readonly SplitPartStatus[]).includes(status);
+  return partStatuses[status];
 }
 
 export function isAtWork({ status }: { status: SplitGroupStatus }): boolean {
-  return (workingGroupStatuses as readonly SplitGroupStatus[]).includes(status);
+  return groupStatuses[status].isAtWork;
+}
+
+export function bringsResults({ status }: { status: SplitGroupStatus }): boolean {
+  return groupStatuses[status].bringsResults;
 }
 
 /** The engine session of the turn that split, as it stood when the group started. */

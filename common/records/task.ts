@@ -1,11 +1,15 @@
 import type { Row } from '../columns.ts';
 import { humanId } from '../ids.ts';
 import { chatOrigin, type Origin } from '../origin.ts';
+import type { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
 import { taskColumns } from './task-columns.ts';
 
-export type TaskStatus = 'open' | 'waiting' | 'done' | 'dropped';
-export type AssigneeKind = 'agent' | 'human' | 'team';
+export const assigneeKinds = ['team', 'agent', 'human'] as const;
+export const evidenceKinds = ['file', 'link', 'tool', 'check', 'note', 'screenshot'] as const;
+
+export type TaskStatus = (typeof openStatuses | typeof closedStatuses)[number];
+export type AssigneeKind = (typeof assigneeKinds)[number];
 
 export interface WaitingOn {
   /** A person or agent (`who`), other tasks (`ids`), something outside the company, or a pause by `who`. */
@@ -28,7 +32,7 @@ export interface WaitingOn {
 }
 
 export interface Evidence {
-  kind: 'file' | 'link' | 'tool' | 'check' | 'note' | 'screenshot';
+  kind: (typeof evidenceKinds)[number];
   label: string;
   ref?: string;
 }

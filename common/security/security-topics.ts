@@ -1,6 +1,8 @@
 import { permissionCategories, type SecurityMode, securityModes } from './security-settings.ts';
 
-export const securityTopics = ['general', 'captcha', ...permissionCategories] as const;
+/** They have no switch. */
+export const topicsApart = ['general', 'captcha'] as const;
+export const securityTopics = [...topicsApart, ...permissionCategories] as const;
 
 export type SecurityTopic = (typeof securityTopics)[number];
 

@@ -1,3 +1,4 @@
+import type { EachField } from '../columns.ts';
 import { defaultSecurity, type SecuritySettings } from '../security/security-settings.ts';
 import { defaultAi, defaultDay, partsAtOnceRange } from './defaults.ts';
 import type { AiSettings, DaySettings, RetentionDays, Settings } from './settings.ts';
@@ -9,7 +10,7 @@ export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettin
   return {
     language: language === 'english' ? language : defaultAi.language,
     partsAtOnce: usable ? partsAtOnce : defaultAi.partsAtOnce,
-  };
+  } satisfies EachField<AiSettings>;
 }
 
 /** The section over the defaults of its mode; Trust AI mode when there is none. */

@@ -2,6 +2,7 @@ import type { ConnectionEntry } from '../models/connection-entry.ts';
 import type { ModelUse } from '../models/model-uses.ts';
 import type { NoticeChoices } from '../notice-kinds.ts';
 import type { SecuritySettings } from '../security/security-settings.ts';
+import type { TimeWindow } from '../time/time-window.ts';
 import type {
   AiLanguage,
   BindMode,
@@ -23,8 +24,8 @@ export interface Settings {
   notifications: NoticeChoices & {
     sound: boolean;
     computerUse: boolean;
-    /** "HH:MM" in the person's zone. */
-    quietHours?: { from: string; to: string };
+    /** In the person's zone. */
+    quietHours?: TimeWindow;
   };
   day: DaySettings;
   ai?: Partial<AiSettings>;

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { BubbleGesture, BubbleState } from '../../common/desktop/web-tab-record.ts';
+import { type BubbleState, bubbleGestures } from '../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../common/errors.ts';
 import { asObject, asText, isPlainObject } from '../../common/json.ts';
 import { secondMs } from '../../common/time/durations.ts';
@@ -34,8 +34,6 @@ interface Parts {
   window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused'>;
   log(line: string): void;
 }
-
-const gestures: readonly unknown[] = ['pull', 'move', 'drop', 'park', 'press'] satisfies BubbleGesture[];
 
 const againMs = 2 * secondMs;
 
@@ -79,10 +77,9 @@ export class CompanyBubble {
   }
 
   handle(gesture: unknown): void {
-    if (!gestures.includes(gesture)) return;
-    this.#bar
-      ?.handle(gesture as BubbleGesture)
-      .catch((error) => this.parts.log(`bubble not moved: ${errorText(error)}`));
+    const known = bubbleGestures.find((one) => one === gesture);
+    if (!known) return;
+    this.#bar?.handle(known).catch((error) => this.parts.log(`bubble not moved: ${errorText(error)}`));
   }
 
   /** What the window's page says of its call. */

@@ -8,7 +8,10 @@ import { newestFirst } from '../../machine/files/order-of-making.ts';
 import { oldestSchema } from '../storage/data-file/schema-version.ts';
 import { type BackupManifest, readBackupManifest } from './backup-manifest.ts';
 
-/** The complete backups in the company's own folder for them that this version can open, the newest first. Of others nobody keeps a note. */
+/**
+ * The complete backups in the company's own folder for them that this version can open, the newest first. The last one may
+ * lie elsewhere: `lastBackup`.
+ */
 export function companyBackups(dataDir: string): CompanyBackup[] {
   return backupsIn(dataDir).map(({ path, manifest: { createdAt, lacks } }) =>
     dropUndefined<CompanyBackup>({ path, createdAt, lacks: readLacks(lacks) }),
@@ -26,8 +29,8 @@ export function backupsIn(dataDir: string): { path: string; manifest: BackupMani
     .sort((a, b) => newestFirst(a.manifest, b.manifest));
 }
 
-/** Anybody may have changed the manifest. */
-function readLacks(value: unknown): BackupLacks | undefined {
+/** Anybody may have changed the file. */
+export function readLacks(value: unknown): BackupLacks | undefined {
   const { files, pcs } = asObject(value);
   const count = asNumber(files);
   return count === undefined ? undefined : { files: count, pcs: Array.isArray(pcs) ? pcs.map(String) : [] };

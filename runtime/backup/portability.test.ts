@@ -1,10 +1,11 @@
-import { existsSync } from 'node:fs';
+import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { writeFiles } from '../../tests/support/folder-files.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { Portability } from './portability.ts';
@@ -93,4 +94,25 @@ test('one backup runs at a time, and a restore takes its folder or its manifest'
     ['system.backup', { dir: join(data, 'agents', 'b') }, 'Choose a backup folder outside the data folder.'],
   ];
   for (const [method, params, refusal] of refused) await expect(call(method, params)).rejects.toThrow(refusal);
+});
+
+test('the last backup is known wherever it lies, and said to be away when its folder is', async () => {
+  const { services, call } = await portableCompany();
+  const last = async () => (await call('system.restoreStatus', {})).lastBackup;
+  const own = await call('system.backup', {});
+  expect(await last()).toMatchObject({ path: own.path });
+
+  const stick = join(tempFolder(), 'stick');
+  services.clock.advance(hourMs);
+  await call('system.backup', { dir: stick });
+  const known = { path: stick, createdAt: services.clock.now() };
+  const broken = new Portability(services).backup(join(tempFolder(), 'b'), () => Promise.reject(new Error('Full.')));
+  await expect(broken).rejects.toThrow('Full.');
+  expect(await last()).toEqual(known);
+  renameSync(stick, `${stick}-away`);
+  expect(await last()).toEqual({ ...known, away: true });
+
+  services.clock.advance(hourMs);
+  const { path } = await call('system.backup', {});
+  expect(await last()).toMatchObject({ path, createdAt: services.clock.now() });
 });

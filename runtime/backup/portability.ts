@@ -1,13 +1,16 @@
+import { rmSync } from 'node:fs';
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
-import type { BackupLacks, BackupMade } from '../../common/records/company-backup.ts';
+import type { BackupLacks, BackupMade, CompanyBackup } from '../../common/records/company-backup.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import type { FetchStoredFileNeeds } from '../sync/fetch-stored-file.ts';
 import { bringMissing } from '../sync/files/stored/bring-here.ts';
 import { backupFolderOf } from './backup-manifest.ts';
 import { checkBackup } from './check-backup.ts';
 import { type AgentExport, exportAgentFile } from './export-agent-file.ts';
+import { noteLastBackup } from './last-backup.ts';
 import { liesOutside } from './new-backup-folder.ts';
 import { isKeptCopy } from './restore/kept-copy.ts';
 import { onlyColleaguesFollow, otherPcs } from './restore/other-pcs.ts';
@@ -30,9 +33,24 @@ export class Portability {
     return exportAgentFile(this.services, agentId, along);
   }
 
-  /** `leftOut` is the folder with the agents' files, of which a backup holds only the skills. */
-  async backup(dir?: string): Promise<BackupMade> {
-    return { ...(await this.#backup({ dir })), leftOut: this.services.paths.workspace };
+  /**
+   * `leftOut` is the folder with the agents' files, of which a backup holds only the skills. `complete` adds what the caller wants
+   * in it, too: without that, there is no backup.
+   */
+  async backup(dir?: string, complete?: (folder: string) => Promise<void>): Promise<BackupMade> {
+    const { paths, log } = this.services;
+    const { createdAt, ...made } = await this.#backup({ dir });
+    const { path, lacks } = made;
+    try {
+      await complete?.(path);
+    } catch (error) {
+      rmSync(path, { recursive: true, force: true });
+      throw error;
+    }
+    guarded(log, 'the last backup is not noted', () =>
+      noteLastBackup(paths.data, dir === undefined ? undefined : { path, createdAt, lacks }),
+    );
+    return { ...made, leftOut: paths.workspace };
   }
 
   /**
@@ -58,7 +76,7 @@ export class Portability {
     this.services.log.info('staged restore given up');
   }
 
-  async #backup({ dir, kept }: { dir?: string; kept?: string }): Promise<Omit<BackupMade, 'leftOut'>> {
+  async #backup({ dir, kept }: { dir?: string; kept?: string }): Promise<CompanyBackup & Pick<BackupMade, 'bytes'>> {
     if (this.#backingUp) throw new OstrelError('conflict', 'A backup is already running.');
     const { paths, clock, log, files } = this.services;
     const write = async () => {
@@ -69,7 +87,7 @@ export class Portability {
     this.#backingUp = backup;
     try {
       const { path, bytes, manifest } = await backup;
-      return dropUndefined<Omit<BackupMade, 'leftOut'>>({ path, bytes, lacks: manifest.lacks });
+      return dropUndefined({ path, bytes, createdAt: manifest.createdAt, lacks: manifest.lacks });
     } finally {
       this.#backingUp = undefined;
     }

@@ -20,7 +20,14 @@ import { replacesChoice } from './classify-press.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { normalizeLabel } from './label-words.ts';
 import { notePayingLink } from './paying-links.ts';
-import { type CommitCapability, type OutOfSight, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
+import {
+  type CommitCapability,
+  commitCapabilities,
+  type OutOfSight,
+  type StepFacts,
+  type StepVerdict,
+  shownFields,
+} from './step-facts.ts';
 import { entersText, pressKind } from './step-kinds.ts';
 import { showsAmount } from './way-to-pay.ts';
 
@@ -94,7 +101,6 @@ const outdatedText =
 /** How long a press waits for what its page still loads, where that may say what is to be paid. */
 const patienceMs = 4000;
 const lookMs = 200;
-const capabilities: CommitCapability[] = ['message', 'publish', 'money'];
 
 /** Only these can send what a page holds. Filling a field with a text sends nothing, or every site would ask at each letter. */
 function mayCommit({ action, key = '', value }: CommitStep): boolean {
@@ -111,7 +117,9 @@ export function commitChecksOn({ services, agent, runId }: Pick<ToolContext, 'se
 
 /** Whether sending, publishing and paying are open; without an agent, as far as the settings say. */
 export function commitsFreely({ security }: Pick<Services, 'security'>, agentId = '', runId?: string): boolean {
-  const verdicts = attempt(() => capabilities.map((capability) => security.check({ agentId, capability, runId })));
+  const verdicts = attempt(() =>
+    commitCapabilities.map((capability) => security.check({ agentId, capability, runId })),
+  );
   return verdicts?.every((verdict) => verdict === 'open') === true;
 }
 

@@ -34,7 +34,7 @@ interface Act extends StepVerdict {
   pays?: boolean;
 }
 
-const fromMildToGrave = ['none', 'unclear', 'message', 'publish', 'money'];
+const gravity: Record<StepVerdict['kind'], number> = { none: 0, unclear: 1, message: 2, publish: 3, money: 4 };
 
 /** `submit`: the agent itself says that it sends, pays, books or signs in. */
 export function classifyStep(facts: StepFacts, submit = false): StepVerdict {
@@ -42,7 +42,7 @@ export function classifyStep(facts: StepFacts, submit = false): StepVerdict {
   const byName = classifyNamed(unmasked(facts), submit);
   if (!mayCommitBy(shown)) return byName;
   const byShown = classifyNamed(unmasked({ ...facts, name: shown }), submit);
-  const grave = ({ kind, unsure }: StepVerdict) => fromMildToGrave.indexOf(kind) - (unsure ? 0.5 : 0);
+  const grave = ({ kind, unsure }: StepVerdict) => gravity[kind] - (unsure ? 0.5 : 0);
   return grave(byShown) > grave(byName) ? byShown : byName;
 }
 

@@ -1,9 +1,11 @@
 import type { FilledField, WebFacts } from '../../common/browser/element-facts.ts';
 import type { WebStepAction } from '../../common/browser/web-steps.ts';
+import type { GateCapability } from '../../common/security/security-settings.ts';
 import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
 import { siteOf } from '../net/sites.ts';
 
-export type CommitCapability = 'message' | 'publish' | 'money';
+export const commitCapabilities = ['message', 'publish', 'money'] as const satisfies GateCapability[];
+export type CommitCapability = (typeof commitCapabilities)[number];
 
 /** Whether a step sends, publishes or pays, with the words in which the person reads why. */
 export interface StepVerdict {

@@ -1,3 +1,4 @@
+import { isPaired } from '../../common/devices/device-status.ts';
 import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
 import { type Device, isOwnDevice, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
@@ -37,8 +38,7 @@ export class CompanyPcs {
   of(personId: string): Device[] {
     const self = this.self();
     if (personId === this.person()) return this.own((pc) => isOwnDevice(pc, self));
-    const whoAt = (n = 0) => this.#read.get(`who at ${n}`, () => seatOf(this.services.db, n)?.who);
-    return this.linked().filter((pc) => pc.personId === personId || whoAt(pc.n) === personId);
+    return this.linked().filter((pc) => pc.personId === personId || this.#whoAt(pc) === personId);
   }
 
   /** For a `device` parameter: none means here. */
@@ -48,9 +48,7 @@ export class CompanyPcs {
 
   /** The other PCs of the company that are linked with this one, reachable or not. */
   linked(): Device[] {
-    return this.store
-      .list({ kinds: ['pc'] })
-      .filter(({ self, status }) => !self && status !== 'revoked' && status !== 'pairing');
+    return this.store.list({ kinds: ['pc'] }).filter((pc) => !pc.self && isPaired(pc));
   }
 
   /** The linked PCs that are the person's own, as against a colleague's or an employer's: all keep the same records. */
@@ -98,9 +96,16 @@ export class CompanyPcs {
     return this.hasEmployer() && !isOwnDevice(device, this.self());
   }
 
-  /** Whether it is one of `own`. Whose a phone or browser is, `isOwnDevice` tells. */
-  isOwn(pcId: string): boolean {
+  /** Whether it is one of `own`. A phone or browser never is: whose that is, `isOwnDevice` tells. */
+  isOwnPc(pcId: string): boolean {
     return this.own(({ id }) => id === pcId).length > 0;
+  }
+
+  /** Whose device it is, when it belongs to somebody else. The PCs of all who lead the company count as its own. */
+  colleagueOf(deviceId: string): string | undefined {
+    const device = this.store.get(deviceId);
+    if (!device || device.kind === 'pc') return device?.personId;
+    return isOwnDevice(device, this.self()) ? undefined : this.#whoAt(device);
   }
 
   /** On an employee's PC the company's data is that of the firm which the person works for. */
@@ -143,6 +148,10 @@ export class CompanyPcs {
     const ownId = this.self()?.id ?? '';
     const before = this.own(({ id, status }) => status === 'online' && id < ownId);
     return before.map(({ id }) => id).sort()[0];
+  }
+
+  #whoAt({ n = 0 }: Device): string | undefined {
+    return this.#read.get(`who at ${n}`, () => seatOf(this.services.db, n)?.who);
   }
 
   #leadsOwn(): boolean {

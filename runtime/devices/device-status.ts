@@ -9,7 +9,8 @@ import { weekMs } from '../../common/time/durations.ts';
 import type { Services } from '../services.ts';
 import type { Finding, StatusEntry } from '../storage/status-entry.ts';
 import { syncLag } from '../sync/records/sync-lag.ts';
-import { listPhones, type ReachablePhone } from './phones/list-phones.ts';
+import { isLinkablePhone } from './phones/linkable-phone.ts';
+import { type ReachablePhone, withTheirPcs } from './phones/list-phones.ts';
 
 interface DeviceFact {
   n?: number;
@@ -53,10 +54,10 @@ export function syncStatusLine(services: Pick<Services, 'db' | 'numbers'>): Stat
 }
 
 export function deviceFacts(services: StatusServices): DeviceFact[] {
-  const phones = new Map(listPhones(services).map((phone) => [phone.id, phone]));
+  const listed = services.pcs.store.list({ includeRevoked: true, kinds: ['pc', 'phone'] });
+  const phones = new Map(withTheirPcs(services, listed.filter(isLinkablePhone)).map((phone) => [phone.id, phone]));
   const views = new Map(services.devices.list().map((view) => [view.id, view]));
-  return services.pcs.store
-    .list({ includeRevoked: true, kinds: ['pc', 'phone'] })
+  return listed
     .filter(({ self }) => !self)
     .flatMap((device) => {
       const fact = stateOf(services, device, phones.get(device.id), views.get(device.id));

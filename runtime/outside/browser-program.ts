@@ -12,7 +12,7 @@ interface Needs {
 /** What the last look found, by environment. */
 const looks = new WeakMap<object, { at: number; found?: BrowserProgram }>();
 
-/** Whether agents can browse on this PC. Each tool asks in each turn, so a browser that comes or goes is noticed within a minute. */
+/** Whether this PC has a browser for agents. Each tool asks in each turn, so one that comes or goes is noticed within a minute. */
 export function hasBrowser(services: Needs): boolean {
   const last = looks.get(services.outside.env);
   const age = last ? services.clock.now() - last.at : -1;

@@ -31,7 +31,7 @@ export class TabPositions {
   /** From another PC of the person. What is no position is ignored. */
   receive(sent: unknown, pc: string): { ok: true } {
     const { pcs } = this.services;
-    if (!pcs.isOwn(pc)) throw new OstrelError('forbidden', "Tab positions come only from the CEO's own PCs.");
+    if (!pcs.isOwnPc(pc)) throw new OstrelError('forbidden', "Tab positions come only from the CEO's own PCs.");
     const position = tabPositionOf(asObject(sent));
     if (position) this.#keep({ ...position, tab: localTabId(position.tab, pcs.self()?.id ?? '') });
     return { ok: true };

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { throwUnavailable } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
+import { secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { ReplayStroke } from '../computer/recordings/replay-timeline.ts';
 import type { Services } from '../services.ts';
@@ -11,6 +12,8 @@ import { WirelessPhones } from './adb/wireless.ts';
 import { AppSteps } from './app/app-steps.ts';
 import { type ExpectedScreen, enterOnPhone, recordOnPhone } from './app/person-input.ts';
 import { PhoneAppDriver } from './app/phone-app-driver.ts';
+import { copyPhoneFile, type FileCall, type PhoneCopy, type SendToPhone } from './files/copy-phone-file.ts';
+import { readList } from './files/file-answers.ts';
 import { type MaintenanceRequest, maintainPhone } from './maintenance/maintenance.ts';
 import { maintenanceGuard } from './maintenance/maintenance-guard.ts';
 import { modelKey } from './model-key.ts';
@@ -19,12 +22,9 @@ import { Emulators } from './sdk/emulators.ts';
 
 type PhoneServices = Pick<Services, 'bus' | 'log' | 'supervisor' | 'finder' | 'outside' | 'pcs' | 'devices'>;
 
-/** `withinMs`: nobody waits for the answer any longer. */
-type PhoneFiles = (
-  step: { action: string },
-  options: Pick<StepOptions, 'by' | 'signal'> & { withinMs?: number },
-) => Promise<unknown>;
-
+const leastStepMs = 1 * secondMs;
+/** Else whoever asks would no longer hear how a copy goes on. */
+const toSayMs = 2 * secondMs;
 /** A phone's app knows only these. */
 const appKeys = /^\s*(?:wakeup|back|home|recents|app_switch|notifications|quick_settings|enter)\s*$/i;
 const overAdbText =
@@ -147,17 +147,29 @@ export class PhoneUse implements PhoneDriver {
     return enterOnPhone(this.app.steps, await this.#throughApp(wanted), input, options);
   }
 
-  /** The shared files of one phone: all messages go to the one that got the first, whichever phones link meanwhile. */
-  filesOf(wanted?: string): PhoneFiles {
+  /** Some of a folder's files, and where the list goes on. */
+  async listFiles(wanted: string | undefined, folder: { path: string; after?: string }, call: FileCall) {
+    return readList(await this.#filesOf(wanted, call)({ action: 'list', ...folder }));
+  }
+
+  /** Copies a shared file of the phone's to this PC, or one to it. Several phones may get the same file at once. */
+  async copyFile(wanted: string | undefined, copy: PhoneCopy, call: FileCall): Promise<object> {
+    const phone = copy.action === 'push' ? this.app.steps.phones.pick(wanted) : wanted;
+    return copyPhoneFile(phone, { ...copy, ...call, send: this.#filesOf(phone, call) });
+  }
+
+  /** All messages go to the phone that got the first, whichever phones link meanwhile. */
+  #filesOf(wanted: string | undefined, { by, signal, msLeft }: FileCall): SendToPhone {
     const { steps } = this.app;
     let phone = wanted;
-    return async (step, { by, signal, withinMs = Infinity }) => {
+    return async (message, { isClosing } = {}) => {
       phone = steps.phones.pick(phone);
-      const usualMs = { abort: 3000, pause: 3000, pull: 90_000, push: 90_000 }[step.action] ?? 20_000;
+      const usualMs = { abort: 3000, pause: 3000, pull: 90_000, push: 90_000 }[message.action] ?? 20_000;
+      const withinMs = isClosing ? Infinity : Math.max(leastStepMs, msLeft() - toSayMs);
       // The last message of a file to the phone is the one that puts it in its place.
-      const acts = step.action === 'finish' && 'sha256' in step;
-      const message = { op: 'files', args: step, deadlineMs: Math.min(usualMs, withinMs), acts };
-      return steps.ask(phone, message, { by, signal });
+      const acts = message.action === 'finish' && 'sha256' in message;
+      const step = { op: 'files', args: message, deadlineMs: Math.min(usualMs, withinMs), acts };
+      return steps.ask(phone, step, { by, signal: isClosing ? undefined : signal });
     };
   }
 

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../common/json.ts';
-import { type AskedMethod, fateOnMembersPc } from '../../common/methods/members-pc.ts';
+import { type AskedMethod, fateOnMembersPc } from '../../common/methods/changing-methods.ts';
 import { isAgentOrScript } from '../../common/rpc.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
@@ -14,7 +14,7 @@ import { originOf } from '../visibility/company-chats.ts';
 const forColleagues = ['tasks.give', 'chats.members'];
 
 /**
- * On a member's PC, what the member asks of a record of the company takes the way that `onMembersPc` names. Agents and
+ * On a member's PC, what the member asks of a record of the company takes the way that `fateOnMembersPc` names. Agents and
  * scripts there have no word in it: services refuse them.
  */
 export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
-import { makingMethods, repeatedMethods, secretMakingMethods } from '../../common/methods/making-methods.ts';
+import { afterLostAnswer } from '../../common/methods/changing-methods.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { addColleague } from '../../tests/support/colleague.ts';
 import { readDoors } from '../../tests/support/read-doors.ts';
@@ -170,7 +170,7 @@ test('every method has a decision for every kind of caller', async () => {
   for (const [name, row] of decisions) {
     const script = registry.ruleOf(name)?.script;
     row.push(script === true ? 'yes' : script ? 'varies' : '-');
-    row.push(afterLostAnswer(name));
+    row.push(afterLostAnswer(name).replace('fails', '-'));
   }
   expect(Object.fromEntries([...decisions].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
 });
@@ -213,12 +213,6 @@ test('what gives secrets away, lets somebody in or loosens what protects needs t
   const decisions = registry.methods().map((name) => [name, ofOldKey(name)]);
   expect(Object.fromEntries(decisions.filter(([, decision]) => decision !== '-'))).toEqual(readDoors(lasting));
 });
-
-function afterLostAnswer(name: string): string {
-  if (makingMethods.has(name)) return 'once';
-  if (secretMakingMethods.has(name)) return 'secret';
-  return repeatedMethods.has(name) ? 'again' : '-';
-}
 
 function ofAgent({ security }: Services, need: AgentNeed | undefined): string {
   if (!need) return '-';

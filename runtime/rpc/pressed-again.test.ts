@@ -1,18 +1,20 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
-import { makingMethods, secretMakingMethods } from '../../common/methods/making-methods.ts';
+import { afterLostAnswer } from '../../common/methods/changing-methods.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { testTurns } from '../../tests/support/test-turns.ts';
 import { argumentsFor } from '../../tests/support/tool-arguments.ts';
 import { buildRpcRegistry } from './registrars.ts';
 
-const tables = ['accounts', 'agents', 'conversations', 'members', 'people', 'schedules', 'secrets', 'spaces', 'tasks'];
+/** A line names itself (`clientId`), and each voice that did not come up is told of. */
+const maySayAgain = ['calls.voiceMiss', 'messages.send'];
 
 test('what makes a second thing when it is called again is named, so that a press whose answer was lost makes one', async () => {
   const { services, mara, chat } = await testTurns();
   const room = chat([mara]);
   const task = services.tasks.create({ title: 'Tea', assigneeKind: 'human', createdBy: humanId }).id;
-  const rows = () => tables.map((table) => services.db.get(`SELECT count(*) AS n FROM ${table}`)?.n).join();
+  const tables = services.db.all("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE '%VIRTUAL%'");
+  const rows = () => tables.map(({ name }) => services.db.get(`SELECT count(*) AS n FROM ${name}`)?.n).join();
   const registry = buildRpcRegistry();
   const making = new Set<string>();
   // The others change what this PC is, and the company with it.
@@ -33,6 +35,6 @@ test('what makes a second thing when it is called again is named, so that a pres
     }
   }
   expect([...making]).toContain('tasks.create');
-  const isNamed = (method: string) => [makingMethods, secretMakingMethods].some((named) => named.has(method));
-  expect([...making].filter((method) => !isNamed(method))).toEqual([]);
+  const unnamed = [...making].filter((method) => !['once', 'secret'].includes(afterLostAnswer(method)));
+  expect(unnamed).toEqual(maySayAgain);
 });

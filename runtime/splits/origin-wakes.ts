@@ -1,5 +1,10 @@
-import type { SplitGroup, SplitPart, SplitPartStatus } from '../../common/records/split.ts';
-import { hasEnded } from '../../common/records/split.ts';
+import {
+  bringsResults,
+  hasEnded,
+  type SplitGroup,
+  type SplitPart,
+  type SplitPartStatus,
+} from '../../common/records/split.ts';
 import { cutText } from '../../common/text/cut-text.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { wordsOfTurn } from '../turns/input/words-of.ts';
@@ -43,7 +48,7 @@ export function wakeForPart(core: SplitCore, part: SplitPart): void {
 
 /** After the origin's turn was stopped or failed: what has come back must reach a later one. */
 export function wakeForUnread(core: SplitCore, group: SplitGroup, notes: readonly string[] = []): void {
-  if (group.status !== 'running' && group.status !== 'settled') return;
+  if (!bringsResults(group)) return;
   const unread = core.partsOf(group).filter((part) => isUnread(part) && !core.waits.waitingFor(part.id));
   if (unread.length === 0) return;
   wakeOrigin(core, group, [groupNote(group, unread), notesBlock(notes)].filter(Boolean).join('\n'));

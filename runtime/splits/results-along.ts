@@ -1,3 +1,4 @@
+import { tellingGroupStatuses } from '../../common/records/split.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { wordsOfTurn } from '../turns/input/words-of.ts';
 import { fullOrigin } from './full-origin.ts';
@@ -10,7 +11,7 @@ import { movedResultsText } from './texts/results-text.ts';
 export function sendResultsAlong(core: SplitCore, agentId: string): void {
   const { store, services } = core;
   const from = services.pcs.self()?.name ?? 'another PC';
-  for (const group of store.listGroups({ agentId, statuses: ['running', 'settled'] })) {
+  for (const group of store.listGroups({ agentId, statuses: tellingGroupStatuses })) {
     const parts = core.partsOf(group);
     const shown = parts.filter(isUnread);
     if (shown.length === 0) continue;

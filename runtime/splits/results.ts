@@ -1,5 +1,5 @@
 import { OstrelError } from '../../common/errors.ts';
-import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
+import { type SplitGroup, type SplitPart, tellingGroupStatuses } from '../../common/records/split.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
@@ -38,7 +38,7 @@ export function pendingResults(
   { conversationId, runId }: ResultsReader,
 ): PendingResults | undefined {
   const people = runId ? colleaguesBehind(core.services, runId) : [];
-  const groups = core.store.listGroups({ agentId, thread, statuses: ['running', 'settled'] }).reverse();
+  const groups = core.store.listGroups({ agentId, thread, statuses: tellingGroupStatuses }).reverse();
   const shown = groups.flatMap((group): ShownGroup | [] => {
     if (group.conversationId !== conversationId && hasOriginWake(core, group)) return [];
     // The turn goes on with them as with its own work, so it must have no more rights than they had.

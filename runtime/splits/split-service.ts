@@ -4,6 +4,7 @@ import { humanId } from '../../common/ids.ts';
 import { textPortion } from '../../common/portion.ts';
 import {
   activeGroupStatuses,
+  bringsResults,
   hasEnded,
   type SplitBranch,
   type SplitFork,
@@ -184,7 +185,7 @@ export class SplitService {
       );
     }
     const shown = group ? this.#core.partsOf(group).filter(({ idx }) => idx === (which.idx ?? idx)) : [];
-    if (runId && (group?.status === 'running' || group?.status === 'settled')) this.#sawResults(runId, shown);
+    if (runId && group && bringsResults(group)) this.#sawResults(runId, shown);
     return text.slice(offset) || `(All ${text.length} characters were read.)`;
   }
 
@@ -321,7 +322,7 @@ function reconcileSplits(
   const { services, store } = core;
   const counts = { requeued: 0, finished: 0, failed: 0, started: 0, stopped: 0 };
   for (const part of store.listSplits({ statuses: ['running'] })) counts[resume(core, runner, part, stoppedRunIds)]++;
-  for (const group of store.listGroups({ statuses: ['pending', 'running', 'settled'] })) {
+  for (const group of store.listGroups({ statuses: activeGroupStatuses })) {
     if (group.status === 'pending' && services.runs.get(group.parentRunId)) {
       startGroup(core, runner, group);
       counts.started++;

@@ -1,8 +1,14 @@
 import type { AppToken } from '../../common/app-token.ts';
+import { type CalendarKind, calendarKinds } from '../../common/connectors/calendar-kinds.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { Portability } from '../backup/portability.ts';
+import { watchCalendars } from '../calendar/sources/watch-calendars.ts';
+import type { ConnectionKind, ConnectionWatch } from '../connectors/stopped/connection-watch.ts';
 import { StoppedConnections } from '../connectors/stopped/stopped-connections.ts';
+import { watchAccounts } from '../connectors/stopped/watch-accounts.ts';
+import { watchApps } from '../connectors/stopped/watch-apps.ts';
+import { watchBridges } from '../connectors/stopped/watch-bridges.ts';
 import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { DeviceNetwork } from '../devices/device-network.ts';
@@ -17,8 +23,8 @@ import { StaticUi } from '../server/http/static/static-ui.ts';
 import { dropInstall } from '../server/notices/install-follow-up.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { RpcHub } from '../server/rpc/rpc-hub.ts';
+import type { Services } from '../services.ts';
 import type { RuntimeCore } from './build-services.ts';
-import { connectionWatches } from './connection-watches.ts';
 import { RestartPause } from './restart-pause.ts';
 import { systemExtras } from './system-extras.ts';
 
@@ -85,4 +91,21 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     pairing: network.pairing,
   });
   return { rpc, http, extras, restartPause, bridges, stopped, devices: network };
+}
+
+export function connectionWatches(services: Services, telegram: TelegramBridge) {
+  const [apps, calendars] = [watchApps(services), watchCalendars(services)];
+  const kinds = Object.keys(calendarKinds) as CalendarKind[];
+  const watchesOfCalendars = Object.fromEntries(kinds.map((kind) => [kind, calendars])) as Record<
+    CalendarKind,
+    ConnectionWatch
+  >;
+  return {
+    mail: apps,
+    http: apps,
+    stdio: apps,
+    ...watchesOfCalendars,
+    telegram: watchBridges(services, telegram),
+    account: watchAccounts(services),
+  } satisfies Record<ConnectionKind, ConnectionWatch>;
 }

@@ -14,17 +14,25 @@ import { errorText } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { RepairProblem } from '../../common/records/repair-state.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { minuteMs } from '../../common/time/durations.ts';
+import { unrefTimers } from '../../common/time/timers.ts';
 import { newToken } from '../../machine/companies/new-token.ts';
+import { RuntimeLog } from '../../machine/log/runtime-log.ts';
 import { nextRound } from '../../machine/next-round.ts';
 import type { Outside } from '../outside/outside.ts';
+import { BootState } from '../server/boot/boot-state.ts';
+import { RepairDoor } from '../server/repair/repair-door.ts';
+import { RepairMode } from '../server/repair/repair-mode.ts';
 import { portConnection } from '../server/rpc/port-connection.ts';
+import { makeDataPaths } from '../storage/data-paths.ts';
 import { keyringSeals, type Seals, sealsWithoutKeyring } from '../storage/host/company-seals.ts';
 import { desktopHost, desktopSeals } from '../storage/host/desktop-host.ts';
 import { HostRequests } from '../storage/host/host-requests.ts';
 import { waitForCompany } from './lock-company.ts';
-import { startOrRepair } from './start-or-repair.ts';
-import type { RepairHandle } from './start-repair.ts';
-import type { RuntimeHandle } from './start-runtime.ts';
+import { type RuntimeHandle, type StartOptions, startRuntime } from './start-runtime.ts';
+
+/** A start that has run so long did not fail. */
+const stableAfterMs = minuteMs;
 
 interface DesktopChildOptions {
   /** The folder of the built app. */
@@ -168,4 +176,62 @@ export class DesktopChild {
     else if (message.event === 'update.state') bus.emit('update.state', message.data);
     else computer.broker.noteSetup(message.data);
   }
+}
+
+/**
+ * How the desktop app starts a company. One that cannot come up is there to be repaired; a failure that may pass is
+ * thrown, so that the app tries again. `reported` is what the app itself has found, such as a shut keyring.
+ */
+export async function startOrRepair(
+  options: StartOptions,
+  reported?: RepairProblem,
+): Promise<RuntimeHandle | RepairHandle> {
+  const { dataDir, version } = options;
+  const journal = new BootState(dataDir);
+  const problem = journal.diskProblem(version) ?? reported ?? journal.begin(version).problem;
+  if (problem) return startRepair(options, journal, problem);
+  try {
+    return recorded(await startRuntime(options), journal);
+  } catch (error) {
+    const found = journal.failed(error, version);
+    if (found) return startRepair(options, journal, found);
+    throw error;
+  }
+}
+
+function recorded(runtime: RuntimeHandle, journal: BootState): RuntimeHandle {
+  journal.up();
+  const timer = unrefTimers.set(() => journal.stable(), stableAfterMs);
+  return {
+    ...runtime,
+    async shutdown(reason) {
+      unrefTimers.clear(timer);
+      await runtime.shutdown(reason);
+      journal.stopped();
+    },
+  };
+}
+
+type RepairHandle = Pick<RuntimeHandle, 'attach' | 'shutdown'>;
+
+/**
+ * In place of a company that does not start: the repair methods, and nothing that the failed start has used. The data
+ * file stays shut.
+ */
+function startRepair(options: StartOptions, journal: BootState, problem: RepairProblem): RepairHandle {
+  const { host, outside } = options;
+  const paths = makeDataPaths({ data: options.dataDir, resources: options.resourcesDir });
+  const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
+  log.warn('runtime starts in repair mode', { code: problem.code });
+  const repair = new RepairMode({ dataDir: paths.data, host, outside, journal, log, problem });
+  const door = new RepairDoor(repair, log);
+  return {
+    attach: (connection) => door.attach(connection),
+    async shutdown(reason) {
+      log.info('repair mode ends', { reason });
+      repair.stop();
+      door.close();
+      log.close();
+    },
+  };
 }

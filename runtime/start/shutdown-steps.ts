@@ -32,6 +32,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'browser', run: () => services.browsers?.close() },
     { name: 'computer', run: () => services.computer?.dispose() },
     { name: 'phone use', run: () => services.phoneUse?.stop() },
+    { name: 'pointers', run: () => services.pointers?.stop() },
     { name: 'rpc', run: () => network?.rpc.close() },
     { name: 'device-back wakes', run: () => services.tools?.backWaker.stop() },
     { name: 'devices', run: () => network?.devices.close() },

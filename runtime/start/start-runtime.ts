@@ -1,12 +1,16 @@
 import { join, resolve } from 'node:path';
 import type { AppToken } from '../../common/app-token.ts';
-import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
+import type { HostAdapter, PowerEvent } from '../../common/desktop/host-adapter.ts';
 import { errorText } from '../../common/errors.ts';
+import type { JsonObject } from '../../common/json.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { noteOpened } from '../../machine/companies/opened-companies.ts';
 import { writeRuntimeJson } from '../../machine/companies/runtime-json.ts';
-import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { guarded, guardedAsync, type Log } from '../../machine/log/log.ts';
 import { RuntimeLog } from '../../machine/log/runtime-log.ts';
+import { applyStagedRestore, HalfRestored } from '../backup/restore/apply-staged-restore.ts';
+import { hasStagedRestore } from '../backup/restore/restore-marker.ts';
+import { openSealedKey } from '../devices/sealed-key.ts';
 import { KeepAwake } from '../devices/waking/keep-awake.ts';
 import { scheduleCliUpdates } from '../engines/cli/updates/schedule-cli-updates.ts';
 import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
@@ -32,11 +36,10 @@ import { beginWork } from './begin-work.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
 import { buildServices, type RuntimeCore } from './build-services.ts';
 import type { CommandLine } from './command-line.ts';
-import { onPowerEvent } from './on-power-event.ts';
 import { openCompany } from './open-company.ts';
 import { reconcile } from './reconcile.ts';
-import { restoreIfStaged } from './restore-if-staged.ts';
-import { Shutdown } from './shutdown.ts';
+import { runShutdownSteps } from './run-shutdown-steps.ts';
+import { shutdownSteps } from './shutdown-steps.ts';
 import { takeUsedFiles } from './used-files/take-used-files.ts';
 
 export interface StartOptions extends CommandLine {
@@ -182,5 +185,60 @@ async function bringUp(
   } catch (error) {
     await shutdown.run('start failed');
     throw error;
+  }
+}
+
+/** Timers stand still while the PC sleeps, so what fell due meanwhile is looked for at once. */
+function onPowerEvent({ scheduler, accounts, calendarSources }: Services, event: PowerEvent): void {
+  if (event === 'resume' || event === 'unlock') {
+    scheduler.arm();
+    calendarSources.resumed();
+  }
+  if (event === 'resume' || event === 'unlock' || event === 'online') accounts.monitor.resume();
+}
+
+/**
+ * A restore that waits in the data folder is applied before the data file opens. When it fails, the old company
+ * starts, unless it could not be put back either.
+ */
+async function restoreIfStaged(paths: DataPaths, host: HostAdapter, log: Log): Promise<void> {
+  if (hasStagedRestore(paths.data)) await host.extendBoot?.('restore').catch(() => {});
+  try {
+    const opensKey = (record: JsonObject) =>
+      openSealedKey(host, record).then(
+        (key) => key !== undefined,
+        () => false,
+      );
+    await applyStagedRestore(paths, log, { opensKey });
+  } catch (error) {
+    if (error instanceof HalfRestored) throw error;
+    log.error('staged restore failed', { error: errorText(error) });
+  }
+}
+
+/** Stops the parts that the start has built so far, and so also cleans up after a start that failed half-way. */
+class Shutdown {
+  network?: NetworkParts;
+  /** The stop functions of the start's own listeners and timers, called before any service stops. */
+  readonly watchers: (() => void)[] = [];
+  #pending?: Promise<void>;
+
+  constructor(
+    private readonly core: RuntimeCore,
+    private readonly log: RuntimeLog,
+  ) {}
+
+  run(reason: string): Promise<void> {
+    this.#pending ??= this.#run(reason);
+    return this.#pending;
+  }
+
+  async #run(reason: string): Promise<void> {
+    const { log } = this;
+    log.info('runtime stopping', { reason });
+    for (const stop of this.watchers) guarded(log, 'shutdown step failed', stop, { step: 'watchers' });
+    await runShutdownSteps(shutdownSteps(this.core.services, this.network), log);
+    log.info('runtime stopped', { reason });
+    log.close();
   }
 }

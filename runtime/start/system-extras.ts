@@ -8,7 +8,6 @@ import type { Services } from '../services.ts';
 import { recordRestartInstall } from '../storage/installs/install-record.ts';
 import { emptyWriteAheadLog } from '../storage/log-thread/empty-write-ahead-log.ts';
 import type { RuntimeCore } from './build-services.ts';
-import { processStats, type StatsMemo } from './process-stats.ts';
 import type { RestartPause } from './restart-pause.ts';
 
 interface SystemParts {
@@ -92,4 +91,36 @@ async function prepareRestart({ core, restartPause }: SystemParts, cancel: boole
   if (to) recordRestartInstall(core.services, to);
   await restartPause.pause();
   emptyWriteAheadLog(core.services);
+}
+
+/** The figures of the previous reading, from which the processor's share is measured. */
+interface StatsMemo {
+  cpuMs: number;
+  uptimeMs: number;
+}
+
+function processStats(memo: StatsMemo, vectors: { workers: number; bytes: number }) {
+  const memory = process.memoryUsage();
+  const { user, system } = process.cpuUsage();
+  const cpuMs = Math.round((user + system) / 1000);
+  const uptimeMs = Math.round(process.uptime() * 1000);
+  const elapsed = uptimeMs - memo.uptimeMs;
+  const cpuPercent = elapsed > 0 ? Math.round(((cpuMs - memo.cpuMs) / elapsed) * 1000) / 10 : 0;
+  Object.assign(memo, { cpuMs, uptimeMs });
+  return {
+    pid: process.pid,
+    rssMb: mebibytes(memory.rss),
+    heapUsedMb: mebibytes(memory.heapUsed),
+    heapTotalMb: mebibytes(memory.heapTotal),
+    externalMb: mebibytes(memory.external),
+    cpuMs,
+    uptimeMs,
+    cpuPercent,
+    vectorWorkers: vectors.workers,
+    vectorIndexMb: mebibytes(vectors.bytes),
+  };
+}
+
+function mebibytes(bytes: number): number {
+  return Math.round((bytes / 2 ** 20) * 10) / 10;
 }

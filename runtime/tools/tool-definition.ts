@@ -3,6 +3,7 @@ import type { JsonObject } from '../../common/json.ts';
 import type { Method } from '../../common/methods/methods.ts';
 import type { ModeWorkspace } from '../../common/records/mode.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
+import { rulesByWord } from '../../common/word-rules.ts';
 import type { GateStep } from '../security/gate/gate-request.ts';
 import type { Services } from '../services.ts';
 import type { Reach } from '../visibility/whom-it-reaches.ts';
@@ -32,15 +33,46 @@ export type ToolCategory =
  */
 export type Does = 'reads' | 'adds' | 'changes' | 'sends';
 
-/**
- * What a result holds. "theirs": what those may read for whom the turn works, or what is nobody's secret. "company": what
- * the tool itself has chosen for such a turn to work with; somebody outside is not to hear of it. "outside": what others
- * wrote for everybody, such as a page; "private": for the owner, such as one behind their sign-in. "letters": what anybody
- * may have sent to the owner. "inside": what is the owner's own. "anything": nobody can tell, so letters too.
- *
- * In a turn for others, all but the first three are closed unless the gate is asked about the step.
- */
-export type Shows = 'theirs' | 'company' | 'outside' | 'private' | 'letters' | 'inside' | 'anything';
+interface ShownRules {
+  /** Open to a turn for others. Anything else is closed there unless the gate is asked about the step. */
+  open: boolean;
+  /** It is the owner's to tell, so an address that is opened after it may give it away. */
+  owners: boolean;
+  /** What it names may be what somebody outside wants the agent to open. */
+  byOutsiders: boolean;
+  /** Others' words may stand in it. */
+  othersWords: boolean;
+  /** Links in it may have come by mail. */
+  letters: boolean;
+}
+
+/** What a result may hold. */
+const shown = {
+  /** What those may read for whom the turn works, or what is nobody's secret. */
+  theirs: { open: true, owners: false, byOutsiders: false, othersWords: false, letters: false },
+  /** What the tool itself has chosen for such a turn to work with. Somebody outside is not to hear of it. */
+  company: { open: true, owners: true, byOutsiders: false, othersWords: true, letters: false },
+  /** What others wrote for everybody, such as a page. */
+  outside: { open: true, owners: false, byOutsiders: true, othersWords: true, letters: false },
+  /** What others wrote for the owner, such as a page behind their sign-in. */
+  private: { open: false, owners: true, byOutsiders: true, othersWords: true, letters: false },
+  /** What anybody may have sent to the owner. */
+  letters: { open: false, owners: true, byOutsiders: true, othersWords: true, letters: true },
+  /** The owner's own. */
+  inside: { open: false, owners: true, byOutsiders: false, othersWords: false, letters: false },
+  /** Nobody can tell. */
+  anything: { open: false, owners: true, byOutsiders: false, othersWords: true, letters: true },
+} satisfies Record<string, ShownRules>;
+
+export type Shows = keyof typeof shown;
+
+export const rulesOfShown = rulesByWord<Shows, ShownRules>(shown, {
+  open: false,
+  owners: true,
+  byOutsiders: false,
+  othersWords: true,
+  letters: false,
+});
 
 /** One question to the security gate. */
 export interface Need extends Omit<GateStep, 'agentId'> {
@@ -109,7 +141,7 @@ interface WorksWhen {
   here(services: Services): boolean;
   /** Whether a call may go to another PC that has what this one lacks. What is not allowed here says nothing of it. */
   elsewhere?(services: Services): boolean;
-  why?(toolName: string): string;
+  why?(toolName: string, services: Services): string;
   /** A mode that names the tool is offered it all the same. */
   named?: boolean;
 }

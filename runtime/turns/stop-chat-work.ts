@@ -33,7 +33,7 @@ export async function stopChatWork(
   // Nothing shows of what waits on another PC to be tried again, nor of anything on one that is away.
   for (const { kind, memberId } of held ? [] : chats.members(chatId)) {
     const pcId = kind === 'agent' && memberId === (agentId ?? memberId) ? pcs.agentElsewhere(memberId) : undefined;
-    if (!pcId || !pcs.isOwn(pcId) || atWork.some((turn) => turn.deviceId && turn.agentId === memberId)) continue;
+    if (!pcId || !pcs.isOwnPc(pcId) || atWork.some((turn) => turn.deviceId && turn.agentId === memberId)) continue;
     void stopOnPc(services, pcId, noRun, { agentId: memberId, chatId, parts: true });
   }
   const [confirmed] = await Promise.all([

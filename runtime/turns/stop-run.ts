@@ -1,3 +1,4 @@
+import { stageOfRun } from '../../common/records/run.ts';
 import type { Services } from '../services.ts';
 import { endBegunWork } from '../work-stop/end-stopped-work.ts';
 import type { Stop } from './journal/why-ended.ts';
@@ -15,8 +16,7 @@ export async function stopRun(
   const { turns, runs } = services;
   const run = runs.get(runId);
   const live =
-    run?.status === 'running' ||
-    run?.status === 'queued' ||
+    (run && stageOfRun(run) === 'goes on') ||
     turns.left.has(runId) ||
     turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
   const hadBegun = run !== undefined && !held && !run.splitId && endBegunWork(services, { run });

@@ -15,6 +15,7 @@ export interface ChatAccess {
   stays?: Stay[];
 }
 
+/** Whether the reader reads what was said then. Whatever is told of lines keeps to it, also how many there are. */
 export function readsTime({ from, stays = [] }: Pick<ChatAccess, 'from' | 'stays'>, at: number): boolean {
   return at >= from || stays.some(([joinedAt, leftAt]) => at >= joinedAt && at < leftAt);
 }

@@ -1,4 +1,4 @@
-import type { AskedMethod } from '../../common/methods/members-pc.ts';
+import type { AskedMethod } from '../../common/methods/changing-methods.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import type { Services } from '../services.ts';
 import { refuseFlood } from './bring-limit.ts';

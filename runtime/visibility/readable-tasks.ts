@@ -1,4 +1,5 @@
 import type { Database, SqlValue } from '../storage/database.ts';
+import { anyOpen } from '../storage/task-statuses.ts';
 import { isActiveCeo } from './ceo-chats.ts';
 import { readsFrom } from './chat-access.ts';
 import { isPrivateTask } from './private-work-sql.ts';
@@ -32,7 +33,7 @@ export function openTasksForColleague(db: Database, personId: string, chatId: st
   const { sql, params } = readableTasksFilter(personId);
   const row = db.get(
     `SELECT count(*) AS count FROM tasks t
-     WHERE t.conversation_id = ? AND +t.parent_id IS NULL AND +t.status IN ('open', 'waiting') AND ${sql}`,
+     WHERE t.conversation_id = ? AND +t.parent_id IS NULL AND +t.status IN ${anyOpen} AND ${sql}`,
     [chatId, ...params],
   );
   return Number(row?.count);

@@ -52,7 +52,15 @@ export function colleaguesNow(): readonly string[] {
   const step = steps.getStore();
   if (step) return step.people();
   const scope = callerScopeNow();
-  if (scope?.kind === 'person') return [scope.personId];
-  if (scope?.kind === 'external') return [scope.memberId];
-  return scope && isScript(scope) ? [scriptId] : [];
+  switch (scope?.kind) {
+    case 'person':
+      return [scope.personId];
+    case 'external':
+      return [scope.memberId];
+    case 'owner':
+    case 'device':
+      return isScript(scope) ? [scriptId] : [];
+    case undefined:
+      return [];
+  }
 }

@@ -90,7 +90,7 @@ test('a Stop holds on all of the person’s PCs, and names those that hear of it
   const ann = pcs.Home.people.save({ name: 'Ann', role: 'ceo' });
   const user = pcs.Home.numbers.userOf(ann.id)?.n ?? 0;
   pcs.Home.db.run("UPDATE devices SET user_n = ? WHERE id = 'Laptop'", [user]);
-  expect(pcs.Home.pcs.isOwn('Laptop')).toBe(true);
+  expect(pcs.Home.pcs.isOwnPc('Laptop')).toBe(true);
   clock.advance(1);
   expect(await pcs.Laptop.workStop.resume()).toMatchObject({ stopped: false });
   expect(pcs.Home.workStop.stopped).toBe(true);

@@ -11,7 +11,7 @@ import { FakeHost } from '../../fakes/fake-host.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import { StaticUi } from '../../runtime/server/http/static/static-ui.ts';
 import { BaseConnection } from '../../runtime/server/rpc/rpc-connection.ts';
-import { startOrRepair } from '../../runtime/start/start-or-repair.ts';
+import { startOrRepair } from '../../runtime/start/desktop-child.ts';
 import type { StartOptions } from '../../runtime/start/start-runtime.ts';
 import { distDir, resourcesDir } from '../../scripts/folders.ts';
 import { newProfile } from '../page/browser.ts';

@@ -1,11 +1,11 @@
-import { writtenMethods } from '../../../common/methods/written-methods.ts';
+import { isWrittenForOthers } from '../../../common/methods/changing-methods.ts';
 import { listen } from '../controls/listen.ts';
 import { guardPresses } from '../controls/presses/guard-presses.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 
 /** Keeps what a hand does by mistake from having an effect, and what it does without a link from being lost in silence. */
 export function guardHands(): void {
-  rpc.isPress = (method) => writtenMethods.has(method);
+  rpc.isPress = isWrittenForOthers;
   guardPresses();
   refuseStrayFiles();
 }

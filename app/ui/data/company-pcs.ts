@@ -1,5 +1,6 @@
 import { computed } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
+import { isPaired } from '../../../common/devices/device-status.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { DeviceView, PcView } from '../../../common/records/device.ts';
@@ -24,7 +25,7 @@ export interface AgentPlace {
 
 export function companyPcs(devices: readonly DeviceView[]): PcView[] {
   const pcs = devices.filter((device) => device.kind === 'pc');
-  return pcs.filter(({ status }) => status !== 'revoked' && status !== 'pairing');
+  return pcs.filter(isPaired);
 }
 
 /** On a member's PC: none of the company's can be reached, so what is said or asked there waits. */

@@ -1,6 +1,5 @@
-import { type Deed, fateOnMembersPc } from '../../../common/methods/members-pc.ts';
+import { type Deed, fateOnMembersPc, isWrittenForOthers } from '../../../common/methods/changing-methods.ts';
 import type { Method } from '../../../common/methods/methods.ts';
-import { writtenMethods } from '../../../common/methods/written-methods.ts';
 import { type SharedPath, sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { MenuItem, MenuSection } from '../controls/menus/menu-sections.ts';
 import { isAllowed } from '../foundation/link/session.ts';
@@ -12,7 +11,7 @@ export function mayCall(record: Owned, deed: Deed): boolean {
   const [method = '', path] = deed.split(' ');
   if (!isAllowed(method as Method)) return false;
   const hasEnded = !takesPart(record);
-  if (hasEnded && writtenMethods.has(method)) return false;
+  if (hasEnded && isWrittenForOthers(method)) return false;
   // What this PC has of such a chat is all there is for its person, who may throw it away.
   if (!record.ofCompany || (hasEnded && method === 'chats.delete')) return true;
   if (!path) return fateOnMembersPc(method) !== 'never';

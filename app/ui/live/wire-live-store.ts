@@ -1,7 +1,9 @@
 import { effect } from '@preact/signals';
 import { clamp } from '../../../common/clamp.ts';
 import type { Method } from '../../../common/methods/methods.ts';
+import { momentAt, nextAttentionAt } from '../../../common/tasks/attention.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { pageTimeZone } from '../data/calendar/calendar-window.ts';
 import { chatsById, currentChatId, removeChat, upsertChat } from '../data/chats/chat-store.ts';
 import { recentChatIds } from '../data/chats/recent-chats.ts';
 import { hasAgentsElsewhere } from '../data/company-pcs.ts';
@@ -14,7 +16,6 @@ import { accountList, clearSignInFailure, modelList, signInFailures, usageList }
 import { agentList, agentOpenWork, liveActivity, peopleList } from '../data/organisation.ts';
 import { removeFromList, upsertInList } from '../data/record-lists.ts';
 import { takeSettings } from '../data/settings.ts';
-import { nextDueAt } from '../data/tasks/attention.ts';
 import { attentionClock, humanTodos, putTask, removeTask } from '../data/tasks/task-store.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import type { PageEvents } from '../foundation/link/page-events.ts';
@@ -143,7 +144,7 @@ function armAttentionClock(): void {
   const tick = () => {
     cancel?.();
     const now = Date.now();
-    const due = nextDueAt(humanTodos.value, now);
+    const due = nextAttentionAt(humanTodos.value, momentAt(now, pageTimeZone.value));
     attentionClock.value = now;
     cancel = due === undefined ? undefined : tickAfter(due, tick);
   };

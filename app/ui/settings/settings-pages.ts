@@ -72,7 +72,7 @@ const pages = {
     title: 'AI',
     icon: 'file-text',
     requires: ['texts.company'],
-    view: new Lazy(async () => (await import('./texts/texts-page.tsx')).TextsPage),
+    view: new Lazy(async () => (await import('./ai/texts-page.tsx')).TextsPage),
     file: { path: 'prompts', label: 'Open prompts' },
   },
   apps: {

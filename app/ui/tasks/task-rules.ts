@@ -1,8 +1,8 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { isHumanTodo } from '../../../common/tasks/attention.ts';
 import { assigneeOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { takesPart } from '../data/taking-part.ts';
-import { isHumanTodo } from '../data/tasks/attention.ts';
 
 /** The person's own; a quest can be that too. */
 export function isPersonTask(task: Task): boolean {

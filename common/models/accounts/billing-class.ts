@@ -1,4 +1,4 @@
-import type { Account } from '../../records/account.ts';
+import { type Account, hasKey } from '../../records/account.ts';
 import { isLocalProvider, isPlanProvider } from '../providers.ts';
 
 type BillingClass = 'free' | 'plan' | 'paid';
@@ -9,7 +9,7 @@ export function billingClass(account: Billed | undefined): BillingClass {
   if (!account) return 'plan';
   const { auth, provider, plan, credits } = account;
   if (auth === 'local' || isLocalProvider(provider)) return 'free';
-  if (auth === 'api_key' || auth === 'env') return credits ? 'plan' : 'paid';
+  if (hasKey({ auth })) return credits ? 'plan' : 'paid';
   if (auth === 'cli') return plan?.trim().toLowerCase() === 'api' && !credits ? 'paid' : 'plan';
   return 'free';
 }

@@ -1,11 +1,31 @@
-import type { Account } from '../../records/account.ts';
+import type { Account, AccountState } from '../../records/account.ts';
 import { isLocalAccount } from '../providers.ts';
 import { billingClass } from './billing-class.ts';
 import { fullWindowsReset, latest } from './usage-windows.ts';
 
+/** What each state says of how the account answered last. "closed": the person has to sign in or switch it on first. */
+const answers: Readonly<Record<AccountState, 'yes' | 'unknown' | 'fails' | 'closed'>> = {
+  ok: 'yes',
+  cooling: 'yes',
+  unknown: 'unknown',
+  error: 'fails',
+  unreachable: 'fails',
+  needs_login: 'closed',
+  disabled: 'closed',
+};
+
+export function hasAnswered({ state }: Pick<Account, 'state'>): boolean {
+  return answers[state] === 'yes';
+}
+
 /** Switched on, and nothing is known to be wrong with it. It may still be blocked for a while. */
-export function accountReady({ enabled, state }: Account): boolean {
-  return enabled && (state === 'ok' || state === 'unknown' || state === 'cooling');
+export function accountReady({ enabled, state }: Pick<Account, 'enabled' | 'state'>): boolean {
+  return enabled && (answers[state] === 'yes' || answers[state] === 'unknown');
+}
+
+/** Worth a try, though it may have failed last. */
+export function isWorthTrying({ enabled, state }: Pick<Account, 'enabled' | 'state'>): boolean {
+  return enabled && answers[state] !== 'closed';
 }
 
 /** What the check of a server of the person's own says while there is nothing to ask. */

@@ -2,19 +2,18 @@ import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { parseJsonOr } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
-import { closedStatuses } from '../../../common/tasks/task-state.ts';
 import { storedFilePath } from '../../../machine/files/stored-file-path.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { givenToDevice, keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
+import { anyClosed } from '../../storage/task-statuses.ts';
 import { type Awaited, awaitedPlace } from '../../sync/members/awaited-records.ts';
 import { keepsCompany } from '../../sync/members/seat.ts';
 import { partTimes } from '../../sync/parts/part-times.ts';
 
 /** Of the data file that a restore replaces, everybody but the owner. */
 const colleagues = `(SELECT id FROM previous.people WHERE id <> '${humanId}')`;
-const closed = `(${closedStatuses.map((status) => `'${status}'`)})`;
 
 /** Who no longer goes on with a task, or had done it before they heard that it had changed hands. */
 const saysOfWork = "meta ->> '$.status.details.from'";
@@ -34,7 +33,7 @@ const listBegunSince = `
   INSERT INTO begun SELECT 'messages', id FROM previous.messages WHERE id NOT IN (SELECT id FROM main.messages)
     AND (conversation_id IN (SELECT id FROM main.conversations) OR ${isSince('conversations', 'conversation_id')});
   CREATE TEMP TABLE their_tasks AS SELECT id, conversation_id FROM previous.tasks
-    WHERE ${isSince('tasks')} AND (created_by IN ${colleagues} OR (assignee_id IN ${colleagues} AND status IN ${closed}));
+    WHERE ${isSince('tasks')} AND (created_by IN ${colleagues} OR (assignee_id IN ${colleagues} AND status IN ${anyClosed}));
   CREATE TEMP TABLE their_chats AS
     SELECT id FROM previous.conversations WHERE ${isSince('conversations')} AND created_by IN ${colleagues}
     UNION SELECT conversation_id FROM previous.messages WHERE ${isSince('messages')}

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { closedStatuses } from '../../../common/tasks/task-state.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database, type SqlValue } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { anyClosed } from '../../storage/task-statuses.ts';
 import { isObeyed, isSkillPath } from '../../sync/files/data/data-path.ts';
-import { type Edits, type FileVersion, mergeEdits } from '../../sync/files/mirror/file-version.ts';
+import { type Edits, editsOfBoth, type FileVersion } from '../../sync/files/mirror/file-version.ts';
 import type { MirrorEntry } from '../../sync/files/mirror/mirror-entries.ts';
 import { mirrorNamespaces } from '../../sync/files/mirror/renumber-edits.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
@@ -60,7 +60,7 @@ function makeLatest(db: Database, copy: string, previous: string, now: number): 
 /** Agents would begin once more with whatever has been done since, before the other PCs could tell. */
 function keepDone(db: Database, replaced: Database): void {
   const ended = `SELECT status, result, completed_at, id, created_at FROM tasks
-    WHERE status IN (${closedStatuses.map((status) => `'${status}'`)})`;
+    WHERE status IN ${anyClosed}`;
   for (const task of replaced.all(ended))
     db.run(
       'UPDATE tasks SET waiting_on = NULL, status = ?, result = ?, completed_at = ? WHERE id = ? AND created_at = ?',
@@ -80,7 +80,7 @@ function editFilesAnew(db: Database, replaced: Database, copy: string): void {
     for (const { key, value } of known.list<MirrorEntry>(mirrorNamespaces.file))
       for (const version of [value?.here, value?.waits])
         if (version) {
-          edits.set(key, [edits.get(key) ?? {}, version.vv, version.seenHere ?? {}].reduce(mergeEdits));
+          edits.set(key, [edits.get(key) ?? {}, version.vv, version.seenHere ?? {}].reduce(editsOfBoth));
           if (version.lines && !marks.has(key)) marks.set(key, { lines: version.lines });
         }
   for (const [path, vv] of edits) {

@@ -1,3 +1,4 @@
+import { webSteps } from '../../../common/browser/web-steps.ts';
 import { is } from '../../../common/fields/is.ts';
 import { motionStyles } from '../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -24,11 +25,9 @@ const callFields = {
     ),
   full: is.boolean.maybe().about('true: the whole snapshot instead of what changed.'),
 };
-/** They only look around. */
-const quietActions: readonly string[] = ['hover', 'scroll', 'scroll_into_view', 'back', 'forward', 'reload'];
 
 function whatTheyDo(steps: readonly Pick<ToolStep, 'action'>[], context: ToolContext): Does {
-  const isQuiet = steps.every(({ action }) => quietActions.includes(action));
+  const isQuiet = steps.every(({ action }) => webSteps[action].by === 'look' || webSteps[action].by === 'address');
   return isQuiet && !mayTellPage(context) ? 'reads' : 'sends';
 }
 

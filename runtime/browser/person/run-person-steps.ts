@@ -12,11 +12,11 @@ import { approveText } from '../../consent/approve-password.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import { entersText, pressKind } from '../../consent/step-kinds.ts';
 import { registrableDomain, siteOf } from '../../net/sites.ts';
+import { careOf } from '../../security/secrets/kind-rules.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { wasRead } from '../act/commit-check.ts';
 import { type ToolStep, targetOf } from '../act/step-fields.ts';
-import { careOf } from '../places/secret-care.ts';
 import { targetName } from '../steps/resolve-target.ts';
 import type { WindowLine, WindowRequest } from './ask-window.ts';
 

@@ -5,6 +5,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
+import { careOf } from '../../security/secrets/kind-rules.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -20,7 +21,6 @@ import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browse
 import { waitForPage } from '../waits/wait-for-page.ts';
 import type { BrowserPlace, LogWish, StepsCall, Wish } from './browser-place.ts';
 import { enterOwnTab, passOwnPage, useOf } from './enter-own-tab.ts';
-import { careOf } from './secret-care.ts';
 
 /** A search reads further than an agent is shown. */
 const searchedChars = 500_000;

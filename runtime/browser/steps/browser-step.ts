@@ -5,30 +5,30 @@ import type { WebStepAction } from '../../../common/browser/web-steps.ts';
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import type { Yes } from '../../security/gate/yes.ts';
 
-export const browserActions = [
-  'click',
-  'double_click',
-  'right_click',
-  'fill',
-  'type',
-  'press',
-  'select',
-  'check',
-  'uncheck',
-  'hover',
-  'scroll_into_view',
-  'upload',
-  'scroll',
-  'back',
-  'forward',
-  'reload',
-  'drag',
-] as const satisfies WebStepAction[];
-export type BrowserAction = (typeof browserActions)[number];
+/** In the order in which agents read them. */
+export const browserActions = Object.keys({
+  click: 0,
+  double_click: 0,
+  right_click: 0,
+  fill: 0,
+  type: 0,
+  press: 0,
+  select: 0,
+  check: 0,
+  uncheck: 0,
+  hover: 0,
+  scroll_into_view: 0,
+  upload: 0,
+  scroll: 0,
+  back: 0,
+  forward: 0,
+  reload: 0,
+  drag: 0,
+} satisfies Record<WebStepAction, 0>) as WebStepAction[];
 
 /** One step on a tab of an agent's own browser. */
 export interface BrowserStep {
-  action: BrowserAction;
+  action: WebStepAction;
   target?: ElementTarget;
   value?: string;
   /** A stored secret, in place of `value`. */

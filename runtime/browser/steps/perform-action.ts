@@ -1,26 +1,14 @@
 import type { Page } from 'playwright-core';
+import { webSteps } from '../../../common/browser/web-steps.ts';
 import { typesWhole } from '../../../common/browser/whole-fields.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
-import type { BrowserAction, BrowserStep } from './browser-step.ts';
+import type { BrowserStep } from './browser-step.ts';
 import { type ActedOn, clickedPlace } from './clicked-place.ts';
 import { chooseIn, fillField, readFieldFacts } from './fill-field.ts';
 
 const furthestScroll = 20_000;
 const longestTyped = 2000;
-const needTarget: readonly BrowserAction[] = [
-  'click',
-  'double_click',
-  'right_click',
-  'fill',
-  'type',
-  'select',
-  'check',
-  'uncheck',
-  'hover',
-  'scroll_into_view',
-  'upload',
-];
 
 const sendsAgain =
   'This page is the answer to a form, and loading it again would send the form again. Open its address instead.';
@@ -38,7 +26,8 @@ export function checkStep({ action, target, value, values, key, files, amount = 
   if (action === 'drag') {
     throwBadRequest("drag works in the person's browser (where: chat or global), not in my own.");
   }
-  if (needTarget.includes(action) && !target) throwBadRequest(`${action} needs a target element.`);
+  if ((webSteps[action].needs !== 'nothing' || action === 'type') && !target)
+    throwBadRequest(`${action} needs a target element.`);
   if ((action === 'fill' || action === 'type') && value === undefined) throwBadRequest(`${action} needs a value.`);
   if (action === 'type' && (value ?? '').length > longestTyped) {
     throwBadRequest('Type at most 2000 characters at once (use fill for long text).');

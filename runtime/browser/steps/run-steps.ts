@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ElementHandle, JSHandle, Locator, Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
-import { webSteps } from '../../../common/browser/web-steps.ts';
+import { type WebStepAction, webSteps } from '../../../common/browser/web-steps.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { elementName } from '../../../common/in-page/element-name.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
@@ -18,7 +18,7 @@ import { siteOf } from '../../net/sites.ts';
 import { clickedPage, type TargetedStep } from '../reading/read-element.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
 import { actionError } from './action-error.ts';
-import type { BrowserAction, BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
+import type { BrowserStep, StepOptions, StepPoint } from './browser-step.ts';
 import type { ActedOn } from './clicked-place.ts';
 import { enterStored, type Receiver, receiverOf } from './enter-stored.ts';
 import { inPageTurn } from './page-turns.ts';
@@ -26,8 +26,6 @@ import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-
 import { actAsRead, ChangedElement, resolveTarget } from './resolve-target.ts';
 import { noteSiteUse } from './site-use.ts';
 
-const atPoint = ['click', 'double_click', 'right_click', 'hover'];
-const underPointer = [...atPoint, 'check', 'uncheck'];
 const presses: readonly string[] = ['click', 'double_click', 'press'];
 const answerMs = 1500;
 const places = new WeakMap<Page, Point>();
@@ -138,7 +136,7 @@ function checkGoesOn(page: Page, options: RunOptions): void {
  * Asks for the step where it must, then takes it, on the given element where there is one. `action` is what is really
  * done.
  */
-type TakeStep = (act: (element?: ActedOn) => Promise<void>, action?: BrowserAction) => Promise<void>;
+type TakeStep = (act: (element?: ActedOn) => Promise<void>, action?: WebStepAction) => Promise<void>;
 
 /** The step is asked for last, since a page may change its buttons as the pointer moves to them. */
 async function runStep(
@@ -150,7 +148,8 @@ async function runStep(
   const { action, target, offset } = step;
   checkStep(step);
   const place: ActionPlace = { page, timeoutMs, pressMs: 0, signal };
-  if (offset && atPoint.includes(action) && !target) {
+  const isAtPoint = offset !== undefined && webSteps[action].needs === 'place';
+  if (isAtPoint && !target) {
     throwBadRequest('In my own browser a point (x, y) is inside an element: name it (ref, role, label, text or css).');
   }
   if (!target) {
@@ -158,15 +157,15 @@ async function runStep(
     return undefined;
   }
   const element = await resolveTarget(page, target, timeoutMs);
-  if (offset && atPoint.includes(action)) {
+  if (isAtPoint) {
     await checkPoint(element, offset, timeoutMs);
     await take((agreed = element) => clickAtPoint(agreed, step, offset, timeoutMs));
     return undefined;
   }
   const asks = action === 'upload' && !(await takesFiles(element, timeoutMs));
   const done = asks ? 'click' : action;
-  const point =
-    style && underPointer.includes(done) && (await moveToElement(page, element, { style, pace, timeoutMs }));
+  const isUnderPointer = webSteps[done].needs === 'place' || webSteps[done].by === 'click';
+  const point = style && isUnderPointer && (await moveToElement(page, element, { style, pace, timeoutMs }));
   const { receiver } = step;
   if (receiver !== undefined) {
     await take(() => enterStored(page, step, receiver, timeoutMs));

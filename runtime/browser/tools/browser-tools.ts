@@ -1,8 +1,8 @@
-import { hasBrowser } from '../../outside/browser-program.ts';
 import { allowsElsewhere } from '../../tools/offer/availability.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { actTool, batchTool } from '../act/act-tools.ts';
 import { waitTool } from '../waits/wait-tool.ts';
+import { whyNoBrowser } from '../why-no-browser.ts';
 import { evalTool } from './eval-tool.ts';
 import { consoleTool, networkTool } from './log-tools.ts';
 import { openTool } from './open-tool.ts';
@@ -38,10 +38,9 @@ function withBrowser(tool: ToolDefinition): ToolDefinition {
     ...tool,
     direct: ['browser', ...(tool.direct ?? [])],
     worksWhen: {
-      here: (services) => hasBrowser(services) && tool.worksWhen?.here(services) !== false,
+      here: (services) => whyNoBrowser(services) === undefined && tool.worksWhen?.here(services) !== false,
       elsewhere: (services) => allowsElsewhere(services, tool),
-      why: (name) =>
-        tool.worksWhen?.why?.(name) ?? 'This PC has no Google Chrome, Microsoft Edge or Chromium for my own browser.',
+      why: (name, services) => tool.worksWhen?.why?.(name, services) ?? whyNoBrowser(services) ?? '',
     },
   };
 }

@@ -68,7 +68,7 @@ function viewersOf(context: ToolContext, wish: Showing): string[] {
   // On their own PC, a page opens without anything of the owner's.
   const isTheirs = () => {
     const { pc } = choosePanePlace(services, to, { pc: wish.pc, preferred: services.sideTabs.deviceId });
-    return wish.url !== undefined && !pcs.isThisPc(pc.id) && !pcs.isOwn(pc.id);
+    return wish.url !== undefined && !pcs.isThisPc(pc.id) && !pcs.isOwnPc(pc.id);
   };
   return [...(to === humanId || isTheirs() ? [] : [to]), ...others.filter((id) => id !== humanId)].map(nameOf);
 }

@@ -163,7 +163,7 @@ async function showPageTo(context: ToolContext, typed: string, wish: PaneWish): 
   const url = readAddress(typed);
   const { to, others, nameOf } = paneOf(context, wish);
   const place = choosePanePlace(services, to, { pc: wish.pc, preferred: services.sideTabs.deviceId });
-  const isOwners = pcs.isThisPc(place.pc.id) || pcs.isOwn(place.pc.id);
+  const isOwners = pcs.isThisPc(place.pc.id) || pcs.isOwnPc(place.pc.id);
   if (others.length > 0 && !isOwners) {
     throwBadRequest(
       `A page I open on ${nameOf(to)}'s PC runs there with their logins and is theirs to share; I give it to each person on their own PC instead, or share it from one of the CEO's PCs.`,

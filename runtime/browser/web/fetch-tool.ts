@@ -9,7 +9,6 @@ import { documentText, isDocument } from '../../media/documents/document-text.ts
 import { officeKind } from '../../media/facts/file-types.ts';
 import { isInnerHost, publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
 import { isRedirect } from '../../net/outgoing/redirects.ts';
-import { hasBrowser } from '../../outside/browser-program.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
 import { cameByMail } from '../../security/gate/known-links.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
@@ -23,6 +22,7 @@ import { errorResult, type ToolCallResult, textResult } from '../../tools/tool-r
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { readInFreshTab } from '../read-in-fresh-tab.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { whyNoBrowser } from '../why-no-browser.ts';
 import { checkHeaders, fetchErrorText, isBotCheck, isConnectionReset, isWebUrl, webAddress } from './fetch-rules.ts';
 import { pageText } from './html-text.ts';
 import { browserHeaders, readBody, readBytes } from './read-body.ts';
@@ -117,7 +117,7 @@ async function readInBrowser(
   context: ToolContext,
 ): Promise<ToolCallResult> {
   const { services, conversationId, taskId } = context;
-  if (!hasBrowser(services))
+  if (whyNoBrowser(services))
     return errorResult(`${url.href} answered with ${obstacle}, and I have no browser here to read it with.`);
   const use = { conversationId, taskId };
   const page = await readInFreshTab(services.browsers, browserOfTurn(services, context), url.href, use).catch(

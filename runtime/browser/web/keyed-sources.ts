@@ -2,6 +2,7 @@ import { systemId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
 import { domainAllowed, tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
 import { readBody } from './read-body.ts';
@@ -67,7 +68,7 @@ export function searchKeySource({ services: { secrets, outside }, yes }: ToolRun
   const alone = secrets.list().filter(({ group }) => !group);
   for (const { name, word, domain, address, request } of providers) {
     const isFor = ({ label, source = '' }: SecretInfo) => word.test(label) || domainAllowed([urlHost(source)], domain);
-    const secret = alone.find((one) => (one.kind === 'api_key' || one.kind === 'token') && isFor(one));
+    const secret = alone.find((one) => rulesOfKind(one.kind).isKey && isFor(one));
     if (!secret) continue;
     const search: SearchSource['search'] = async (query, count, signal) => {
       // The app chose the place, not the agent.

@@ -121,7 +121,7 @@ test('two PCs that are signed in to one account keep one calendar there, and eac
 
 test('what was planned on another PC while this one was off stays there until it is removed', async () => {
   const { services, source, writer, calendars, shows } = await connected({ pcDeviceId: 'pc_1' });
-  services.pcs.isOwn = (id) => id === 'pc_2';
+  services.pcs.isOwnPc = (id) => id === 'pc_2';
   await writer.reconcile(source, window);
   const [events] = calendars.values();
   for (const [eventId, pcId] of [

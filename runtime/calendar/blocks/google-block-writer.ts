@@ -120,7 +120,7 @@ export class GoogleBlockWriter {
     const { db, pcs } = this.services;
     const units = new SyncUnits(db);
     const isKnown = ['calendar_events', 'tasks'].some((kind) => units.get(kind, entryOf(block) ?? ''));
-    return !isKnown && pcs.isOwn(block.extendedProperties?.private?.pcId ?? '');
+    return !isKnown && pcs.isOwnPc(block.extendedProperties?.private?.pcId ?? '');
   }
 
   async #drain(): Promise<void> {

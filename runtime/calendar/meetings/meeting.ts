@@ -44,7 +44,8 @@ export interface MeetingChange {
   uninvite?: string[];
 }
 
-export type MeetingAnswer = 'accepted' | 'tentative' | 'declined';
+export const meetingAnswers = ['accepted', 'tentative', 'declined'] as const;
+export type MeetingAnswer = (typeof meetingAnswers)[number];
 
 export interface MeetingReply {
   answer: MeetingAnswer;

@@ -36,7 +36,7 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   const here = calendarHere(services, humanId, span.startAt, span.endAt);
   const asked = { from: span.startAt, to: span.endAt };
   // The person's own PCs ask each of them.
-  const answer = services.pcs.isOwn(caller.id) ? here : forOthers(await withOwnPcs(services, here, asked));
+  const answer = services.pcs.isOwnPc(caller.id) ? here : forOthers(await withOwnPcs(services, here, asked));
   const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || role === 'employee') return answer;

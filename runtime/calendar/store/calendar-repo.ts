@@ -5,6 +5,7 @@ import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
+import { anyOpen } from '../../storage/task-statuses.ts';
 import { insertRow } from '../../storage/write-row.ts';
 import { overlaps } from './busy.ts';
 import { todoEntry } from './todo-entry.ts';
@@ -77,7 +78,7 @@ export class CalendarRepo {
     const { condition, params } = assigneeOf(ownerId);
     const rows = this.db.all(
       `SELECT * FROM tasks WHERE kind = 'todo' AND ${condition}
-         AND ((status IN ('open', 'waiting') AND "at" < :to AND "at" > :reachFrom)
+         AND ((status IN ${anyOpen} AND "at" < :to AND "at" > :reachFrom)
            OR (status = 'done' AND completed_at < :to AND completed_at > :reachFrom))
        ORDER BY COALESCE(completed_at, "at"), id`,
       { ...params, to, reachFrom: from - longestDaysMs(1) },
@@ -94,7 +95,7 @@ export class CalendarRepo {
     return this.db
       .all(
         `SELECT * FROM tasks WHERE kind = 'todo'
-           AND ((status IN ('open', 'waiting') AND "at" IS NOT NULL) OR (status = 'done' AND completed_at >= ?))`,
+           AND ((status IN ${anyOpen} AND "at" IS NOT NULL) OR (status = 'done' AND completed_at >= ?))`,
         [doneSince],
       )
       .map(taskFromRow);

@@ -14,7 +14,7 @@ import { timeDescription } from '../../tasks/tools/task-arguments.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
 import { isMeetingLink } from '../ics/meeting-links.ts';
-import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
+import { type MeetingTime, meetingAnswers, type OnlineMeeting } from '../meetings/meeting.ts';
 
 const defaultMinutes = 30;
 
@@ -47,7 +47,7 @@ export const meetingFields = {
     .about(
       'The join link: "any" = the calendar makes its own (Meet on Google, Teams on Microsoft; iCloud and other CalDAV calendars cannot), "meet" or "teams" = that kind, or an https join URL made elsewhere (Zoom, Webex, Jitsi … from the person\'s connected app or personal meeting link), which goes into the place. A calendar that cannot make the link asked for is refused before anything is sent.',
     ),
-  answer: is.oneOf(['accepted', 'tentative', 'declined']).maybe().about('For action answer.'),
+  answer: is.oneOf(meetingAnswers).maybe().about('For action answer.'),
   series: is.boolean
     .maybe()
     .about('For action answer: true answers for all dates of a series; else I answer for the date of the entry alone.'),

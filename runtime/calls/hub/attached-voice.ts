@@ -5,6 +5,7 @@ import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { heardText } from '../voices/spoken-lines.ts';
 import type { AnswerFacts, SaidFacts, Saying, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
 import { wordCount } from '../words/call-line-text.ts';
+import { isSaidToAgents } from '../work/call-speakers.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
 
@@ -99,7 +100,7 @@ export class AttachedVoice implements VoiceEvents {
   /** For whom the voice acts now. It is told what colleagues say elsewhere, and may take that up. */
   #whose(): WhoseWords {
     const { call, source } = this;
-    const last = call.lines.findLast(({ who }) => who === 'person' || who === 'caller' || who === 'app');
+    const last = call.lines.findLast(isSaidToAgents);
     const isColleagues = !call.person.hasWord && last?.who === 'person' && colleaguesIn(last.whose).length > 0;
     return isColleagues ? last.whose : wordsOfSource(source, call);
   }

@@ -1,4 +1,4 @@
-import type { CallAttendance, LiveCallAgent } from '../../../common/records/call.ts';
+import { type CallAttendance, hearsCall, type LiveCallAgent } from '../../../common/records/call.ts';
 
 /** Before a version that wrote it down, everybody in the call counted as there. */
 export function wasThere(attendance: readonly CallAttendance[] | undefined, agentId: string, at: number): boolean {
@@ -18,7 +18,7 @@ export function attendanceAt(
 ): CallAttendance[] {
   const known = new Map(before.map((one) => [one.id, one]));
   for (const { agentId: id, role } of agents) {
-    const isThere = role === 'in' || role === 'listening';
+    const isThere = hearsCall(role);
     const one = known.get(id) ?? { id, times: [] };
     const times = isOdd(one.times.length) === isThere ? one.times : [...one.times, now];
     if (times.length > 0) known.set(id, { ...one, times, ...(role === 'in' && { spoke: true }) });

@@ -1,7 +1,13 @@
 import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { withExplanation, withSummary } from '../../../common/calls/record-changes.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import type { CallAttendance, CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
+import {
+  type CallAttendance,
+  type CallRole,
+  type CallVoice,
+  hearsCall,
+  type LiveCallState,
+} from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { SpeechSource } from '../../visibility/whose-voice.ts';
 import { isPersonSource, sourceName, wordsOfSource, wordsOfStranger } from '../../visibility/whose-voice.ts';
@@ -113,7 +119,7 @@ export class CallHub {
 
   /** Where the agent takes part or listens. */
   ofAgent(agentId: string): LiveCall[] {
-    return this.all().filter((call) => ['in', 'listening'].includes(call.agent(agentId)?.role ?? 'out'));
+    return this.all().filter((call) => hearsCall(call.agent(agentId)?.role ?? 'out'));
   }
 
   /** Still the call that it was before an `await`. */

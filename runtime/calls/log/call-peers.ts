@@ -55,7 +55,7 @@ export class CallPeers {
     if (key !== windowKey || found?.state !== 'running' || !isCallParticipant(found.record, me))
       return { me, peers: [] };
     const { pcs } = this.services;
-    const colleagues = new Set(pcs.linked().flatMap(({ id }) => (pcs.isOwn(id) ? [] : id)));
+    const colleagues = new Set(pcs.linked().flatMap(({ id }) => (pcs.isOwnPc(id) ? [] : id)));
     const windows = callParticipants(found.record).filter(
       ({ participant, pc = '' }) => participant === `device:${windowKey}` && colleagues.has(pc),
     );
@@ -113,7 +113,7 @@ export class CallPeers {
       this.#heard(callId, reading);
       return;
     }
-    if (!services.pcs.isOwn(holder) && !isFirst(record, services.pcs.self()?.id)) return;
+    if (!services.pcs.isOwnPc(holder) && !isFirst(record, services.pcs.self()?.id)) return;
     const params = { op: 'reading', conversationId: row.conversationId, callId, ...reading };
     const tell = () => services.devices.call(holder, 'calls.peer', params, { timeoutMs: tellMs });
     await guardedAsync(services.log, 'what was heard of a call not told', tell, { callId });
@@ -148,13 +148,13 @@ export class CallPeers {
     }
 
     if (given.op === 'declined') {
-      const member = services.pcs.isOwn(caller) ? humanId : (services.pcs.store.get(caller)?.personId ?? '');
+      const member = services.pcs.isOwnPc(caller) ? humanId : (services.pcs.store.get(caller)?.personId ?? '');
       stayOut(services, callId, member, { end: 'declined' });
       return { ok: true };
     }
 
     if (given.op === 'reading') {
-      if (!services.pcs.isOwn(caller) && !isFirst(found.record, caller))
+      if (!services.pcs.isOwnPc(caller) && !isFirst(found.record, caller))
         throw new OstrelError('forbidden', "Only the person's own devices tell what they heard.");
       const { messageId, on, heardChars } = given;
       this.#heard(callId, {

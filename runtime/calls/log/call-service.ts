@@ -1,4 +1,5 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { isCallOpen } from '../../../common/calls/call-state.ts';
 import { withLeft, withShare, withSummary } from '../../../common/calls/record-changes.ts';
 import { heldBy, withArrived } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
@@ -122,8 +123,7 @@ export class CallService {
     const found = this.row(chatId, callId);
     const { row, state } = found;
     const details = { callId };
-    if (state !== 'ringing' && state !== 'running')
-      throw new OstrelError('conflict', 'The call already ended.', { details });
+    if (!isCallOpen(state)) throw new OstrelError('conflict', 'The call already ended.', { details });
 
     const answered = state === 'ringing';
     const device = participantOf(this.services, seat);
@@ -146,7 +146,7 @@ export class CallService {
   isOwnRing({ pc, ring }: Pick<CallRecord, 'pc' | 'ring'>): boolean {
     const { pcs } = this.services;
     if ((ring?.person ?? humanId) !== pcs.person()) return false;
-    return pcs.isThisPc(pc) || (pc !== undefined && pcs.isOwn(pc));
+    return pcs.isThisPc(pc) || (pc !== undefined && pcs.isOwnPc(pc));
   }
 
   /** Adds the device beside the holder, and gives its key in the call. */

@@ -13,7 +13,7 @@ export function somebodyHears(services: Needs, chatId: string, record: CallRecor
   const { attendance, pc } = record;
   if (attendance?.some(isThereNow)) return true;
   const { pcs } = services;
-  const isHeldHere = pc === undefined || pcs.isThisPc(pc) || pcs.isOwn(pc);
+  const isHeldHere = pc === undefined || pcs.isThisPc(pc) || pcs.isOwnPc(pc);
   if (isHeldHere && hasAgentsAtCompany(services, chatId)) return true;
   // A call that has just begun, or that an older version holds.
   return attendance === undefined && callAgentsOf(services, chatId).length > 0;

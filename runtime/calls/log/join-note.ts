@@ -25,7 +25,7 @@ export interface JoinNote {
 export function sendJoinNote(services: Services, conversationId: string, { pc }: CallRecord, note: JoinNote): void {
   const { chats, devices, log, pcs, sync } = services;
   const { callId } = note;
-  if (pc === undefined || pcs.isThisPc(pc) || pcs.isOwn(pc)) {
+  if (pc === undefined || pcs.isThisPc(pc) || pcs.isOwnPc(pc)) {
     guarded(log, 'call join note not stored', () => chats.send(joinNoteLine(conversationId, note)), { callId });
     return;
   }

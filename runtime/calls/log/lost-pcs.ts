@@ -56,6 +56,6 @@ export class LostPcs {
   }
 
   #lose(id: string): void {
-    if (this.services.pcs.isOwn(id)) this.#lost.set(id, this.services.clock.now());
+    if (this.services.pcs.isOwnPc(id)) this.#lost.set(id, this.services.clock.now());
   }
 }

@@ -150,7 +150,7 @@ export class OpenCalls {
   /** It runs, and a colleague's PC holds it. */
   #isColleagues({ state, record }: Pick<CallRow, 'record' | 'state'>): boolean {
     const { pc } = record;
-    return state === 'running' && pc !== undefined && !this.isHere(record) && !this.services.pcs.isOwn(pc);
+    return state === 'running' && pc !== undefined && !this.isHere(record) && !this.services.pcs.isOwnPc(pc);
   }
 
   /** PCs have met again: one that holds a call may not have heard who came and who left. */
@@ -210,7 +210,7 @@ export class OpenCalls {
     if (this.isHere(device)) return legs.has(device.participant.replace(/^device:/, '')) ? 'here' : undefined;
     const { pcs, devices } = this.services;
     if (!device.pc || !devices.isOnline(device.pc)) return undefined;
-    return pcs.isOwn(device.pc) ? 'own' : 'colleagues';
+    return pcs.isOwnPc(device.pc) ? 'own' : 'colleagues';
   }
 
   #drop(call: OpenCall, ended: boolean): void {

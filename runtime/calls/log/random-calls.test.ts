@@ -27,7 +27,7 @@ test(
     const company = await callingCompany();
     const { calls, services, seat, timers, told, chat, mara } = company;
     vi.spyOn(services.devices, 'isOnline').mockReturnValue(true);
-    vi.spyOn(services.pcs, 'isOwn').mockImplementation((pc) => pc === 'laptop');
+    vi.spyOn(services.pcs, 'isOwnPc').mockImplementation((pc) => pc === 'laptop');
     const endings = new Map<string, number | undefined>();
     const faults: string[] = [];
     const toldLast = new Map<string, Message>();

@@ -80,7 +80,7 @@ function running(
     ({ person = owner, name }): CallMember => ({ kind: 'person', name: person, device: name }),
   );
   const movable = personId !== undefined && record.personId === personId && !record.holderOut;
-  const isOthers = record.pc !== undefined && !pcs.isThisPc(record.pc) && !pcs.isOwn(record.pc);
+  const isOthers = record.pc !== undefined && !pcs.isThisPc(record.pc) && !pcs.isOwnPc(record.pc);
   return {
     members: [...agents, ...people],
     device: callNames(record),

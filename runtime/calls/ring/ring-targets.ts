@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { isPaired } from '../../../common/devices/device-status.ts';
 import { meantBy } from '../../../common/named.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -26,8 +27,9 @@ export async function ringTargets(services: Services, person = services.pcs.pers
   const isUsed = idle !== undefined && idle < pcIdleSeconds;
   const isHere = person === pcs.person();
   const theirs = pcs.of(person);
-  const own = pcs.store.list().filter(({ id, kind, self, status }) => {
-    if (status === 'revoked' || status === 'pairing') return false;
+  const own = pcs.store.list().filter((device) => {
+    const { id, kind, self } = device;
+    if (!isPaired(device)) return false;
     if (kind !== 'pc') return readerAt(services, id) === person;
     return self ? isHere : theirs.some((pc) => pc.id === id);
   });

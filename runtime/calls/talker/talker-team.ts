@@ -1,6 +1,7 @@
 import { meantBy } from '../../../common/named.ts';
 import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { hearsCall } from '../../../common/records/call.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
@@ -19,7 +20,7 @@ export interface TalkerSpeaker {
 /** For whom the free voice speaks in a call; nothing when no agent can. */
 export function talkerSpeaker(services: Services, { id: callId, state }: LiveCall): TalkerSpeaker | undefined {
   const { agents, lead, conversationId } = state;
-  const present = agents.filter(({ role }) => role === 'in' || role === 'listening');
+  const present = agents.filter(({ role }) => hearsCall(role));
   const isIn = ({ agentId }: { agentId: string }) => agents.some((one) => one.agentId === agentId && one.role === 'in');
   const isAwake = (agent: Agent | undefined) => !agent || !isAgentPaused(agent);
   const awake = present.filter(({ agentId }) => isAwake(services.agents.get(agentId)));

@@ -2,6 +2,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
 import { meantBy, severalText } from '../../../common/named.ts';
+import { hearsCall } from '../../../common/records/call.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { clockTimeWithSeconds } from '../../../common/time/format-time.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -45,7 +46,7 @@ export const lookAtSharedScreenTool = defineTool({
     const call = room ? calls.live.hub.ofChat(room) : callFor(context);
     if (!call) throwBadRequest(room ? 'No call runs in that chat.' : noCallText(undefined));
     callOpenToTurn(context, call);
-    if (!['in', 'listening'].includes(call.agent(agent.id)?.role ?? '')) throwBadRequest('I am not in this call.');
+    if (!hearsCall(call.agent(agent.id)?.role ?? 'out')) throwBadRequest('I am not in this call.');
     const asListener = { by: `agent:${agent.id}`, purpose: 'listening' } as const;
     const reason = whyNotInCall(services, call.state.conversationId, agent.id, asListener);
     if (reason) throwBadRequest(`I may not see this call: ${reason}.`);

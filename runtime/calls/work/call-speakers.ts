@@ -15,8 +15,17 @@ import {
 import type { LineInCall } from '../words/call-line-text.ts';
 import type { CallAtWork } from './call-at-work.ts';
 
+/** Whose lines the agents follow. */
+const saysToAgents: Readonly<Record<LineInCall['who'], boolean>> = {
+  person: true,
+  caller: true,
+  app: true,
+  agent: false,
+  voice: false,
+};
+
 export function isSaidToAgents({ who }: Pick<LineInCall, 'who'>): boolean {
-  return who === 'person' || who === 'caller' || who === 'app';
+  return saysToAgents[who];
 }
 
 /**

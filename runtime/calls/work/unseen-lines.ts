@@ -1,3 +1,4 @@
+import { stageOfRun } from '../../../common/records/run.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { updateNote } from '../../turns/journal/run-service.ts';
@@ -26,9 +27,9 @@ export class UnseenLines {
         const isStep = kind === 'note' ? name === updateNote : kind !== 'error';
         if (isStep && !data.subconscious) for (const seen of this.#all()) seen.tookStep(runId);
       }),
-      bus.on('run.upserted', ({ id, status }) => {
-        if (status === 'running' || status === 'queued') return;
-        for (const seen of this.#all()) seen.turnEnded(id, status === 'done');
+      bus.on('run.upserted', (run) => {
+        if (stageOfRun(run) === 'goes on') return;
+        for (const seen of this.#all()) seen.turnEnded(run.id, run.status === 'done');
       }),
     ];
   }

@@ -117,7 +117,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     worksWhen: {
       here: (services) => services.computer.canControl() && tool.worksWhen?.here(services) !== false,
       elsewhere: (services) => allowsElsewhere(services, tool),
-      why: (name) => tool.worksWhen?.why?.(name) ?? 'This PC has no screen that I can use.',
+      why: (name, services) => tool.worksWhen?.why?.(name, services) ?? 'This PC has no screen that I can use.',
     },
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyProgram }) === 'open';

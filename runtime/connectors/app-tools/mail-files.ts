@@ -7,6 +7,7 @@ import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { MailFile } from '../mail/mime/file-part.ts';
+import { type LetterText, letterText } from '../mail/mime/letter-text.ts';
 import { maxLetterFiles } from '../mail/rules/mail-params.ts';
 
 /** Most mail servers take no more. */
@@ -40,11 +41,12 @@ export async function withMailFiles(args: JsonObject, context: ToolContext): Pro
  * The arguments as a person reads them: stored files by their names, before the letter, which may be long. The letter that
  * is answered, marked or moved stands above them by its own head.
  */
-export function shownLetter(args: JsonObject, { files, paths }: Services): JsonObject {
+export function shownLetter(args: JsonObject, { files, paths }: Services): JsonObject & { text?: LetterText } {
   const nameOf = (ref: string) => files.get(fileIdOfRef(paths, ref))?.name ?? ref;
   const refs = refsIn(args);
   const { files: _, id: __, replyTo: ___, ...letter } = args;
-  return { ...(refs.length > 0 && { files: refs.map(nameOf).join(', ') }), ...letter };
+  const text = typeof letter.text === 'string' && { text: letterText(letter.text) };
+  return { ...(refs.length > 0 && { files: refs.map(nameOf).join(', ') }), ...letter, ...text };
 }
 
 function refsIn({ files = [] }: JsonObject): string[] {

@@ -1,5 +1,5 @@
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import type { MaskedText } from '../../../common/portion.ts';
-import type { MailServer } from '../../storage/connectors/connector.ts';
 import type { LetterNotInSent, MailMark, MailTarget, NewMailInfo } from './mail-target.ts';
 
 /** A mailbox at these servers, and everything that its watch reports. */

@@ -1,6 +1,6 @@
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import type { MaskedText } from '../../../common/portion.ts';
 import type { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import type { MailServer } from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { ImapLoginGuard } from './imap/login-guard.ts';
 import type { MailLogin } from './mail-server.ts';

@@ -1,4 +1,5 @@
 import { eachField } from '../../../common/columns.ts';
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
@@ -6,7 +7,7 @@ import { secretHandle, secretHandleIds, secretHandlePattern } from '../../../com
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
-import type { Connector, HttpConnector, MailConnector, MailServer } from '../../storage/connectors/connector.ts';
+import type { Connector, HttpConnector, MailConnector } from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';

@@ -1,4 +1,5 @@
 import { canonicalJson } from '../../../common/canonical-json.ts';
+import type { MailboxBrake, MailboxSettings } from '../../../common/connectors/mailbox-settings.ts';
 import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { AppWaits } from '../../../common/records/connected-app.ts';
 import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
@@ -199,14 +200,25 @@ type Brakes = Record<string, string | number>;
 /** What of an entry holds agents back, though they may write it themselves. */
 function brakesOf(connector: Connector): Brakes {
   const { resultProjection: rules, toolPrices } = connector;
-  const stops = connectorHas(connector, 'letters') ? connector.mail.contactStopFile : undefined;
+  const ofMailbox = connectorHas(connector, 'letters') ? mailboxBrakes(connector.mail) : [];
   const prices = typeof toolPrices === 'object' ? [...toolPrices] : [];
   return {
-    ...(stops !== undefined && { [`nobody on the list ${stops} gets letters`]: stops }),
+    ...Object.fromEntries(ofMailbox),
     ...(rules && { 'agents see only chosen fields of its answers': JSON.stringify(rules === 'invalid' || [...rules]) }),
     // With a price that cannot be read, the tool does not run: any that can be is a correction.
     ...Object.fromEntries(prices.map(([tool, usd]) => [`"${tool}" costs money`, usd === 'unreadable' ? 0 : usd])),
   };
+}
+
+const mailboxBrakeTexts: Record<MailboxBrake, (value: string) => string> = {
+  contactStopFile: (list) => `nobody on the list ${list} gets letters`,
+};
+
+function mailboxBrakes(mail: MailboxSettings): [text: string, value: string][] {
+  return (Object.keys(mailboxBrakeTexts) as MailboxBrake[]).flatMap((field) => {
+    const value = mail[field];
+    return value === undefined ? [] : [[mailboxBrakeTexts[field](value), value]];
+  });
 }
 
 function brakesAt(place: string, connectors: readonly Connector[]): Brakes[] {

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { backoffDelay } from '../../../common/backoff.ts';
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { connectorHas } from '../../../common/connectors/transports.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
-import type { MailConnector, MailServer } from '../../storage/connectors/connector.ts';
+import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../../storage/connectors/connector-files.ts';
 import { readConnectors } from '../../storage/connectors/read-connectors.ts';
 import { personZone } from '../../storage/person-zone.ts';

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest';
 import type { Services } from '../../services.ts';
-import { connectionWatches } from '../../start/connection-watches.ts';
+import { connectionWatches } from '../../start/build-network.ts';
 import { TelegramBridge } from '../telegram/telegram-bridge.ts';
 import { StoppedConnections } from './stopped-connections.ts';
 

@@ -24,10 +24,12 @@ export function watchApps({ apps, bus }: Pick<Services, 'apps' | 'bus'>): Connec
 /** A program on this PC may be closed for weeks. Who uses an app that fails hears of it there; a mailbox is waited for. */
 function stateOf({ status, transport, full }: ConnectedApp, hasAnswered: boolean): Connection['state'] {
   if (full) return 'stopped';
-  const states: Partial<Record<ConnectorStatus, Connection['state']>> = {
+  const states: Record<ConnectorStatus, Connection['state']> = {
     ok: hasAnswered ? 'works' : undefined,
     signin: 'stopped',
     off: 'off',
+    connecting: undefined,
+    waiting: undefined,
     error: transports[transport].wakes ? 'away' : undefined,
   };
   return states[status];

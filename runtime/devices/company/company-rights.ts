@@ -4,15 +4,21 @@
 import type { LinkRole } from '../../../common/devices/link-role.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { wordsWhere } from '../../../common/word-rules.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 
 export type Lists = Pick<Numbers, 'self' | 'user' | 'device' | 'deviceByKey' | 'devices' | 'isClaimed'>;
 
-const anyPc: readonly LinkRole[] = ['ceo', 'employee', 'employer'];
-const leaders: readonly LinkRole[] = ['ceo', 'employer'];
-const ownPcs: readonly LinkRole[] = ['ceo'];
 /** Whoever is made a CEO keeps what a member may do: their PC goes on as a member's. */
-const members: readonly LinkRole[] = ['ceo', 'employee'];
+const roles: Readonly<Record<LinkRole, { leads: boolean; isOwn: boolean; isMember: boolean }>> = {
+  ceo: { leads: true, isOwn: true, isMember: true },
+  employee: { leads: false, isOwn: false, isMember: true },
+  employer: { leads: true, isOwn: false, isMember: false },
+};
+const anyPc = wordsWhere(roles, () => true);
+const leaders = wordsWhere(roles, ({ leads }) => leads);
+const ownPcs = wordsWhere(roles, ({ isOwn }) => isOwn);
+const members = wordsWhere(roles, ({ isMember }) => isMember);
 
 /** What linked PCs may do with a method of this one. */
 export interface PeerRule {

@@ -165,7 +165,7 @@ test('what a build or a coding agent would obey comes from another person’s PC
   // The inbox has the name of the PC, whatever that is.
   services.pcs.store.get = () => ({ name: 'Workspace' }) as Device;
   expect(await landed('CLAUDE.md')).toBe(join(services.paths.workspace, 'inbox/Workspace/CLAUDE.md'));
-  services.pcs.isOwn = () => true;
+  services.pcs.isOwnPc = () => true;
   expect(await landed('CLAUDE.md')).toBe(join(shop, 'CLAUDE.md'));
 });
 

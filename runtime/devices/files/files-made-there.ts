@@ -25,7 +25,7 @@ export async function filesMadeThere(
   also: readonly string[] = [],
 ): Promise<FilesMade> {
   const { pcs, devices, sync } = services;
-  const going = [pcId, ...also].filter((id) => pcs.isOwn(id));
+  const going = [pcId, ...also].filter((id) => pcs.isOwnPc(id));
   const online = going.filter((id) => devices.isOnline(id));
   const look = async (id: string) => {
     const hasSaid = await waitAtMost(answerMs, sync.gatherer.ask(id)).catch(() => false);

@@ -80,7 +80,7 @@ export class FileReceiver {
     await gateOtherPc(this.services, { agentId, agentName: text('agentName', 80), summary, step, signal }, sender);
 
     const safeName = safePathPart(basename(name));
-    const ofOthers = !pcs.isOwn(caller);
+    const ofOthers = !pcs.isOwnPc(caller);
     const landing = await chooseLanding(this.services, { name: safeName, sender, from, at, agentId, ofOthers });
     const free = freeDiskBytes(landing.dir);
     const size = typeof begin.size === 'number' && begin.size >= 0 ? begin.size : undefined;

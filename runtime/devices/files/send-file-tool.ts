@@ -40,7 +40,7 @@ export const sendFileTool = defineTool({
     more({ to, path, at = dirname(path) }, { services, runId }) {
       const pc = pcByNumber(services, to);
       if ('error' in pc) return [];
-      const isOthers = !pc.self && !services.pcs.isOwn(pc.id);
+      const isOthers = !pc.self && !services.pcs.isOwnPc(pc.id);
       const message = { capability: 'message' } as const;
       if (colleaguesBehind(services, runId).length === 0) return isOthers ? [message] : [];
       return [message, { capability: 'write', path: at, isFolder: true, elsewhere: pc.name }];

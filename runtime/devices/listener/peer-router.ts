@@ -174,7 +174,7 @@ export class PeerRouter {
     const accepted = isPhone ? phones.acceptDirect(wire) : services.devices.accept(wire);
     accepted.then(
       (deviceId) => {
-        this.#known(socket, deviceId && services.pcs.store.personOf(deviceId));
+        this.#known(socket, deviceId && services.pcs.colleagueOf(deviceId));
         if (deviceId) services.log.info(isPhone ? 'phone connected directly' : 'peer connected', { deviceId, remote });
       },
       (error) => {

@@ -5,6 +5,7 @@ import { WebSocket } from 'ws';
 import { isOwnDevice } from '../../../common/records/device.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { admitColleague } from '../../../tests/support/test-server.ts';
 import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
 import { CompanyIsland } from '../company/company-island.ts';
@@ -48,28 +49,27 @@ test('two PCs keep one link, and each calls what it may', async () => {
   });
 });
 
-test('whoever has left is out with their browser, and their PC is listed until it is removed', async () => {
+test('whoever has left is out with their browser and phone, and only the phone comes back with them', async () => {
   const home = await pc('Home');
-  const { people, devices } = home.services;
+  const { people, devices, pcs, numbers } = home.services;
   const { personId, deviceId } = admitColleague(home.services, 'Ann');
   const pcId = know(home, await pc('Laptop'), { personId });
+  pcs.store.upsert(testDevice('Phone', { kind: 'phone', user: numbers.userOf(personId)?.n }));
+  pcs.emit('Phone');
   const listed = () => {
     const [self, ...others] = devices.list();
-    return others.map((device) => [device.id, device.status === 'revoked', isOwnDevice(device, self)]);
+    return Object.fromEntries(
+      others.map((device) => [
+        device.id,
+        isOwnDevice(device, self) ? 'own' : device.status === 'revoked' ? 'out' : 'in',
+      ]),
+    );
   };
-  expect(new Set(listed())).toEqual(
-    new Set([
-      [deviceId, false, false],
-      [pcId, false, false],
-    ]),
-  );
+  expect(listed()).toEqual({ [deviceId]: 'in', [pcId]: 'in', Phone: 'in' });
   people.revoke(personId);
-  expect(new Set(listed())).toEqual(
-    new Set([
-      [deviceId, true, false],
-      [pcId, false, false],
-    ]),
-  );
+  expect(listed()).toEqual({ [pcId]: 'in', Phone: 'out' });
+  people.takeBack(personId);
+  expect(listed()).toEqual({ [pcId]: 'in', Phone: 'in' });
 });
 
 test('a PC introduces itself as others read it, however long its name is', async () => {

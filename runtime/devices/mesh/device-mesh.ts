@@ -388,7 +388,7 @@ export class DeviceMesh {
       const current = this.#entitled(deviceId);
       return current && linkRole(current) !== 'employee' ? manyValues : fewValues;
     };
-    const received = this.#received.of(deviceId, pcs.store.personOf(deviceId));
+    const received = this.#received.of(deviceId, device.personId);
     const flooded = () => this.#floods.tell(deviceId);
     const rpc = new PeerRpc(channel, (method) => this.#handlerFor(deviceId, method), { received, flooded });
     const link = this.#links.attach(channel, rpc, dialler);

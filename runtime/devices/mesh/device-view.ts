@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { DeviceStatus } from '../../../common/devices/device-status.ts';
 import { asText } from '../../../common/json.ts';
 import {
   type Device,
-  type DeviceStatus,
   type DeviceView,
   isOtherPc,
   type LinkStats,

@@ -1,5 +1,5 @@
 import { freemem } from 'node:os';
-import { dropUndefined } from '../../../common/columns.ts';
+import { type EachField, eachField } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { otherPcsPermission } from '../../../common/security/effective-security.ts';
 import { type SecurityMode, securityModes } from '../../../common/security/security-settings.ts';
@@ -8,7 +8,7 @@ import type { Services } from '../../services.ts';
 
 const permissions = ['yes', 'ask', 'no'] as const;
 
-/** What a PC of the same leadership learns of how busy this one is. */
+/** What a PC of the same leadership learns of how busy this one is, whenever it asks (`ping`). */
 export interface PeerLoad {
   freeMemoryMb: number;
   runs: number;
@@ -24,7 +24,7 @@ export function ownLoad({ turns, security }: Pick<Services, 'turns' | 'security'
     runs: turns.runner.live.size,
     security: current.mode,
     otherPcs: otherPcsPermission(current),
-  };
+  } satisfies EachField<PeerLoad>;
 }
 
 export function readPeerLoad(answer: unknown): PeerLoad | undefined {
@@ -35,5 +35,5 @@ export function readPeerLoad(answer: unknown): PeerLoad | undefined {
   if (freeMemoryMb === undefined || runs === undefined) return undefined;
   const security = securityModes.find((mode) => mode === load.security);
   const otherPcs = security && permissions.find((permission) => permission === load.otherPcs);
-  return dropUndefined({ freeMemoryMb, runs, security, otherPcs });
+  return eachField<PeerLoad>({ freeMemoryMb, runs, security, otherPcs });
 }

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import type { DeviceKind } from '../../../common/records/device.ts';
+import { type DeviceKind, deviceKinds } from '../../../common/records/device.ts';
 import type { IncomingRequest, RelayedRequest, StrayRequest } from '../../../common/records/pairing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -13,7 +13,6 @@ const maxStrays = 3;
 const maxLifeMs = 6 * minuteMs;
 const sendMs = 10_000;
 const decideMs = 15_000;
-const deviceKinds: readonly DeviceKind[] = ['pc', 'phone', 'browser'];
 
 interface RelayParts {
   services: Pick<Services, 'devices' | 'pcs' | 'clock' | 'bus' | 'log' | 'kv'>;
@@ -154,7 +153,7 @@ export class RequestRelay {
     const strays = rows.slice(0, maxStrays).flatMap((row) => readStray(row, life, { deviceId, person }) ?? []);
     // The sender may make them up, and take them back, as fast as it likes. The list shows them all the same.
     const [first] = this.#strays.get(deviceId)?.length ? [] : strays;
-    const sender = services.pcs.store.personOf(deviceId) ?? deviceId;
+    const sender = services.pcs.colleagueOf(deviceId) ?? deviceId;
     if (first && mayBring(services, sender, 'notices')) strayed(first);
     this.#hold(this.#strays, deviceId, strays);
     return { ok: true };

@@ -1,9 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import type { Device, DeviceView } from '../../../common/records/device.ts';
+import { linkRole } from '../../../common/devices/link-role.ts';
+import type { Device, PcView } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
-import { isLinkablePhone } from './linkable-phone.ts';
+import { phonesForAgents } from './phone-scope.ts';
 
 export interface ReachablePhone {
   /** A device id, or the serial of a phone on a cable. */
@@ -16,34 +17,49 @@ export interface ReachablePhone {
   pc?: string;
 }
 
+type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices' | 'phoneUse'>;
+
 /** The phones that agents can reach: those with the app first. */
-export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUse'>): ReachablePhone[] {
+export function listPhones(services: Needs): ReachablePhone[] {
+  const here = attempt(() => services.phoneUse.here().adb) ?? [];
+  const elsewhere = otherPcs(services)
+    .filter(runsToolsForUs)
+    .flatMap((pc) => listedIn(pc, 'adbPhones').map((id) => ({ id, pc: pc.name })));
+  const cabled = [...here.map((id) => ({ id, pc: undefined })), ...elsewhere.filter(({ id }) => !here.includes(id))];
+  return [
+    ...withTheirPcs(services, attempt(() => phonesForAgents(services)) ?? []),
+    ...cabled.map(({ id, pc }) => dropUndefined<ReachablePhone>({ id, name: id, via: 'adb', pc })),
+  ];
+}
+
+/** Through which PC phones with the app are linked, whoever's they are. */
+export function withTheirPcs(
+  services: Pick<Services, 'devices' | 'phoneUse'>,
+  phones: readonly Device[],
+): ReachablePhone[] {
   const { phoneUse } = services;
-  const here = attempt(() => phoneUse.here()) ?? { app: [], adb: [] };
-  const views = attempt(() => services.devices.list()) ?? [];
-  const pcs = views.filter(
-    ({ kind, self, status }) => kind === 'pc' && !self && !['revoked', 'offline'].includes(status),
-  );
-  const apps = phonesWithApp(services).map(({ id, name }): ReachablePhone => {
-    const pc = here.app.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
+  const here = attempt(() => phoneUse.here().app) ?? [];
+  const pcs = otherPcs(services);
+  return phones.map(({ id, name }) => {
+    const pc = here.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
     if (pc) return { id, name, via: 'app', pc: pc.name };
     return { id, name, via: 'app', use: attempt(() => phoneUse.useOf(id)) ?? 'away' };
   });
-  const elsewhere = pcs.flatMap((pc) => listedIn(pc, 'adbPhones').map((id) => ({ id, pc: pc.name })));
-  const cabled = [
-    ...here.adb.map((id) => ({ id, pc: undefined })),
-    ...elsewhere.filter(({ id }) => !here.adb.includes(id)),
-  ];
-  return [...apps, ...cabled.map(({ id, pc }) => dropUndefined<ReachablePhone>({ id, name: id, via: 'adb', pc }))];
 }
 
-function phonesWithApp({ pcs }: Pick<Services, 'pcs'>): Device[] {
-  return (attempt(() => pcs.store.list({ kinds: ['phone'] })) ?? []).filter(isLinkablePhone);
+function otherPcs({ devices }: Pick<Services, 'devices'>): PcView[] {
+  const pcs = (attempt(() => devices.list()) ?? []).filter((view) => view.kind === 'pc');
+  return pcs.filter(({ self, status }) => !self && !['revoked', 'offline'].includes(status));
+}
+
+/** The PCs of a member's firm, and of other members, run none for them. */
+function runsToolsForUs(pc: PcView): boolean {
+  return linkRole(pc) === 'ceo' || pc.personId !== undefined;
 }
 
 /** When the phone tools are offered. Each of them asks for it in every turn. */
 export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
-  here: (services) => services.phoneUse.adbInstalled() || phonesWithApp(services).length > 0,
+  here: (services) => services.phoneUse.adbInstalled() || phonesForAgents(services).length > 0,
   elsewhere: () => true,
   why: (tool) =>
     `${tool} needs a linked phone or adb on this PC, and neither is here: the person links theirs with the Tamsel app (skill phone-access); adb is set up by an agent in computer mode (skill phone-adb).`,
@@ -51,7 +67,7 @@ export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
 };
 
 /** Another PC says what hangs on it. */
-function listedIn({ caps }: DeviceView, name: 'appPhones' | 'adbPhones'): string[] {
+function listedIn({ caps }: PcView, name: 'appPhones' | 'adbPhones'): string[] {
   const listed = caps[name];
   return Array.isArray(listed) ? listed.filter((id) => typeof id === 'string') : [];
 }

@@ -1,18 +1,30 @@
 import { humanId } from '../../../common/ids.ts';
+import type { Device } from '../../../common/records/device.ts';
 import type { ColleagueScope, DeviceScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { seatOf } from '../../sync/members/seat.ts';
 import { relationTo } from '../company/relations.ts';
 import { isLinkablePhone } from './linkable-phone.ts';
 
+type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices'>;
+
+/** The phones with the app that agents here may use, linked now or not: those of the person who is "human" on this PC. */
+export function phonesForAgents(services: Needs): Device[] {
+  const { pcs, numbers } = services;
+  // Each tool for phones asks in every turn, and most phones of a large company are others'.
+  const user = pcs.person() === humanId ? numbers.self()?.user : numbers.userOf(humanId)?.n;
+  const phones = pcs.store.list({ kinds: ['phone'] }).filter((phone) => phone.user === user);
+  return phones.filter(({ id }) => phoneScope(services, id)?.kind === 'device');
+}
+
 /** As whom a phone calls over its link. Nothing for one that may not link, or not any more. */
 export function phoneScope(
-  { db, pcs, numbers, people, devices }: Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices'>,
+  { db, pcs, numbers, people, devices }: Needs,
   deviceId: string,
 ): DeviceScope | ColleagueScope | undefined {
   const phone = pcs.store.get(deviceId);
   if (!isLinkablePhone(phone) || devices.hooks.company?.isRemoved(phone.publicKey)) return undefined;
-  const personId = personOf({ db, pcs, numbers }, phone);
+  const personId = callsAs({ db, pcs, numbers }, phone);
   if (personId === undefined) return undefined;
   const person = personId ? people.get(personId) : undefined;
   if (personId && (!person || person.status === 'revoked')) return undefined;
@@ -21,12 +33,12 @@ export function phoneScope(
 }
 
 /** Empty for a phone whose person leads here; nothing when the phone has no place at this PC. */
-function personOf(
+function callsAs(
   { db, pcs, numbers }: Pick<Services, 'db' | 'pcs' | 'numbers'>,
-  phone: { id: string; publicKey: string },
+  phone: { publicKey: string },
 ): string | undefined {
   const [self, listed] = [numbers.self(), numbers.deviceByKey(phone.publicKey)];
-  if (!self || !listed) return pcs.store.personOf(phone.id) ?? '';
+  if (!self || !listed) return undefined;
   const user = numbers.user(listed.user);
   if (listed.removedAt !== undefined || user?.kind !== 'human' || user.status === 'removed') return undefined;
   // A partner's phone at their own PC: there "device" means the owner's.

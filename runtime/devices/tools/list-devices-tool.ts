@@ -51,6 +51,7 @@ async function describePc(services: Services, view: PcView) {
   const { id, n, name, self, status, caps, commOnly, personId, user, outdated, lastSeenAt } = view;
   const load = self ? ownLoad(services) : outdated ? undefined : await loadOf(services, id);
   const isOnline = load !== undefined;
+  const { security, otherPcs, ...busy } = load ?? {};
   const { appPhones: _, ...shownCaps } = publicCaps(caps);
   return dropUndefined({
     n,
@@ -62,9 +63,9 @@ async function describePc(services: Services, view: PcView) {
     caps: shownCaps,
     agents: agentsOn(services, id),
     homeFor: agentHomes(services).flatMap(({ agent, homes }) => (homes.includes(id) ? agent.name : [])),
-    load: load?.runs === undefined ? undefined : { freeMemoryMb: load.freeMemoryMb, runs: load.runs },
-    security: load?.security,
-    otherPcs: load?.otherPcs,
+    load: busy.runs === undefined ? undefined : busy,
+    security,
+    otherPcs,
     user: personId ? user : undefined,
     outdated: outdated && pcOutdated(view).message,
     link: self || !isOnline ? undefined : services.devices.samples.read(id, services.clock.now()),

@@ -16,7 +16,7 @@ export async function showToPeer(
   const { pcs, computer } = services;
   const self = pcs.self();
   if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: it shows no screen.`);
-  if (!pcs.isOwn(caller)) {
+  if (!pcs.isOwnPc(caller)) {
     const step = { name: 'computer.preview', args: {} };
     const asked = { agentId: `${caller}:`, summary: "Look at this PC's screen", step, signal };
     await gateOtherPc(services, asked, pcs.store.get(caller)?.name ?? 'linked PC');

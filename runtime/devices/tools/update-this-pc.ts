@@ -15,6 +15,6 @@ export async function updateForPeer(
   services: Pick<Services, 'host' | 'pcs'>,
   callerDeviceId: string,
 ): Promise<UpdateState> {
-  if (!services.pcs.isOwn(callerDeviceId)) throw new OstrelError('forbidden', 'Only your own PCs update this PC.');
+  if (!services.pcs.isOwnPc(callerDeviceId)) throw new OstrelError('forbidden', 'Only your own PCs update this PC.');
   return updateThisPc(services);
 }

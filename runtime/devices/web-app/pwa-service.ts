@@ -182,7 +182,7 @@ export class PwaService {
     const older = replaces
       .flatMap((old) => pcs.store.get(old) ?? [])
       .filter((phone) => {
-        const isTheirs = phone.kind === (isBrowser ? 'browser' : 'phone') && pcs.store.personOf(phone.id) === personId;
+        const isTheirs = phone.kind === (isBrowser ? 'browser' : 'phone') && phone.user === user;
         return isTheirs && !isRevoked(phone) && !this.services.devices.isOnline(phone.id);
       });
     const former = new Set([...(sameKey ? [sameKey] : []), ...older].map((phone) => phone.id));
@@ -316,7 +316,7 @@ function phoneTwins(
       // A link that stays up does not count as being seen again.
       .filter((phone) => phone.name === name && phone.status !== 'revoked' && !mesh.isOnline(phone.id))
       .filter(({ lastSeenAt, pairedAt = 0 }) => (lastSeenAt ?? pairedAt) < since)
-      .map(({ id, lastSeenAt }) => dropUndefined({ id, name, lastSeenAt, personId: pcs.store.personOf(id) }))
+      .map(({ id, lastSeenAt }) => dropUndefined({ id, name, lastSeenAt, personId: pcs.colleagueOf(id) }))
   );
 }
 

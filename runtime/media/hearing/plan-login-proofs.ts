@@ -1,7 +1,9 @@
 import { attempt } from '../../../common/attempt.ts';
+import { isOwnDevice } from '../../../common/records/device.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { fromBase64Url } from '../../../machine/encodings.ts';
+import { isLinkablePhone } from '../../devices/phones/linkable-phone.ts';
 import type { Services } from '../../services.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 
@@ -25,10 +27,10 @@ export class PlanLoginProofs {
     const { pcs, clock } = this.services;
     const { deviceId } = scope;
     if (Math.abs(clock.now() - at) > proofLifeMs || at <= (this.#lastAt.get(deviceId) ?? -1)) return false;
-    const { kind, self, revokedAt, publicKey } = pcs.store.get(deviceId) ?? {};
-    if (kind !== 'phone' || self || revokedAt !== undefined || pcs.store.personOf(deviceId) || !publicKey) return false;
+    const phone = pcs.store.get(deviceId);
+    if (!isLinkablePhone(phone) || !isOwnDevice(phone, pcs.self())) return false;
     const signed = Buffer.from(planLoginProofText(deviceId, at));
-    if (!attempt(() => verifySignature(fromBase64Url(publicKey), signed, fromBase64Url(proof)))) return false;
+    if (!attempt(() => verifySignature(fromBase64Url(phone.publicKey), signed, fromBase64Url(proof)))) return false;
     this.#lastAt.set(deviceId, at);
     return true;
   }

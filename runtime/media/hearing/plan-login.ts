@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { billingClass } from '../../../common/models/accounts/billing-class.ts';
+import { isWorthTrying } from '../../../common/models/accounts/blocked.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { PlanLoginToken } from '../../../common/records/hearing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -14,9 +15,7 @@ const assumedLifeMs = 10 * minuteMs;
 
 /** The ChatGPT plan login that dictation goes through. */
 export function planLoginAccount(services: Services): Account | undefined {
-  const usable = planLogins(services).filter(
-    ({ enabled, state }) => enabled && state !== 'needs_login' && state !== 'disabled',
-  );
+  const usable = planLogins(services).filter(isWorthTrying);
   return usable.find(({ state }) => state === 'ok') ?? usable[0];
 }
 

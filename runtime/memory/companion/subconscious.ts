@@ -35,7 +35,9 @@ const callTimeoutMs = 3 * minuteMs;
 const settleMs = 4 * secondMs;
 const noModelAnswer = 'The subconscious cannot answer: no model is connected for it.';
 const tooLateAnswer = 'The subconscious could not answer in time.';
-const silences: Partial<Record<LoopEnd, string>> = {
+const silences: Record<LoopEnd, string | undefined> = {
+  done: undefined,
+  steps: undefined,
   'no-model': noModelAnswer,
   'no-prompt': noModelAnswer,
   failed: tooLateAnswer,

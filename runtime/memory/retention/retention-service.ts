@@ -5,6 +5,7 @@ import { asNumber } from '../../../common/json.ts';
 import type { HistoryPurge } from '../../../common/methods/knowledge.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Account } from '../../../common/records/account.ts';
+import { stageOfRun } from '../../../common/records/run.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { retentionSettings } from '../../../common/settings/section-readers.ts';
 import type { RetentionDays } from '../../../common/settings/settings.ts';
@@ -43,8 +44,8 @@ export class RetentionService {
     const { bus, log } = this.services;
     let seen = toJson(this.#retention());
     this.#unsubscribe = [
-      bus.on('run.upserted', ({ endedAt, status }) => {
-        if (endedAt === undefined || status === 'running' || status === 'queued') return;
+      bus.on('run.upserted', (run) => {
+        if (run.endedAt === undefined || stageOfRun(run) === 'goes on') return;
         guarded(log, 'retention check failed', () => this.maybePass());
       }),
       bus.on('settings.updated', (settings) => {

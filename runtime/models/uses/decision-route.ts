@@ -1,3 +1,4 @@
+import { isWorthTrying } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
@@ -11,8 +12,7 @@ export function decisionRoute({
   clock,
 }: Services): { account: Account; model: string } | undefined {
   const chosen = settings.get();
-  const isUsable = ({ provider, enabled, state }: Account) =>
-    provider === 'decision-api' && enabled && state !== 'needs_login' && state !== 'disabled';
+  const isUsable = (account: Account) => account.provider === 'decision-api' && isWorthTrying(account);
   const isAuto = routingOf(chosen.routing, 'decision') === 'auto';
   for (const account of allowedAccounts(chosen, accounts.list().filter(isUsable), clock.now())) {
     const model = isAuto ? firstListedModel(chosen, account.id) : namedDecisionModel(chosen, account.id);

@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import { isWorthTrying } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
 import { modelsForUse } from '../../../common/models/models-for-use.ts';
 import { isLocalProvider } from '../../../common/models/providers.ts';
@@ -74,6 +75,6 @@ function modelEndpoint(account: Account, model: string): ModelEndpoint | undefin
   return { kind: 'http', accountId, provider, baseUrl, model, local: auth === 'local' || isLocalProvider(provider) };
 }
 
-function canEmbed({ enabled, auth, provider, state }: Account): boolean {
-  return enabled && auth !== 'cli' && provider !== 'decision-api' && state !== 'needs_login' && state !== 'disabled';
+function canEmbed(account: Account): boolean {
+  return isWorthTrying(account) && account.auth !== 'cli' && account.provider !== 'decision-api';
 }

@@ -11,7 +11,7 @@ import { socketVoiceOf } from '../../../common/models/realtime-voices.ts';
 import { routingOf, sttViaPlan } from '../../../common/models/routing-choice.ts';
 import type { SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
 import type { Ability, AbilityId } from '../../../common/records/ability.ts';
-import type { Account } from '../../../common/records/account.ts';
+import { type Account, hasKey } from '../../../common/records/account.ts';
 import { accountServes, type CatalogModel } from '../../../common/records/catalog-model.ts';
 import { generalModeKey } from '../../../common/records/mode.ts';
 import type { ModelUseEntry, UseChoice } from '../../../common/records/model-use-entry.ts';
@@ -129,7 +129,11 @@ function stateOf({ kind, action }: Resolution): ModelUseEntry['state'] {
   return kind === 'off' ? 'off' : 'ready';
 }
 
-const abilityOfUse: Partial<Record<ModelUse, AbilityId>> = {
+const abilityOfUse: Record<ModelUse, AbilityId | undefined> = {
+  work: undefined,
+  decision: undefined,
+  embeddings: undefined,
+  voice: undefined,
   stt: 'hear-speech',
   tts: 'speak',
   speech: 'speak',
@@ -368,8 +372,7 @@ function catalogChoice(model: CatalogModel, { accounts, totalRamMb }: ChoiceFact
 
 function realtimeChoices({ accounts, connectionOf }: ChoiceFacts): UseChoice[] {
   return accounts.flatMap((account) => {
-    const model =
-      account.auth === 'api_key' || account.auth === 'env' ? socketVoiceOf(account.provider)?.model : undefined;
+    const model = hasKey(account) ? socketVoiceOf(account.provider)?.model : undefined;
     return model ? [{ value: `${connectionOf(account)}:${model}`, label: model, note: account.label }] : [];
   });
 }

@@ -1,11 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { isWorthTrying } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts, paidFallbackAllowed, paidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { modelAllowedForUse } from '../../../common/models/connection-entry.ts';
 import { modelsForUse } from '../../../common/models/models-for-use.ts';
 import { type SocketVoice, socketVoiceOf } from '../../../common/models/realtime-voices.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
-import type { Account } from '../../../common/records/account.ts';
+import { type Account, hasKey } from '../../../common/records/account.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
 import type { Services } from '../../services.ts';
 
@@ -76,9 +77,9 @@ function pickRoute(
 }
 
 /** Its provider speaks over a socket. */
-function canCarry({ enabled, auth, state, provider }: Account): boolean {
-  const works = enabled && !['needs_login', 'error', 'disabled'].includes(state);
-  return works && (auth === 'api_key' || auth === 'env') && socketVoiceOf(provider) !== undefined;
+function canCarry(account: Account): boolean {
+  const works = isWorthTrying(account) && account.state !== 'error';
+  return works && hasKey(account) && socketVoiceOf(account.provider) !== undefined;
 }
 
 function engineOf({ provider }: Account): RealtimeRoute['engine'] {

@@ -1,8 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
-import { coolingState } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, coolingState } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts, isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
-import type { Account } from '../../../common/records/account.ts';
+import { type Account, hasKey } from '../../../common/records/account.ts';
 import {
   type VoiceCandidate,
   type VoiceEngineId,
@@ -21,12 +21,11 @@ type OpenVoices = readonly Pick<VoiceCandidate, 'account' | 'offer'>[];
 
 const realtimeOffText = 'realtime voice is off in Settings › Models';
 const voicesOfLogin = 2;
-const unusable = ['needs_login', 'error', 'unreachable', 'disabled'];
 
 /** Every voice, with why it cannot run now beside those that are open. The first available one is taken. */
 export function voiceCandidates(services: OfferServices, open: OpenVoices): VoiceCandidate[] {
   const accounts = (attempt(() => services.accounts.list()) ?? [])
-    .filter(({ enabled, state }) => enabled && !unusable.includes(state))
+    .filter(accountReady)
     .sort((a, b) => a.priority - b.priority);
   const route = realtimeRoute(services);
   const pick = pickedVoice(services, route);
@@ -84,7 +83,7 @@ function planVoice(services: OfferServices, accounts: readonly Account[], open: 
 }
 
 function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account[]): VoiceCandidate {
-  const isKey = ({ provider, auth }: Account) => provider === 'openai' && (auth === 'api_key' || auth === 'env');
+  const isKey = (account: Account) => account.provider === 'openai' && hasKey(account);
   const keys = accounts.filter(isKey);
   const [billable] = allowedAccounts(settings, keys, clock.now());
   const missing = keys.length > 0 ? 'paid use is off' : 'needs an OpenAI API key';

@@ -2,23 +2,21 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isGiven } from '../../../common/json.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
-import type { Agent } from '../../../common/records/agent.ts';
+import { instructionsMax } from '../../../common/org/instruction-sections.ts';
+import type { Agent, AgentVoice } from '../../../common/records/agent.ts';
 import type { agentColumns } from '../../../common/records/agent-columns.ts';
+import { isModeKey } from '../../../common/records/mode.ts';
 import type { Companions } from '../../../common/records/record-of.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
+import { maxAgentRole } from '../../../common/written-limits.ts';
 import type { Services } from '../../services.ts';
-import {
-  checkHomes,
-  checkInstructions,
-  checkModeKey,
-  checkRole,
-  checkSkills,
-  checkVoice,
-} from '../fields/agent-checks.ts';
 import { checkAvatarValue, readAvatar } from '../fields/avatar-checks.ts';
-import { checkBoundedText, checkName, checkSettingsObject } from '../fields/field-checks.ts';
+import { checkBoundedText, checkName, checkSettingsObject, rejectField } from '../fields/field-checks.ts';
 import { checkManager } from '../reporting-lines.ts';
 import { stripStandardComment } from './compose-instructions.ts';
+
+const maxSkills = 100;
+const maxHomes = 32;
 
 type FixedField = 'id' | 'template' | 'createdBy' | 'createdAt' | 'updatedAt' | 'archivedAt' | 'ofCompany';
 type EditedField = Exclude<keyof Agent, FixedField>;
@@ -76,6 +74,54 @@ function checkNewName({ agents }: Services, agent: Agent, value: unknown): strin
     throw new OstrelError('conflict', 'Choose a different agent name.');
   }
   return name;
+}
+
+export function checkRole(value: unknown): string {
+  return checkBoundedText(value ?? '', 'role', maxAgentRole).trim();
+}
+
+export function checkInstructions(value: unknown): string {
+  return checkBoundedText(value ?? '', 'instructions', instructionsMax);
+}
+
+export function checkModeKey(value: unknown): string {
+  return isModeKey(value) ? value : rejectField('Choose a valid mode.', 'mode');
+}
+
+export function checkSkills(value: unknown): string[] {
+  const isSkillName = (name: unknown) => typeof name === 'string' && /^[A-Za-z0-9][\w.-]{0,79}$/.test(name);
+  if (Array.isArray(value) && value.length <= maxSkills && value.every(isSkillName)) return [...new Set(value)];
+  return rejectField('Choose valid skill names.', 'skills');
+}
+
+/** A voice with neither name nor speed is none. */
+function checkVoice(value: unknown): AgentVoice | undefined {
+  const { name, speed, ...others } = checkSettingsObject(value, 'voice');
+  if (Object.keys(others).length > 0) throw new OstrelError('bad_request', 'Voice accepts only name and speed.');
+  const voice = dropUndefined({
+    name: (name ?? '') === '' ? undefined : checkVoiceName(name),
+    speed: speed === undefined ? undefined : checkVoiceSpeed(speed),
+  } satisfies Record<keyof AgentVoice, unknown>);
+  return Object.keys(voice).length > 0 ? voice : undefined;
+}
+
+function checkVoiceName(value: unknown): string {
+  const name = typeof value === 'string' ? value.trim() : '';
+  if (/^[A-Za-z0-9][\w. -]{0,39}$/.test(name)) return name;
+  return rejectField('Enter a voice name like "nova" (letters, digits, dots, dashes; up to 40).', 'voice');
+}
+
+function checkVoiceSpeed(speed: unknown): number {
+  if (typeof speed === 'number' && speed >= 0.25 && speed <= 4) return speed;
+  throw new OstrelError('bad_request', 'Voice speed must be between 0.25 and 4.');
+}
+
+function checkHomes(value: unknown): string[] | undefined {
+  if (!isGiven(value)) return undefined;
+  if (!Array.isArray(value)) throw new OstrelError('bad_request', 'homes is a list of PCs.');
+  if (value.length > maxHomes) throw new OstrelError('bad_request', `homes takes at most ${maxHomes} PCs.`);
+  const homes = value.map((home) => checkBoundedText(home, 'home PC', 80)).filter(Boolean);
+  return homes.length > 0 ? [...new Set(homes)] : undefined;
 }
 
 function checkStatus(value: unknown): Agent['status'] {

@@ -74,6 +74,7 @@ export class AgentsService {
     return agent;
   }
 
+  /** As one reader has them. A copy takes both texts (`agentCore.texts`), or others read what the owner told this agent alone. */
   instructions(id: string, reader: Reader): string {
     return this.services.agentCore.read(id, reader);
   }

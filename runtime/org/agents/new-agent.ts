@@ -10,8 +10,8 @@ import { generalModeKey } from '../../../common/records/mode.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
-import { checkInstructions, checkModeKey, checkRole, checkSkills } from '../fields/agent-checks.ts';
 import { checkName } from '../fields/field-checks.ts';
+import { checkInstructions, checkModeKey, checkRole, checkSkills } from './agent-edit.ts';
 import { composeInstructions, insertTemplateInstructions, stripStandardComment } from './compose-instructions.ts';
 import { ownerVars, standardFlags } from './standard-text.ts';
 

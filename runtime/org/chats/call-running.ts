@@ -1,4 +1,4 @@
-import { callStateAt } from '../../../common/calls/call-state.ts';
+import { callStateAt, isCallOpen } from '../../../common/calls/call-state.ts';
 import type { Services } from '../../services.ts';
 
 /** The agent takes part in a call of the chat: the person and the others hear it there. */
@@ -9,6 +9,5 @@ export function isInLiveCall({ calls }: Pick<Services, 'calls'>, agentId: string
 /** The call rings or runs now, as its record in the chat has it. */
 export function callRunning({ chats, clock }: Services, chatId: string, callId: string): boolean {
   const record = chats.messageStore.callRow(chatId, callId)?.meta.call;
-  const state = record && callStateAt(record, clock.now());
-  return state === 'ringing' || state === 'running';
+  return record !== undefined && isCallOpen(callStateAt(record, clock.now()));
 }

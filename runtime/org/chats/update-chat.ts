@@ -26,7 +26,7 @@ type TextSetting = {
  */
 const checks: Record<TextSetting, 'none' | ((services: Services, chatId: string, named: string) => void)> = {
   parentId: (services, chatId, parentId) => checkChatParent(services, chatId, parentId, systemId),
-  // A file may still be on another PC.
+  // A file may still be on another PC. It opens to all who read the chat, which the owner may do: no colleague calls `chats.update`.
   image: 'none',
 };
 

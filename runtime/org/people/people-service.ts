@@ -177,8 +177,12 @@ export class PeopleService {
    */
   revoke(id: string, actor = humanId): Person {
     const person = this.#removable(id);
-    const now = this.services.clock.now();
-    this.services.db.tx(() => {
+    const { clock, db, pcs } = this.services;
+    const now = clock.now();
+    // A browser without a key knows this PC alone, and has nothing left to come in with, even if its person comes back.
+    const ended = this.tokens.devices(id).filter((device) => !pcs.store.get(device.id)?.publicKey);
+    db.tx(() => {
+      for (const device of ended) this.#endDevice(id, device.id);
       this.tokens.revokeAll(id);
       const revokedAt = Math.max(now, (person.joinedAt ?? 0) + 1);
       this.repo.save({ ...person, status: 'revoked', revokedAt, updatedAt: now });
@@ -217,11 +221,15 @@ export class PeopleService {
   }
 
   removeDevice(id: string, deviceId: string, actor = humanId): Person {
-    if (this.tokens.revokeDevice(this.#stored(id).id, deviceId) === 0) throwNotFound('Device', { deviceId });
-    this.services.pwa.push.subscriptions.remove(deviceId);
-    this.services.pcs.emit(deviceId);
+    this.#endDevice(this.#stored(id).id, deviceId);
     this.record(id, actor, 'device_removed', { deviceId });
     return this.emit(id);
+  }
+
+  #endDevice(id: string, deviceId: string): void {
+    if (this.tokens.revokeDevice(id, deviceId) === 0) throwNotFound('Device', { deviceId });
+    this.services.pwa.push.subscriptions.remove(deviceId);
+    this.services.pcs.emit(deviceId);
   }
 
   authenticate(shown: AccessProof): ColleagueScope | undefined {

@@ -1,5 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import {
   fullScopes,
@@ -15,14 +17,8 @@ import { readAvatar } from '../fields/avatar-checks.ts';
 import { checkBoundedText, checkName, rejectField } from '../fields/field-checks.ts';
 import { checkReportsTo } from '../reporting-lines.ts';
 
-export interface PersonInput {
-  id?: string;
-  name?: string;
-  title?: string;
+export interface PersonInput extends Partial<Omit<ParamsOf<'people.save'>, 'avatar' | 'role'>> {
   avatar?: unknown;
-  /** Null clears it. */
-  managerId?: string | null;
-  scopes?: unknown;
   role?: string;
 }
 
@@ -44,30 +40,31 @@ export function newPerson(id: string, name: string, at: number, role: PersonRole
 
 /** The edited record, checked but not stored. Of the owner only title and avatar can be changed. */
 export function applyPersonEdit(services: Services, person: Person, input: PersonInput): Person {
-  if (person.status === 'revoked' && input.scopes !== undefined) {
+  const { id: _, name: newName, title, avatar, managerId, scopes, role, ...others } = input;
+  others satisfies NothingElse;
+  if (person.status === 'revoked' && scopes !== undefined) {
     throw new OstrelError('conflict', 'Invite this person again first.');
   }
   const next = { ...person, updatedAt: services.clock.now() };
-  const name = input.name === undefined ? person.name : checkName(input.name);
+  const name = newName === undefined ? person.name : checkName(newName);
   if (!person.owner) {
     next.name = name || rejectField('Enter a name.', 'name');
     if (name !== person.name && person.avatar.kind === 'initials') next.avatar = initialsAvatar(person.id, name);
   }
-  if (input.title !== undefined) next.title = checkBoundedText(input.title, 'title', personTitleMax).trim();
-  if (input.avatar !== undefined) next.avatar = readAvatar(input.avatar);
+  if (title !== undefined) next.title = checkBoundedText(title, 'title', personTitleMax).trim();
+  if (avatar !== undefined) next.avatar = readAvatar(avatar);
   if (!person.owner) {
     const limits = memberScopes(person);
-    next.scopes =
-      input.scopes === undefined ? limits : checkScopes(services, { plans: limits.plans, ...asObject(input.scopes) });
-    if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
+    next.scopes = scopes === undefined ? limits : checkScopes(services, { plans: limits.plans, ...asObject(scopes) });
+    if (role !== undefined) next.role = role === 'ceo' ? 'ceo' : 'member';
     next.asMember = next.role === 'ceo' ? limits : undefined;
     if (next.role === 'ceo') next.scopes = fullScopes('ceo');
     // Later than the former one, whatever the clock of the PC showed that gave it.
     if (next.role !== person.role) next.roleSince = Math.max(next.updatedAt, (person.roleSince ?? 0) + 1);
     if (next.role === 'ceo' && person.role !== 'ceo') next.managerId = undefined;
   }
-  if (input.managerId !== undefined) {
-    next.managerId = input.managerId === null ? undefined : checkReportsTo(services, person.id, input.managerId);
+  if (managerId !== undefined) {
+    next.managerId = managerId === null ? undefined : checkReportsTo(services, person.id, managerId);
   }
   return next;
 }

@@ -1,5 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { openStatuses } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { giveTask, returnTask } from '../../tasks/work/giving/give-task.ts';
@@ -21,7 +22,7 @@ function heldTasks({ tasks, log }: Services, personId: string): Task[] {
     tasks.list({
       assigneeKind: 'human',
       assigneeId: personId,
-      status: ['open', 'waiting'],
+      status: openStatuses,
       includeSteps: true,
       limit: 1000,
     });

@@ -4,7 +4,7 @@ import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
-import { assigneeOf, giversOf, isClosedStatus, isOpenTask } from '../../../common/tasks/task-state.ts';
+import { assigneeOf, giversOf, isClosedStatus, isOpenTask, openStatuses } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -271,7 +271,7 @@ function endUnread(services: Services, { personId, chatId }: { personId: string;
 /** What somebody who is gone had given colleagues to do: nobody waits for it any more, and they would do it unheard. */
 function tellHolders(services: Services, { personId }: { personId: string }): void {
   const given = services.tasks
-    .list({ assigneeKind: 'human', status: ['open', 'waiting'], includeSteps: true, limit: 1000 })
+    .list({ assigneeKind: 'human', status: openStatuses, includeSteps: true, limit: 1000 })
     .filter((task) => giversOf(task).includes(personId));
   const name = memberDisplayName(services, personId);
   const owner = services.people.ownerName();

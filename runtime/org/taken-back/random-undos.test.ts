@@ -39,7 +39,7 @@ async function playUndos(seed: number): Promise<void> {
         by,
       ),
     opens: ({ id }, by) => tasks.update(id, { status: 'open' }, by),
-    hides: ({ id }, by) => tasks.update(id, { private: random(2) === 0 }, by),
+    hides: ({ id }, by) => tasks.update(id, { private: random(2) === 0 || null }, by),
     ends: ({ id }, by) => tasks.finish(id, { status: pick(['done', 'dropped']), summary: `End ${++words}` }, by),
     answers: ({ id, widget }, by) => widget && tasks.answer({ taskId: id, answer: { choice: 'a' }, by }),
     gives: ({ id }, by) => tasks.give(id, pick(['me', ann, ben, ida, mara]), by),

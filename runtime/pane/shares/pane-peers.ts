@@ -24,7 +24,7 @@ export function registerPanePeers(services: Services): void {
   /** Whose PC it comes from, unless it is the person's own. The company's PC says for whom it passes something on. */
   const giverBehind = (caller: string, params: JsonObject): Giver | undefined => {
     const passedFor = asText(params.for);
-    if (!passedFor && pcs.isOwn(caller)) return undefined;
+    if (!passedFor && pcs.isOwnPc(caller)) return undefined;
     const pc = pcOf(caller);
     const member = isColleagues(caller) ? (pc?.personId ?? caller) : passedFor || (pc && pcs.memberAt(pc));
     const by = readGiver(params.by);

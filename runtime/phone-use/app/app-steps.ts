@@ -3,6 +3,7 @@ import type { AttachedPhone, PhoneStepReply } from '../../../common/devices/phon
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { PendingCalls } from '../../../common/pending-calls.ts';
+import { stageOfRun } from '../../../common/records/run.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -54,8 +55,8 @@ export class AppSteps {
     this.#stops = [
       bus.on('phoneUse.attached', (phone) => this.#attached(phone)),
       bus.on('phoneUse.reply', (reply) => this.#answer(reply)),
-      bus.on('run.upserted', ({ id, status }) => {
-        if (['done', 'failed', 'interrupted'].includes(status)) this.#jobs.finish(id);
+      bus.on('run.upserted', (run) => {
+        if (stageOfRun(run) === 'over') this.#jobs.finish(run.id);
       }),
     ];
   }

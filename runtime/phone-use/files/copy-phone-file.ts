@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { constants } from 'node:fs';
-import { link, lstat, mkdir, rm, rmdir } from 'node:fs/promises';
+import { type BigIntStats, constants } from 'node:fs';
+import { type FileHandle, link, lstat, mkdir, rm, rmdir, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { errorText, OstrelError, systemErrorCode } from '../../../common/errors.ts';
@@ -8,7 +8,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { copyFile, open } from '../../../machine/files/open-file.ts';
-import { copyFolder } from '../../sync/files/home/home-path.ts';
+import { copyFolderPrefix } from '../../sync/files/home/home-path.ts';
 import {
   checkFileSize,
   checkOffset,
@@ -18,11 +18,11 @@ import {
   readStart,
   unexpected,
 } from './file-answers.ts';
-import { type LocalFile, openSource, pieceAt, readPieceAt, writePieceAt } from './local-file.ts';
 
+const localInUseText = 'A copy already uses this local filename.';
+const onItsWayText = 'A copy to this place on the phone is still running.';
 const existsText = 'The PC destination already exists. Choose a new name.';
-
-type FileMessage = JsonObject & { action: string };
+const changedText = 'The PC source file changed during the copy.';
 
 export interface PhoneCopy {
   action: 'pull' | 'push';
@@ -30,33 +30,43 @@ export interface PhoneCopy {
   path: string;
   /** On this PC, whole. */
   local: string;
-  signal: AbortSignal;
-  /** A closing message goes out even when the call was stopped. */
-  send(message: FileMessage, options?: { isClosing?: boolean }): Promise<unknown>;
-  /** How long the copy may still take. */
-  msLeft(): number;
-  progress(bytes: number, size: number): void;
+  progress?(bytes: number, size: number): void;
 }
+
+/** Who asks for files, and how long they wait. */
+export interface FileCall {
+  /** The agent's name. */
+  by?: string;
+  signal: AbortSignal;
+  msLeft(): number;
+}
+
+/** Says something to one phone. A closing message goes out even when the call was stopped. */
+export type SendToPhone = (
+  message: JsonObject & { action: string },
+  options?: { isClosing?: boolean },
+) => Promise<unknown>;
+
+type Transferred = PhoneCopy & Pick<FileCall, 'signal' | 'msLeft'> & { send: SendToPhone };
 
 const mebibyte = 1024 * 1024;
 const answerMs = 5 * secondMs;
 const brokenCodes = ['unavailable', 'timeout', 'rate_limited'];
-/** The local paths that copies work on. */
+/** The files that copies write, each by its phone, or none for this PC, and its path there. */
 const inUse = new Set<string>();
 
-/**
- * Copies one file between a phone and this PC, checked from end to end. The same copy again goes on where it broke off. A file
- * of this PC takes part in one copy at a time: what is for several phones goes to one after the other.
- */
-export async function copyPhoneFile(copy: PhoneCopy): Promise<object> {
-  const { local } = copy;
+/** Copies one file between a phone and this PC, checked from end to end. The same copy again goes on where it broke off. */
+export async function copyPhoneFile(phone: string | undefined, copy: Transferred): Promise<object> {
+  const { path, local } = copy;
+  const isPush = copy.action === 'push';
   const name = process.platform === 'win32' ? local.toLowerCase() : local;
-  if (inUse.has(name)) throw new OstrelError('conflict', 'A copy already uses this local filename.');
-  inUse.add(name);
+  const written = JSON.stringify(isPush ? [phone, path] : [null, name]);
+  if (inUse.has(written)) throw new OstrelError('conflict', isPush ? onItsWayText : localInUseText);
+  inUse.add(written);
   try {
     return await new Transfer(copy).run();
   } finally {
-    inUse.delete(name);
+    inUse.delete(written);
   }
 }
 
@@ -69,7 +79,7 @@ class Transfer {
   #position = 0;
   #isAsked = false;
 
-  constructor(private readonly copy: PhoneCopy) {
+  constructor(private readonly copy: Transferred) {
     const { local, path } = copy;
     // Whether the phone has to be named depends on how many are linked by then. Another one's file fails the last check.
     this.#key = sha256Hex(JSON.stringify([hostname(), null, local, path]));
@@ -137,7 +147,7 @@ class Transfer {
         await writePieceAt(handle, offset, piece);
         this.#took(piece);
       }
-      progress(this.#position, size);
+      progress?.(this.#position, size);
     }
     return true;
   }
@@ -179,10 +189,44 @@ class Transfer {
   }
 }
 
+/** This PC's end of a copy. */
+interface LocalFile {
+  handle: FileHandle;
+  /** How much of it is here. */
+  held: number;
+  /** The other end has it all, or this one has. Throws when it is not what was copied. */
+  finish(): Promise<void>;
+  /** `keep`: the copy goes on another time. */
+  close(keep: boolean): Promise<void>;
+}
+
+/** A file on its way to the phone. */
+async function openSource(path: string): Promise<LocalFile> {
+  const handle = await open(path, 'r');
+  try {
+    const before = await handle.stat({ bigint: true });
+    const held = checkFileSize(Number(before.size));
+    const print = ({ ino, size, mtimeNs }: BigIntStats) => [ino, size, mtimeNs].join();
+    return {
+      handle,
+      held,
+      async finish() {
+        // Many programs save by putting another file in its place.
+        const now = await stat(path, { bigint: true }).catch(() => undefined);
+        if (!now || print(now) !== print(before)) throw new OstrelError('conflict', changedText);
+      },
+      close: () => handle.close(),
+    };
+  } catch (error) {
+    await handle.close().catch(() => {});
+    throw error;
+  }
+}
+
 /** A file on its way from the phone. It lies in a folder beside its place until it is whole. */
 async function openArriving(path: string, key: string): Promise<LocalFile> {
   if (await lstat(path).catch(unlessMissing)) throw new OstrelError('conflict', existsText);
-  const folder = join(dirname(path), `${copyFolder}${key.slice(0, 24)}`);
+  const folder = join(dirname(path), `${copyFolderPrefix}${key.slice(0, 24)}`);
   await mkdir(folder, { mode: 0o700 }).catch((error: unknown) => {
     if (systemErrorCode(error) !== 'EEXIST') throw error;
   });
@@ -237,4 +281,27 @@ async function copyInPlace(partial: string, path: string): Promise<void> {
 
 function unlessMissing(error: unknown): undefined {
   if (systemErrorCode(error) !== 'ENOENT') throw error;
+}
+
+/** A whole piece. */
+async function readPieceAt(file: FileHandle, at: number, length: number, endText = changedText): Promise<Buffer> {
+  const piece = Buffer.alloc(length);
+  for (let done = 0; done < length; ) {
+    const { bytesRead } = await file.read(piece, done, length - done, at + done);
+    if (bytesRead === 0) throw new OstrelError('conflict', endText);
+    done += bytesRead;
+  }
+  return piece;
+}
+
+async function writePieceAt(file: FileHandle, at: number, piece: Buffer): Promise<void> {
+  for (let done = 0; done < piece.length; ) {
+    const { bytesWritten } = await file.write(piece, done, piece.length - done, at + done);
+    if (bytesWritten === 0) throw new OstrelError('conflict', 'Could not write the partial file.');
+    done += bytesWritten;
+  }
+}
+
+function pieceAt(position: number, size: number): number {
+  return Math.min(pieceBytes, size - position);
 }

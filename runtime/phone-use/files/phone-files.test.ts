@@ -97,6 +97,29 @@ test('a phone that goes away, and another one that links, cost a copy nothing', 
   expect(readFileSync(local('in.bin')).equals(files.held)).toBe(true);
 });
 
+test('several phones get the same file at once, and each place on one of them a single copy', async () => {
+  const { services, attach, call, files, local, phone } = await withFiles(randomBytes(100));
+  attach({ deviceId: 'dev_other' });
+  writeFileSync(local('out.bin'), files.held);
+  const push = (serial: string) =>
+    call('phone.files', { action: 'push', path: 'DCIM/out.bin', local: 'out.bin', serial });
+  const answer = phone.answers.files as (step: object) => object;
+  let letGo = () => {};
+  const held = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  const begun = new Set<string>();
+  const bothBegan = new Promise<void>((resolve) => {
+    services.bus.on('phoneUse.request', ({ deviceId }) => begun.add(deviceId).size === 2 && resolve());
+  });
+  phone.answers.files = (step: object) => held.then(() => answer(step));
+  const copies = ['dev_p', 'dev_other'].map(push);
+  await bothBegan;
+  expect((await push('dev_p')).text).toBe('A copy to this place on the phone is still running.');
+  letGo();
+  for (const { text } of await Promise.all(copies)) expect(text).toContain('"bytes":100');
+});
+
 test('a copy arrives on a memory card, which knows no links', async () => {
   const { files, local, copy } = await withFiles(Buffer.alloc(0));
   const link = vi.spyOn(fs, 'link').mockRejectedValue(Object.assign(new Error('EPERM'), { code: 'EPERM' }));

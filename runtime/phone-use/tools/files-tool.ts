@@ -5,15 +5,10 @@ import { defineTool } from '../../tools/define-tool.ts';
 import { baseFolder, resolveInside, workspacePath } from '../../tools/files/workspace-paths.ts';
 import { msToAnswer } from '../../tools/tool-context.ts';
 import { jsonResult } from '../../tools/tool-result.ts';
-import { copyPhoneFile, type PhoneCopy } from '../files/copy-phone-file.ts';
-import { readList } from '../files/file-answers.ts';
-import { stepOptions } from '../step-options.ts';
 import { label, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
 
 const longestPath = 1024;
 const statusEveryMs = 1.5 * secondMs;
-const leastStepMs = 1 * secondMs;
-const toSayMs = 2 * secondMs;
 const noLocal = 'Set local to the source (push) or destination (pull) file on this PC.';
 
 export const phoneFilesTool = defineTool({
@@ -55,32 +50,22 @@ export const phoneFilesTool = defineTool({
   describe: ({ action, path }, context) =>
     phoneEffect(`Phone files: ${action} ${label(path)}`, context, action !== 'push'),
   async run({ action, path, local, after, serial }, context) {
-    const { services, signal, status } = context;
-    const { by } = stepOptions(context);
-    const ask = services.phoneUse.filesOf(serial);
-    // Else an agent whose call is over would not read how the copy goes on.
-    const withinMs = () => Math.max(leastStepMs, msToAnswer(context) - toSayMs);
-    const send: PhoneCopy['send'] = (message, { isClosing } = {}) =>
-      ask(message, { by, ...(!isClosing && { signal, withinMs: withinMs() }) });
+    const { services, agent, signal, status } = context;
+    const { phoneUse } = services;
+    const call = { by: agent.name, signal, msLeft: () => msToAnswer(context) };
     if (action === 'list') {
       status('Listing phone files');
-      return jsonResult(readList(await send({ action, path, ...(after !== undefined && { after }) })));
+      return jsonResult(await phoneUse.listFiles(serial, { path, ...(after !== undefined && { after }) }, call));
     }
     if (!local) throwBadRequest(noLocal);
     status('Copying phone file');
     let shownAt = -statusEveryMs;
-    return copyPhoneFile({
-      action,
-      path,
-      signal,
-      send,
-      local: resolveInside(baseFolder(context), local),
-      msLeft: () => msToAnswer(context),
-      progress(bytes, size) {
-        if (performance.now() - shownAt < statusEveryMs) return;
-        shownAt = performance.now();
-        status(`Copying phone file: ${Math.floor((100 * bytes) / size)}%`);
-      },
-    });
+    const progress = (bytes: number, size: number) => {
+      if (performance.now() - shownAt < statusEveryMs) return;
+      shownAt = performance.now();
+      status(`Copying phone file: ${Math.floor((100 * bytes) / size)}%`);
+    };
+    const copy = { action, path, local: resolveInside(baseFolder(context), local), progress };
+    return phoneUse.copyFile(serial, copy, call);
   },
 });

@@ -1,24 +1,26 @@
 import { aiSettings } from '../../../common/settings/section-readers.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
+import { wordsWhere } from '../../../common/word-rules.ts';
 
-export const promptNames = [
-  'identity',
-  'language',
-  'onboarding',
-  'skills',
-  'standard',
-  'company-how',
-  'subconscious',
-  'router',
-] as const;
+/** The company may have its own copy of every text, an agent only of those that are true here. */
+const copiedByAgents = {
+  identity: true,
+  language: true,
+  onboarding: false,
+  skills: true,
+  standard: true,
+  'company-how': false,
+  subconscious: false,
+  router: false,
+};
 
-export type PromptName = (typeof promptNames)[number];
+export type PromptName = keyof typeof copiedByAgents;
+
+export const promptNames = wordsWhere(copiedByAgents, () => true);
+export const agentPromptNames = wordsWhere(copiedByAgents, (isCopied) => isCopied);
 
 /** Only a shipped standard has variants. */
 export type PromptVariant = 'english';
-
-/** The company may have its own copy of every text, an agent only of these. */
-export const agentPromptNames: readonly PromptName[] = ['identity', 'language', 'skills', 'standard'];
 
 export const promptCopyLimits = { maxBytes: 256 * 1024 };
 

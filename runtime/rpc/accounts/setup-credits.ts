@@ -2,6 +2,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { setupAgent } from '../../../common/org/stand-ins.ts';
 import type { Account } from '../../../common/records/account.ts';
+import { openStatuses } from '../../../common/tasks/task-state.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { ownAgents } from '../../org/agents/own-agents.ts';
 import type { Handler } from '../registrar.ts';
@@ -20,7 +21,7 @@ export const setupCredits: Handler<'accounts.setupCredits'> = (params, { service
   const title = `Set up the monthly API credits of ${plan}`;
   // Two plans may have one name.
   const [open] = tasks
-    .list({ status: ['open', 'waiting'], search: 'Set up the monthly API credits' })
+    .list({ status: openStatuses, search: 'Set up the monthly API credits' })
     .filter((task) => task.origin?.label === origin.label && task.title === title)
     .filter(({ notes }) => !account.email || notes?.includes(account.email));
   if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };

@@ -8,7 +8,8 @@ import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
 import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
-import { isKey, siteRefusal } from '../../security/secrets/foreign-site.ts';
+import { siteRefusal } from '../../security/secrets/foreign-site.ts';
+import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
 import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { personName } from '../../visibility/member-names.ts';
@@ -37,7 +38,7 @@ export function guardStoredKey({ scope, services }: RpcContext, use: KeyUse): vo
   // A key may come from another site than the one that takes it; nobody has such a use for a password.
   const refusal =
     secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
-    (isKey(row) ? undefined : siteRefusal(services, found, tryParseUrl(server ?? '')?.hostname));
+    (rulesOfKind(row.kind).isKey ? undefined : siteRefusal(services, found, tryParseUrl(server ?? '')?.hostname));
   if (refusal) throw new OstrelError('forbidden', refusal);
 
   const getsItAlready = (account: Account) =>

@@ -7,6 +7,8 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { type StandIns, testServices } from '../../../tests/support/test-services.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
+import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
+import { recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 
 async function company(standIns?: StandIns) {
   const services = await testServices(standIns);
@@ -108,6 +110,31 @@ test('picture, PC and status are checked against what there is', async () => {
   const patch = { avatar: { kind: 'image', value: image }, deviceId: 'Office', status: 'paused' };
   expect(await update(id, patch)).toMatchObject(patch);
   expect(await update(id, { deviceId: self.id, status: 'idle' }, callers.agent(id))).not.toHaveProperty('deviceId');
+});
+
+test('no colleague opens a hidden file to themselves by making it a face', async () => {
+  const [owners, own] = ['a'.repeat(64), 'b'.repeat(64)];
+  const picture = { name: 'passport.png', mime: 'image/png', size: 1, createdAt: 1 };
+  const files = { get: (id: string) => ({ ...picture, id }) };
+  const { services, call, hire, update } = await company({ files });
+  const ceo = addColleague(services, { name: 'Ann', role: 'ceo' });
+  const pia = addColleague(services, { name: 'Pia' });
+  recordColleagueUpload(services.db, ceo.id, '', { ...picture, id: own });
+  const ida = await hire('Ida');
+  const show = [
+    (avatar: object, scope?: CallerScope) => update(ida, { avatar }, scope),
+    (avatar: object, scope?: CallerScope) => call('people.save', { id: pia.id, avatar }, scope),
+  ];
+  for (const make of show) {
+    await expect(make({ kind: 'image', value: owners }, ceo.scope)).rejects.toThrow('Choose an uploaded image');
+    expect(colleagueMaySeeFile(services.db, ceo.id, owners)).toBe(false);
+    await make({ kind: 'image', value: own }, ceo.scope);
+  }
+  await expect(call('chats.update', { id: 'any', settings: { image: owners } }, ceo.scope)).rejects.toMatchObject({
+    code: 'forbidden',
+  });
+  await update(ida, { avatar: { kind: 'image', value: owners } });
+  expect(colleagueMaySeeFile(services.db, pia.id, owners)).toBe(true);
 });
 
 test('a member sees the agents of their spaces and chats, in short form, and of other work only that it goes on', async () => {

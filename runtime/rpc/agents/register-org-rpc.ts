@@ -1,8 +1,8 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
-import { isFileId } from '../../../common/ids.ts';
-import { asObject, isPlainObject } from '../../../common/json.ts';
-import { type AgentPatch, agentPatchKeys, orgMethods, type VoiceSample } from '../../../common/methods/agents.ts';
+import { isHumanId, isPersonId } from '../../../common/ids.ts';
+import { asObject } from '../../../common/json.ts';
+import { agentPatchKeys, fixedInPersonalAgents, orgMethods, type VoiceSample } from '../../../common/methods/agents.ts';
 import { sameToneVoice, voiceById, voicesForAccounts } from '../../../common/models/realtime-voices.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
@@ -10,6 +10,9 @@ import { isConflict } from '../../../common/text/normalize-text.ts';
 import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
 import { runGeneration } from '../../media/making/run-generation.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
+import { createFaceTask } from '../../org/agents/face-task.ts';
+import { worksForOwnerPersonally } from '../../org/agents/own-agents.ts';
+import { lineReaches } from '../../org/reporting-lines.ts';
 import type { Writer } from '../../prompts/agent-core/others-text.ts';
 import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import type { Services } from '../../services.ts';
@@ -21,25 +24,92 @@ import type { Stop } from '../../turns/journal/why-ended.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
-import { spacesFor } from '../../visibility/company-lists.ts';
+import { agentsFor, spacesFor } from '../../visibility/company-lists.ts';
+import { agentForColleague } from '../../visibility/visible-agents.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
-import { chatCallerOf } from '../callers/chat-caller.ts';
-import { colleagueCallerOf, readerOfCall } from '../callers/colleague-caller.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
+import { colleagueCallerOf, personOfCall, readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import {
-  agentForCaller,
-  archiveAgent,
-  createAgent,
-  getAgent,
-  getInstructions,
-  getOrgTree,
-  listAgents,
-  listTemplates,
-  newPortrait,
-  restoreAgent,
-} from './agents.ts';
+import { checkAvatarImage } from './check-avatar-image.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
+
+const listAgents: Handler<'agents.list'> = (params, context) => {
+  const caller = chatCallerOf(context);
+  return agentsFor(context.services, readerOfCall(context), { ...params }).map((agent) =>
+    agentForCaller(caller, agent),
+  );
+};
+
+const getAgent: Handler<'agents.get'> = ({ id }, { services }) => services.agents.require(id);
+
+const getInstructions: Handler<'agents.instructions'> = (params, context) => {
+  const { services } = context;
+  const colleague = colleagueCallerOf(context);
+  const agent = services.agents.require(params.id);
+  const closed = colleague && worksForOwnerPersonally(services, colleague.id, agent);
+  return { text: closed ? '' : services.agents.instructions(agent.id, colleague ? 'others' : 'owner') };
+};
+
+const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.agents.tree();
+
+const listTemplates: Handler<'agents.templates'> = (_, context) => {
+  colleagueCallerOf(context);
+  return context.services.agents.templates();
+};
+
+const createAgent: Handler<'agents.create'> = (params, context) => {
+  const { agents, db } = context.services;
+  const caller = chatCallerOf(context);
+  const input = { ...params, createdBy: caller.id };
+  if (input.home !== undefined && context.scope.kind !== 'owner') {
+    throw new OstrelError('forbidden', 'Choose the home folder in the app on this PC.');
+  }
+  if (!caller.colleague) return agents.create(input);
+
+  // Only an agent can be named as manager of a hire; a person takes over in a second step, or the hire is undone.
+  const managerId = input.managerId && caller.real(input.managerId);
+  const agent = db.tx(() => {
+    const hired = agents.create({ ...input, managerId: isHumanId(managerId) ? undefined : managerId });
+    return isPersonId(managerId) ? agents.update(hired.id, { managerId }) : hired;
+  });
+  return agentForCaller(caller, agent);
+};
+
+const restoreAgent: Handler<'agents.restore'> = (params, context) => {
+  const caller = chatCallerOf(context);
+  return agentForCaller(caller, context.services.agents.restore(params.id));
+};
+
+const archiveAgent: Handler<'agents.archive'> = (params, context) => {
+  const { services, scope } = context;
+  const colleague = colleagueCallerOf(context);
+  const { id, successorId } = params;
+  refuseOnCompanyAgent(services, id);
+
+  // A successor from elsewhere in the organisation changes the place of both.
+  if (colleague && successorId && !lineReaches(services, id, successorId)) {
+    for (const agentId of [id, successorId]) guardPersonalAgent(services, colleague.id, agentId);
+  }
+  services.agents.archive(id, { successorId, by: callingAgentId(scope) });
+  return { ok: true };
+};
+
+const newPortrait: Handler<'agents.newPortrait'> = (params, context) => {
+  const { services } = context;
+  const caller = chatCallerOf(context);
+  const agent = services.agents.require(caller.real(params.id));
+  if (caller.colleague && worksForOwnerPersonally(services, caller.id, agent)) {
+    throw new OstrelError('forbidden', 'This agent works for the owner personally – its look stays as he set it.', {
+      details: { agentId: agent.id },
+    });
+  }
+  const taskId = createFaceTask(services, agent, { again: services.clock.now() });
+  if (taskId) return { taskId };
+  throw new OstrelError(
+    'unavailable',
+    `${agent.name} cannot make a portrait here: it is archived or works on another PC. Ask on that PC.`,
+  );
+};
 
 const voiceSampleText = "Hi, this is my voice. I'm glad to work with you.";
 
@@ -115,16 +185,6 @@ const archiveSpace: Handler<'spaces.archive'> = ({ id }, { services }) => {
   return { ok: true };
 };
 
-/** Of an agent that works for the owner personally, no colleague changes these. Of any other, a CEO changes all. */
-const fixedInPersonalAgents = [
-  'instructions',
-  'mode',
-  'skills',
-  'managerId',
-  'spaceId',
-  'deviceId',
-] as const satisfies (keyof AgentPatch)[];
-
 const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
@@ -135,6 +195,7 @@ const updateAgent: Handler<'agents.update'> = (params, context) => {
     guardPersonalAgent(services, caller.id, id);
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
   rejectUnknownParams(patch, agentPatchKeys, 'patch');
+  checkAvatarImage(services, caller, patch.avatar, 'patch.avatar');
   const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
   return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
 };
@@ -190,16 +251,8 @@ function applyAgentUpdate(
       'The instructions changed while you were editing (in SYSTEM.md or another edit). Load the new text and save again.',
     );
   }
-  checkAvatarImage(services, patch.avatar);
   const place = typeof patch.deviceId === 'string' ? { deviceId: checkHomePc(services, before, patch.deviceId) } : {};
   return agents.update(id, { ...patch, ...place }, by);
-}
-
-function checkAvatarImage({ files }: Services, avatar: unknown): void {
-  if (!isPlainObject(avatar) || avatar.kind !== 'image') return;
-  const fileId = String(avatar.value);
-  const file = isFileId(fileId) ? files.get(fileId) : undefined;
-  if (!file?.mime.startsWith('image/')) throw patchError('avatar', 'Choose an uploaded image for the avatar.');
 }
 
 /** The device to store: none for this PC. */
@@ -249,4 +302,8 @@ function placesToTry(services: Services, runId: string, target?: Target): { runI
   const inChat = target ? activity.of(target.chatId) : [];
   const later = inChat.filter((entry) => entry.agentId === target?.agentId && !entry.split && entry.runId !== runId);
   return deviceId ? [{ runId, deviceId }, ...later] : later;
+}
+
+function agentForCaller({ colleague }: ChatCallerView, agent: Agent): Agent {
+  return colleague ? agentForColleague(colleague.id, agent, colleague.role === 'ceo') : agent;
 }

@@ -4,6 +4,7 @@ import { asNumber, asObject, type JsonObject, tryParseJson } from '../../../comm
 import type { RestoreStatus } from '../../../common/methods/system.ts';
 import { readFile } from '../../../machine/files/open-file.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
+import { lastBackup } from '../../backup/last-backup.ts';
 import { keptCopies, keptCopy, measuredCopies } from '../../backup/restore/kept-copy.ts';
 
 /** The restore that waits for the next start, and how the last one ended. */
@@ -19,6 +20,7 @@ export async function restoreStatus(
     kept: keptCopy(dataDir),
     replaced: await measuredCopies(keptCopies(dataDir)),
     backups: companyBackups(dataDir),
+    lastBackup: await lastBackup(dataDir),
     canRestart,
   });
 }

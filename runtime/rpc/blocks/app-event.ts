@@ -6,6 +6,8 @@ import { rejectOversizedParam, rejectParam } from '../../../common/fields/params
 import type { Message } from '../../../common/records/message.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { fnvKey } from '../../../common/text/fnv.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfLine } from '../../turns/input/words-of.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
@@ -14,11 +16,18 @@ import { joinedWords, lastingWords, wordsFor } from '../../visibility/whose-word
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { requireAppHtml } from './app-frames.ts';
-import { miniAppEventRateOf } from './mini-app-event-rate.ts';
 
 /** As much as one message of a person's. */
 const maxUnreadChars = maxBodyLength;
 const keyStart = 'ui-event:';
+
+/** What an agent reads costs money, and an app may go on by itself for days. */
+const limits = [
+  { withinMs: minuteMs, most: 30, of: () => 1 },
+  { withinMs: hourMs, most: 10 * maxBodyLength, of: ({ chars }: SentEvent) => chars },
+];
+const maxWatchedBlocks = 500;
+const rates = new WeakMap<Services, MiniAppEventRate>();
 
 export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, context) => {
   const { services } = context;
@@ -62,4 +71,35 @@ function eventDataText(data: unknown): string {
   if (data === undefined) return '';
   rejectOversizedParam('data', data, uiLimits.appMessageBytes);
   return JSON.stringify(data);
+}
+
+interface SentEvent {
+  at: number;
+  chars: number;
+}
+
+function miniAppEventRateOf(services: Services): MiniAppEventRate {
+  const rate = rates.get(services) ?? new MiniAppEventRate();
+  rates.set(services, rate);
+  return rate;
+}
+
+/** Keeps a mini-app from flooding its agent. */
+class MiniAppEventRate {
+  readonly #sent = new Map<string, SentEvent[]>();
+
+  take(blockId: string, chars: number, clock: Clock): void {
+    const event = { at: clock.now(), chars };
+    const isRecent = ({ at }: SentEvent) => event.at - at < hourMs;
+    const events = [...(this.#sent.get(blockId) ?? []).filter(isRecent), event];
+    for (const { withinMs, most, of } of limits) {
+      const recent = events.filter(({ at }) => event.at - at < withinMs);
+      if (recent.reduce((sum, one) => sum + of(one), 0) <= most) continue;
+      const retryAfterMs = Math.max(secondMs, Math.min(...recent.map(({ at }) => at)) + withinMs - event.at);
+      throw new OstrelError('rate_limited', 'This mini-app sends too many events.', { retryAfterMs });
+    }
+    this.#sent.set(blockId, events);
+    if (this.#sent.size <= maxWatchedBlocks) return;
+    for (const [id, all] of this.#sent) if (!all.some(isRecent)) this.#sent.delete(id);
+  }
 }

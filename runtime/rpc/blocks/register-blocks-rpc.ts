@@ -11,7 +11,7 @@ import type { Services } from '../../services.ts';
 import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import { blockKeyOf, blockTodo } from '../../tasks/asks/block-todo.ts';
 import { answerInLine } from '../../tasks/asks/standing-answer.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { sendAppEvent } from './app-event.ts';
 import { getAppHtml, getSandboxDoc, getSandboxUrl } from './app-frames.ts';

@@ -21,7 +21,7 @@ export function registerViewPeers(services: Services): void {
   for (const name of Object.keys(here) as SharedMethod[]) registerPeer(services, name);
   devices.register('browser.list', () => services.browserView.list());
   devices.register('side.open', (params, pc) => {
-    if (!pcs.isOwn(pc)) throw new OstrelError('forbidden', "Only the owner's own PCs see the browser of this PC.");
+    if (!pcs.isOwnPc(pc)) throw new OstrelError('forbidden', "Only the owner's own PCs see the browser of this PC.");
     const { url } = readFields(sideMethods['side.open'].fields, params);
     return openHere({ url }, services);
   });

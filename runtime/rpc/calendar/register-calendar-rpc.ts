@@ -8,8 +8,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { calendarWho, isRoomId, roomIdOf } from '../../calendar/who/calendar-who.ts';
 import { listTargetCalendar } from '../../calendar/who/target-calendar.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
-import { colleagueCallerOf } from '../callers/colleague-caller.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { colleagueCallerOf, personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const maxListDays = 62;

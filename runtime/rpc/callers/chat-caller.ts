@@ -16,9 +16,7 @@ import {
 } from '../../visibility/chats-for-others.ts';
 import { idForColleague, idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { messageForColleague, messageForOutsider } from '../../visibility/lines-for-others.ts';
-import { colleagueCallerOf } from './colleague-caller.ts';
-import { personOfCall } from './person-of-call.ts';
-import { requireLiveCaller } from './require-live-caller.ts';
+import { colleagueCallerOf, personOfCall, requireLiveCaller } from './who-calls.ts';
 
 /** Who calls, what they read, and how ids and records look to them. Made afresh for each call. */
 export interface ChatCallerView {

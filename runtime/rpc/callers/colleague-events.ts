@@ -1,5 +1,5 @@
 import { throwNotFound } from '../../../common/errors.ts';
-import type { RuntimeEvents } from '../../../common/events.ts';
+import type { EventName, RuntimeEvents } from '../../../common/events.ts';
 import { parseSurface } from '../../../common/pointer/surface.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -8,7 +8,7 @@ import type { Task } from '../../../common/records/task.ts';
 import type { ColleagueScope, RpcEvent } from '../../../common/rpc.ts';
 import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import { seesAgentTab } from '../../pane/shown-page.ts';
-import { textIn } from '../../server/rpc/events/topics.ts';
+import { type CompanyEvent, textIn } from '../../server/rpc/events/topics.ts';
 import type { Services } from '../../services.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { colleagueChatAccess, colleagueReadsAt } from '../../visibility/chat-access.ts';
@@ -57,8 +57,10 @@ const lineRule: EventRule<Message> = {
   shown: (services, { id }, line) => messageForColleague(services, id, line),
 };
 
-/** Whatever is not listed never reaches a colleague. */
-const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
+/** Of the other events, whatever is not listed never reaches a colleague. */
+const rules: { [Name in CompanyEvent]: EventRule<EventData[Name]> | 'never' } & {
+  [Name in Exclude<EventName, CompanyEvent>]?: EventRule<EventData[Name]>;
+} = {
   'conversation.upserted': {
     reaches: ({ db }, { id }, chat) => colleagueChatAccess(db, id, chat.id) !== undefined,
     shown: (services, colleague, chat) => colleagueChatView(services, colleague).summary(chat),
@@ -109,9 +111,20 @@ const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
     },
   },
   'agentCore.changed': { reaches: (_, { role }) => role === 'ceo' },
-};
 
-const ruleByEvent = new Map<string, EventRule<unknown>>(Object.entries(rules));
+  'draft.replaced': 'never',
+  'block.state': 'never',
+  'external.mention': 'never',
+  'bridge.upserted': 'never',
+  'media.upserted': 'never',
+  'calls.voiceControl': 'never',
+  'calls.look': 'never',
+  'schedule.upserted': 'never',
+  'schedule.removed': 'never',
+  'calendar.upserted': 'never',
+  'calendar.removed': 'never',
+  'run.item': 'never',
+};
 
 /** Decided for each event anew: a subscription outlives the membership it was made with. */
 export function eventVisibleToColleague(
@@ -121,7 +134,7 @@ export function eventVisibleToColleague(
   event: string,
   data: unknown,
 ): boolean {
-  const rule = ruleByEvent.get(event);
+  const rule = ruleOf(event);
   const colleague = rule && services.people.repo.get(scope.personId);
   if (!colleague || colleague.status === 'revoked' || !colleagueMayHearTopic(services, scope, topic)) return false;
   return rule.reaches?.(services, colleague, data) ?? true;
@@ -134,10 +147,15 @@ export function eventDataForColleague(
   event: string,
   data: unknown,
 ): unknown {
-  const shown = ruleByEvent.get(event)?.shown;
+  const shown = ruleOf(event)?.shown;
   return shown
     ? shown(services, services.people.repo.get(personId) ?? throwNotFound('Person', { personId }), data)
     : data;
+}
+
+function ruleOf(event: string): EventRule<unknown> | undefined {
+  const rule = (rules as Partial<Record<string, EventRule<unknown> | 'never'>>)[event];
+  return rule === 'never' ? undefined : rule;
 }
 
 /** To somebody who has left it, a chat is gone, and so is a task that was taken back from them, with its quest. */

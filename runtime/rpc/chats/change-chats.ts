@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { removeInSteps } from '../../org/chats/remove-in-steps.ts';
 import { setChatParent } from '../../org/chats/sub-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall } from '../callers/who-calls.ts';
 import type { Handler } from '../registrar.ts';
 import { changeMembersAsColleague } from './colleagues/change-members.ts';
 

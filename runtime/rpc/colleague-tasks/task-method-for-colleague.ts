@@ -7,7 +7,7 @@ import type { TaskView } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
 import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
+import { requireColleague } from '../callers/who-calls.ts';
 import type { Handler } from '../registrar.ts';
 
 type TaskMethod = { [Name in Method]: Result<Name> extends TaskView | TaskView[] ? Name : never }[Method];

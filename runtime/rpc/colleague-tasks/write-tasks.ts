@@ -2,7 +2,7 @@ import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { changeable, colleaguesPatch } from '../../../common/methods/task-fields.ts';
+import { colleaguesPatch, newTaskFields } from '../../../common/methods/task-fields.ts';
 import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import {
   colleagueTask,
@@ -16,7 +16,8 @@ import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { readEnding, readNewTask } from '../tasks/tasks.ts';
 import { colleagueTarget, forColleague } from './task-method-for-colleague.ts';
 
-const keys = ['conversationId', 'kind', 'plan', 'to', 'parentId', 'clientId', ...Object.values(changeable)] as const;
+const written = Object.keys(newTaskFields) as (keyof typeof newTaskFields)[];
+const keys = ['conversationId', 'kind', 'plan', 'to', 'parentId', 'clientId', ...written] as const;
 
 export const createColleagueTask = forColleague<'tasks.create'>(keys, (params, colleague, services) => {
   const { conversationId } = params;

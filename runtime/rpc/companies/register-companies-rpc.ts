@@ -99,17 +99,13 @@ const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { service
   const name = company?.label ?? services.settings.get().profile.company;
   if (isScript(scope)) await askHere(services, dir, signal);
   const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
-  const backup = await extras.portability.backup(folder);
-  const { path } = backup;
-  try {
-    const byAgent = scope.kind === 'owner' && !scope.person;
+  const byAgent = scope.kind === 'owner' && !scope.person;
+  let secrets = 0;
+  const backup = await extras.portability.backup(folder, async (path) => {
     const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    return { ...backup, secrets: count };
-  } catch (error) {
-    // It would pass for an export.
-    rmSync(path, { recursive: true, force: true });
-    throw error;
-  }
+    secrets = count;
+  });
+  return { ...backup, secrets };
 };
 
 const importCompany: Handler<'companies.import'> = async ({ path }, { services }) => {

@@ -19,7 +19,7 @@ export function serveToolCalls(services: Services): void {
   const { devices, pcs, tools } = services;
   // The person there reads in which programs a step would work, before it comes.
   devices.register('computer.programs', async (params, deviceId, signal) => {
-    if (!pcs.isOwn(deviceId)) throw new OstrelError('forbidden', 'Only another PC of the same person is told.');
+    if (!pcs.isOwnPc(deviceId)) throw new OstrelError('forbidden', 'Only another PC of the same person is told.');
     refuseOtherPcs(services);
     const request = readRequest(params);
     const name = pcs.store.get(deviceId)?.name ?? '';
@@ -48,7 +48,7 @@ export function serveToolCalls(services: Services): void {
     if (tool && !tool.remote) throwBadRequest(`${tool.name} takes no calls from other PCs.`);
     refuseOtherPcs(services);
     // On a PC of theirs the person has read the same question, with this PC's name in it.
-    const said = pcs.isOwn(deviceId) ? readSaid(params) : [];
+    const said = pcs.isOwnPc(deviceId) ? readSaid(params) : [];
     const alsoNeeds = said.length > 0 ? [] : [{ capability: 'otherPcs' } as const];
     return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, {
       alsoNeeds,

@@ -13,7 +13,7 @@ import { connectorPrefix } from '../../org/external/connector-prefix.ts';
 import { externalSendOnly, externalTrusted } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
 import { externalChatView } from '../callers/chat-caller.ts';
-import { requireExternal } from '../callers/require-live-caller.ts';
+import { requireExternal } from '../callers/who-calls.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
 import { checkLineRate, externalLimits } from './external-limits.ts';

@@ -4,7 +4,7 @@ import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { base64Field } from '../../../common/methods/files.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { readBase64 } from '../base64.ts';
-import { requireExternal, requireLiveCaller } from '../callers/require-live-caller.ts';
+import { requireExternal, requireLiveCaller } from '../callers/who-calls.ts';
 import type { Handler } from '../registrar.ts';
 import { countUpload, externalLimits } from './external-limits.ts';
 

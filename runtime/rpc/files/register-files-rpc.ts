@@ -4,7 +4,9 @@ import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { base64Field, fileMethods, uploadLimits } from '../../../common/methods/files.ts';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { imageSize } from '../../../machine/files/image-size.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import { safeFileName } from '../../../machine/files/safe-file-name.ts';
@@ -13,6 +15,7 @@ import { allowNetHost, checkNetHost } from '../../media/opening/net-hosts.ts';
 import { saveCopy } from '../../media/opening/save-copy.ts';
 import { pathHere } from '../../media/paths/path-here.ts';
 import { maxUtteranceBytes, speechWindowMs } from '../../media/speech-limits.ts';
+import { readChunk } from '../../media/store/file-pieces.ts';
 import { storeUpload } from '../../media/store/store-upload.ts';
 import { canPassImage } from '../../media/vision/image-info.ts';
 import { ownOriginal } from '../../media/vision/photos-for-others.ts';
@@ -20,31 +23,49 @@ import { keepVisionCopy, visionCopyOf } from '../../media/vision/vision-cache.ts
 import { switchPermission } from '../../security/agent-need.ts';
 import { isKeyFile } from '../../security/secrets/masking/runtime-values.ts';
 import { allowWritten } from '../../security/writing-needs.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { accountsDirs, type DataPaths } from '../../storage/data-paths.ts';
 import { agentsText } from '../../sync/far/paths/agents-text.ts';
 import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
+import { fetchUnknownFile } from '../../sync/fetch-stored-file.ts';
+import { colleagueMaySeeFile, fileForColleague } from '../../visibility/colleague-files.ts';
 import { colleagueUploaded, recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 import { readBase64 } from '../base64.ts';
-import { colleagueCallerOf, requireColleague } from '../callers/colleague-caller.ts';
+import { colleagueCallerOf, requireColleague } from '../callers/who-calls.ts';
 import { colleagueUpload } from '../chats/colleagues/colleague-upload.ts';
 import { uploadExternalFile } from '../external/upload-external-file.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { fileForCaller, getFile, readFilePiece, readWholeFile } from './read-files.ts';
 
-const mime = 'image/jpeg';
+const defaultReadBytes = 5 * mebibyte;
+
+const getFile: Handler<'files.get'> = ({ id, asked }, context) => fileForCaller(context, id, asked);
+
+const readWholeFile: Handler<'files.read'> = async ({ id, maxBytes = defaultReadBytes }, context) => {
+  const { size, mime } = await fileForCaller(context, id);
+  if (size > maxBytes) throwBadRequest('This file is too large to send here.', { size, maxBytes });
+  return { dataBase64: (await context.services.files.read(id)).toString('base64'), mime };
+};
+
+const readFilePiece: Handler<'files.piece'> = async ({ id, offset = 0 }, context) => {
+  const { mime } = await fileForCaller(context, id);
+  const piece = await readChunk(await context.services.files.local(id), offset);
+  return { ...(piece ?? throwNotFound('File', { id })), mime };
+};
+
+const smallCopyMime = 'image/jpeg';
 
 /** What agents see in the picture's place, so the first copy stays, and a colleague gives one of their own picture alone. */
 const keepSmallCopy: Handler<'files.smallCopy'> = async ({ id, dataBase64 }, context) => {
   const { services } = context;
   const data = readBase64(dataBase64, 'dataBase64');
-  const size = imageSize(data, mime);
-  if (!size || !canPassImage({ mime, bytes: data.length, animated: false, ...size }))
+  const size = imageSize(data, smallCopyMime);
+  if (!size || !canPassImage({ mime: smallCopyMime, bytes: data.length, animated: false, ...size }))
     rejectParam('dataBase64', 'a JPEG picture that models take');
   const colleague = colleagueCallerOf(context);
   const mayGive = !colleague || colleagueUploaded(services.db, colleague.id, id);
   const file = (mayGive && services.files.get(id)) || throwNotFound('File', { id });
   if (file.mime.startsWith('image/') && !visionCopyOf(services, file.id))
-    await keepVisionCopy(services, file.id, { data, mime, ...size });
+    await keepVisionCopy(services, file.id, { data, mime: smallCopyMime, ...size });
   return { ok: true };
 };
 
@@ -196,4 +217,18 @@ async function isBareProgram(path: string): Promise<boolean> {
 
 function forbid(message: string, details?: JsonObject): never {
   throw new OstrelError('forbidden', message, { details });
+}
+
+/**
+ * A file hidden from a colleague reads exactly like one that does not exist. `asked`: the person opens it, so it is fetched
+ * from another PC however long it is.
+ */
+async function fileForCaller(context: RpcContext, id: string, asked = false): Promise<StoredFile> {
+  const { db, files } = context.services;
+  const colleague = colleagueCallerOf(context);
+  const isOpened = asked && isOwnWindowOrDevice(context.scope);
+  if (!colleague) await fetchUnknownFile(context.services, id, isOpened ? 'person' : undefined);
+  const file = !colleague || colleagueMaySeeFile(db, colleague.id, id) ? files.get(id) : undefined;
+  if (!file) throwNotFound('File', { id });
+  return colleague ? fileForColleague(db, colleague.id, file) : file;
 }

@@ -8,7 +8,7 @@ import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
 import { notesToShare, shareNotes } from '../../memory/knowledge/share-notes.ts';
 import { rememberMessage } from '../../memory/references.ts';
 import { findNotesByWords } from '../../memory/search/find-by-words.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const getSkills: Handler<'skills.list'> = ({ every }, { services: { skills } }) => {

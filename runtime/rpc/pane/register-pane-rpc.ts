@@ -12,7 +12,7 @@ import { agentsShowText } from '../../pane/side-tabs-file.ts';
 import { tabPositionOf } from '../../pane/tab-positions.ts';
 import type { Services } from '../../services.ts';
 import { colleagueSideTabs } from '../../visibility/colleague-side-tabs.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
+import { requireColleague } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listPaneTargets: Handler<'pane.targets'> = (_, { services }) => paneTargets(services);

@@ -85,7 +85,7 @@ test('colleagues read ids in their own spelling; a member sees neither who never
     ['human', 1],
     [id, 0],
     [member.id, 1],
-    [left.id, 1],
+    [left.id, 0],
   ]);
 });
 

@@ -3,6 +3,7 @@ import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type PersonChatRow, peopleMethods } from '../../../common/methods/people.ts';
+import type { Person } from '../../../common/records/person.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import { endOfLeading } from '../../devices/company/no-longer-leads.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
@@ -12,10 +13,11 @@ import { chatsLeftByPerson, chatsOfPerson } from '../../storage/people-store.ts'
 import { listPiles, settlePile } from '../../sync/members/piles.ts';
 import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
 import { peopleFor } from '../../visibility/company-lists.ts';
-import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readerOfCall } from '../callers/colleague-caller.ts';
+import { personForColleague } from '../../visibility/person-for-colleague.ts';
+import { checkAvatarImage } from '../agents/check-avatar-image.ts';
+import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
+import { readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { managedPersonId, personAnswer } from './managed-person.ts';
 
 const savePerson: Handler<'people.save'> = async (params, context) => {
   const { services, extras } = context;
@@ -25,6 +27,7 @@ const savePerson: Handler<'people.save'> = async (params, context) => {
     throw new OstrelError('forbidden', 'The owner of the organisation gives and takes the CEO role.');
   }
   input.id &&= managedPersonId(services, caller, input.id);
+  checkAvatarImage(services, caller, input.avatar, 'avatar');
   input.managerId &&= caller.real(input.managerId);
   const before = input.id === undefined ? undefined : services.people.get(input.id);
   // On a phone or browser, another CEO has none of the company's sign-ins, and gives none away.
@@ -137,4 +140,16 @@ function chatRow({ chats, people, agents }: Services, personId: string, chatId: 
     withOwner: memberIds.includes(humanId),
     ...(isDirectChat(chat) && { direct: true }),
   };
+}
+
+/** The real id of the person a call is about. The owner manages everybody, a CEO only the members. */
+function managedPersonId({ people }: Services, caller: ChatCallerView, id: string): string {
+  if (!caller.colleague) return id;
+  const personId = caller.real(id);
+  if (people.require(personId).role !== 'ceo') return personId;
+  throw new OstrelError('forbidden', 'The owner of the organisation changes the CEOs.', { details: { personId } });
+}
+
+function personAnswer({ colleague: viewer }: ChatCallerView, person: Person): Person {
+  return viewer ? personForColleague(viewer.id, person, viewer.role === 'ceo') : person;
 }

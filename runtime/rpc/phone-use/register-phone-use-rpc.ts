@@ -1,14 +1,21 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { phoneMethods } from '../../../common/methods/phone.ts';
-import { phoneUseMethods } from '../../../common/methods/phone-use.ts';
+import { type PhonePc, phoneUseMethods } from '../../../common/methods/phone-use.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
+import { isLinkablePhone } from '../../devices/phones/linkable-phone.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { Services } from '../../services.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { callingPhone, pcsForPhone } from './calling-phone.ts';
 
 /** An app attaches again whenever it has news. The phone goes once, with the connection. */
 const attached = new WeakSet<AbortSignal>();
+
+const mostPcs = 16;
+const mostAddresses = 8;
+const longestAddress = 200;
 
 const attachPhone: Handler<'phoneUse.attach'> = ({ model, screen, ready }, context) => {
   const { services, signal } = context;
@@ -77,4 +84,29 @@ function interfaceOf({ scope, extras }: RpcContext) {
   if (scope.kind === 'external')
     throw new OstrelError('forbidden', 'Only a device of the company reads the interface files.');
   return extras.ui;
+}
+
+/** The device id of the phone whose app calls. */
+function callingPhone({ scope, services }: RpcContext): string {
+  const isPhone = scope.kind === 'device' && scope.secure && isLinkablePhone(services.pcs.store.get(scope.deviceId));
+  if (!isPhone) throw new OstrelError('forbidden', 'Only the phone app itself attaches for phone use.');
+  return scope.deviceId;
+}
+
+/** Those whose keys and addresses the owner's phone keeps. */
+function pcsForPhone({ pcs }: Pick<Services, 'pcs'>): PhonePc[] {
+  const self = pcs.self();
+  return [...(self ? [self] : []), ...pcs.own()]
+    .flatMap(({ id, name, publicKey, addresses }) => {
+      if (!publicKey) return [];
+      const reached = [...new Set(addresses.filter(isPlainAddress))].slice(0, mostAddresses);
+      const fingerprint = sha256Hex(fromBase64Url(publicKey));
+      return { deviceId: id, name, fingerprint, publicKey, ...(reached.length > 0 && { addresses: reached }) };
+    })
+    .slice(0, mostPcs);
+}
+
+function isPlainAddress(address: string): boolean {
+  const url = address.length <= longestAddress ? tryParseUrl(address) : undefined;
+  return url !== undefined && /^https?:$/.test(url.protocol) && !url.username && !url.password;
 }

@@ -2,16 +2,35 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/err
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { scheduleMethods } from '../../../common/methods/schedules.ts';
-import type { Schedule } from '../../../common/records/schedule.ts';
+import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
+import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { mentionsAfterEdit, mentionsAhead } from '../../org/chats/lines/line-mentions.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { plannedMessageForAgent } from '../../visibility/records-for-others.ts';
+import { personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { deleteSchedule, listSchedules, previewSchedule } from './schedules.ts';
+
+const listSchedules: Handler<'schedules.list'> = (
+  { conversationId, ownerId, all, endedSince },
+  { services, scope },
+) => {
+  const agentId = callingAgentId(scope);
+  const found = services.scheduler.list({ conversationId, ownerId, active: !(all ?? !agentId), endedSince });
+  return agentId ? found.map(withoutPersonsWords) : found;
+};
+
+const previewSchedule: Handler<'schedules.preview'> = ({ spec, count, runs }, { services }) => ({
+  times: nextFireTimes(spec, services.clock.now(), { count, runs }),
+});
+
+const deleteSchedule: Handler<'schedules.delete'> = ({ id }, { services: { scheduler } }) => {
+  scheduler.remove(scheduler.require(id).id);
+  return { ok: true };
+};
 
 const updateSchedule: Handler<'schedules.update'> = (params, context) => {
   const { services, scope } = context;
@@ -84,4 +103,11 @@ function scheduleMessagePatch(
   });
   const dropped = { mentions: undefined, priority: undefined, silent: undefined };
   return { title: worded.title, payload: { ...dropped, ...worded.payload } };
+}
+
+/** Until a person's message is sent, they alone read it. */
+function withoutPersonsWords(schedule: ShownSchedule): ShownSchedule {
+  const { kind, ownerId } = schedule;
+  if (kind !== 'message' || !isHumanId(ownerId)) return schedule;
+  return plannedMessageForAgent(schedule);
 }

@@ -3,23 +3,45 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/err
 import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { secretMethods } from '../../../common/methods/secrets.ts';
-import type { FillChoice } from '../../../common/records/secret.ts';
+import type { FillChoice, Listed, SecretFacts } from '../../../common/records/secret.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import { exportsPasswords } from '../../security/agent-need.ts';
+import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { secretsFromMessage } from '../../security/secrets/capture/secrets-from-message.ts';
 import { entryNames } from '../../security/secrets/entry-names.ts';
+import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
+import { addImportReviewTask } from '../../security/secrets/import/import-review.ts';
+import { importSecrets } from '../../security/secrets/import/import-secrets.ts';
+import type { Services } from '../../services.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import {
-  approveInput,
-  exportSecretsFile,
-  getInputLog,
-  getSecretFolder,
-  importSecretsText,
-  listSecretGroups,
-  listSecrets,
-  secretView,
-} from './read-secrets.ts';
+
+const listSecrets: Handler<'secrets.list'> = (_, { services }) => markUsedByApp(services, services.secrets.list());
+
+const listSecretGroups: Handler<'secrets.groups'> = (_, { services }) =>
+  markUsedByApp(services, services.secrets.groups());
+
+const getSecretFolder: Handler<'secrets.folder'> = (_, { services: { secretFiles } }) => ({
+  missing: secretFiles.missing(),
+  notices: secretFiles.notices(),
+});
+
+const getInputLog: Handler<'secrets.inputLog'> = ({ id }, { services }) => services.secrets.inputLog(id);
+
+const approveInput: Handler<'secrets.inputApprove'> = ({ id }, { services }) => services.secrets.inputLog(id, true);
+
+const importSecretsText: Handler<'secrets.import'> = async ({ text, fileName }, { services }) => {
+  const summary = await importSecrets(services.secrets, text, { fileName, now: services.clock.now() });
+  return guarded(services.log, 'import review not given', () => addImportReviewTask(services, summary)) ?? summary;
+};
+
+const exportSecretsFile: Handler<'secrets.export'> = ({ ids }, { services, scope }) => {
+  const byAgent = callingAgentId(scope) !== undefined;
+  const withoutPayment = byAgent && services.security.current().mode !== 'trust';
+  return exportSecrets(services, { ids, byAgent, withoutPayment });
+};
 
 const getFillChoices: Handler<'secrets.fillChoices'> = ({ url }, { services }) => {
   const pageSite = registrableDomain(url);
@@ -103,3 +125,13 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.fillChoices': { agent: 'open', secure: true, run: getFillChoices },
   'secrets.fillLogin': { agent: 'person', secure: true, run: getFillLogin },
 });
+
+function markUsedByApp<Entry extends SecretFacts>(services: Services, entries: Entry[]): Listed<Entry>[] {
+  const used = appCredentialIds(services);
+  return entries.map((entry) => secretView(entry, used.has(entry.id)));
+}
+
+/** The count of uses only orders the agents' catalog; no page shows it. */
+function secretView<Entry extends SecretFacts>(entry: Entry, usedByApp = false): Listed<Entry> {
+  return dropUndefined({ ...entry, uses: undefined, usedByApp: usedByApp || undefined });
+}

@@ -13,8 +13,8 @@ import { attachmentFileIds } from '../../org/chats/files/line-files.ts';
 import { sealDraft, unsealDraft } from '../../security/secrets/capture/sealed-drafts.ts';
 import type { Services } from '../../services.ts';
 import { ConversationStore } from '../../storage/chats/conversation-store.ts';
-import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
+import { colleagueCallerOf } from '../callers/who-calls.ts';
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -6,7 +6,7 @@ import type { SessionInfo } from '../../../common/records/session-info.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
-import { colleagueCallerOf } from '../callers/colleague-caller.ts';
+import { colleagueCallerOf } from '../callers/who-calls.ts';
 import { registrar } from '../registrar.ts';
 
 const colleagueSections = ['todo', 'chat', 'tasks'];

@@ -29,10 +29,8 @@ import { installBuild } from '../../storage/installs/install-build.ts';
 import { buildDefaults, sectionDefinition } from '../../storage/settings/registry/registry.ts';
 import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
 import { restoreStatus } from '../backup/restore-status.ts';
-import { colleagueCallerOf } from '../callers/colleague-caller.ts';
 import { colleagueMayHearTopic } from '../callers/colleague-events.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
-import { requireLiveCaller } from '../callers/require-live-caller.ts';
+import { colleagueCallerOf, personOfCall, requireLiveCaller } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { getUiState, saveDraft } from './drafts.ts';
 

@@ -7,8 +7,7 @@ import { addTaskLines, type LineRequest } from '../../tasks/quick-add/add-task-l
 import { colleagueUploaded } from '../../visibility/colleague-uploads.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall, requireColleague } from '../callers/who-calls.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -10,8 +10,7 @@ import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
 import { colleagueTask, forbidOn } from '../../tasks/work/colleague-tasks.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall, requireColleague } from '../callers/who-calls.ts';
 import { getColleagueTask, listColleagueTasks, listColleagueTodos } from '../colleague-tasks/read-tasks.ts';
 import {
   createColleagueTask,

@@ -13,7 +13,7 @@ import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
 import type { TaskFilter } from '../../tasks/store/task-filter.ts';
 import type { NewTask } from '../../tasks/work/changes/create-task.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall } from '../callers/who-calls.ts';
 import type { Handler } from '../registrar.ts';
 
 const statuses = [...openStatuses, ...closedStatuses];

@@ -10,8 +10,7 @@ import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { planLoginToken } from '../../media/hearing/plan-login.ts';
 import { removeSpeechModel } from '../../media/speech/install/remove-speech-model.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
-import { requireColleague } from '../callers/colleague-caller.ts';
-import { personOfCall } from '../callers/person-of-call.ts';
+import { personOfCall, requireColleague } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const transcribe: Handler<'voice.transcribe'> = (params, { services }) => services.stt.transcribe({ ...params });

@@ -90,7 +90,8 @@ test("the plan's login goes only to the person's own phone, for a fresh proof, a
     expiresAt,
     language: 'de',
   });
-  pair({ id: 'dev_phone002', fingerprint: 'g', personId: 'per_ann00000' });
+  const { id: personId } = services.people.save({ name: 'Ann' });
+  pair({ id: 'dev_phone002', fingerprint: 'g', personId });
   expect(await ask(now + 2, { ...callers.phone, deviceId: 'dev_phone002' })).toEqual(refused);
 });
 

@@ -1,5 +1,5 @@
 import { workMethods } from '../../../common/methods/work.ts';
-import { callerDeviceName } from '../callers/caller-device-name.ts';
+import { callerDeviceName } from '../callers/who-calls.ts';
 import { registrar } from '../registrar.ts';
 
 export const registerWorkRpc = registrar(workMethods, {

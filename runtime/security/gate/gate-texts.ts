@@ -1,8 +1,16 @@
 // What an agent reads about a step that the gate held.
 
 import { isExternalId } from '../../../common/chats/external-ids.ts';
-import { choiceLabel, type RequestChoice, requestLabel, seriesText } from '../../../common/records/security-request.ts';
+import {
+  choiceLabel,
+  type RequestChoice,
+  requestLabel,
+  seriesText,
+  type YesChoice,
+  yesOf,
+} from '../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import type { SecurityRequest } from '../requests/pending-requests.ts';
 import type { Verdict } from '../security-verdict.ts';
 
@@ -79,13 +87,15 @@ export function allowedNote({ person }: Names, request: SecurityRequest, how: Re
   return `This step waited for ${person}'s permission and ran after ${cause}.`;
 }
 
-export function earlierOnceNote({ person }: Names): string {
-  return `This step was held for ${person}'s permission earlier; ${person} clicked "Allow once", so it ran now.`;
+export function earlierYesNote({ person }: Names, clicked: readonly string[]): string | undefined {
+  if (clicked.length === 0) return undefined;
+  const answers = listText(clicked.map((label) => `"${label}"`));
+  return `This step was held for ${person}'s permission earlier; ${person} clicked ${answers}, so it ran now.`;
 }
 
-export function answerWakeNote(names: Names, request: SecurityRequest, choice: RequestChoice): string {
+export function answerWakeNote(names: Names, request: SecurityRequest, choice: YesChoice | 'decline'): string {
   if (choice === 'decline') return declinedText(names, request);
-  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${choice === 'once' ? ' – once' : ''}.`;
+  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${yesOf(choice).often}.`;
 }
 
 export function settingsWakeNote({ person }: Names, requests: SecurityRequest[], byTrust: boolean): string {

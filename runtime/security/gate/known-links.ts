@@ -8,7 +8,7 @@ import { weekMs } from '../../../common/time/durations.ts';
 import { hostAndPort, tryParseUrl } from '../../../common/web-hosts.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import type { Shows, ToolDefinition } from '../../tools/tool-definition.ts';
+import { rulesOfShown, type Shows, type ToolDefinition } from '../../tools/tool-definition.ts';
 import { resultText, type ToolCallResult } from '../../tools/tool-result.ts';
 
 const mailed = 'security.mailed-links';
@@ -22,7 +22,7 @@ export function showsOf({ shows }: ToolDefinition, args: JsonObject, people: rea
 }
 
 export function mayShowLetters(tool: ToolDefinition, args: JsonObject): boolean {
-  return ['letters', 'anything'].includes(showsOf(tool, args));
+  return rulesOfShown(showsOf(tool, args)).letters;
 }
 
 /** Of what a tool shows of letters, before anything in it is masked. */

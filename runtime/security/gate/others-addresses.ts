@@ -5,7 +5,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { Shows } from '../../tools/tool-definition.ts';
+import { rulesOfShown, type Shows } from '../../tools/tool-definition.ts';
 import { refTarget } from '../../turns/ledger/context-item.ts';
 import type { Entry, EntryCall } from '../../turns/ledger/read-entry.ts';
 import { isMailSender, isOutsider } from '../../visibility/colleague-ids.ts';
@@ -81,7 +81,7 @@ function readIn(
     if (kind === 'checkpoint') return ['its own notes'];
     return lineOf(services, entry)?.authorKind === 'agent' ? ['what other agents said'] : [];
   }
-  if (['theirs', 'outside'].includes(shownBy(services, view, call))) return [];
+  if (!rulesOfShown(shownBy(services, view, call)).owners) return [];
   const files = filesRead(call);
   if (files.length === 0) return [learnedName(entry)];
   return files.flatMap((path) => (seesStoredFile(services, view, path) ? [] : basename(path)));
@@ -96,9 +96,7 @@ function isOutsiders(
 ): boolean {
   const { call } = entry;
   if (!call) return (lineOf(services, entry)?.authorKind ?? 'agent') !== 'agent';
-  return (
-    !allTextIn(call.args).includes(named) && ['outside', 'private', 'letters'].includes(shownBy(services, view, call))
-  );
+  return !allTextIn(call.args).includes(named) && rulesOfShown(shownBy(services, view, call)).byOutsiders;
 }
 
 export function lineOf({ chats }: Pick<Services, 'chats'>, entry: Entry) {

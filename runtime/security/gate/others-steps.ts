@@ -3,7 +3,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { Does, Need, Shows, ToolDefinition } from '../../tools/tool-definition.ts';
+import { type Does, type Need, rulesOfShown, type ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -11,8 +11,6 @@ import { forOthers } from './colleague-rights.ts';
 import { hearerNeeds } from './hearers.ts';
 import { showsOf } from './known-links.ts';
 import { learnedText, readInside } from './others-addresses.ts';
-
-const openToOthers: readonly Shows[] = ['theirs', 'company', 'outside'];
 
 export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject, context: ToolContext): Does {
   return typeof does === 'function' ? does(args, context) : does;
@@ -37,7 +35,7 @@ export function refuseWhatIsOwners(
   { services, runId }: ToolContext,
 ): void {
   const view = needs.length === 0 ? colleagueView(services, runId) : undefined;
-  if (!view || openToOthers.includes(showsOf(tool, args, view.people))) return;
+  if (!view || rulesOfShown(showsOf(tool, args, view.people)).open) return;
   throw new OstrelError('forbidden', `${view.why}. ${tool.name} shows what is the owner's: I go on without it.`);
 }
 

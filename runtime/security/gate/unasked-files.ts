@@ -8,6 +8,7 @@ import { comparedText, foldForMatch, keywordsOf } from '../../../common/text/key
 import { listText } from '../../../common/text/present-texts.ts';
 import { tellsLike } from '../../../common/text/unparted-words.ts';
 import type { Services } from '../../services.ts';
+import { rulesOfShown } from '../../tools/tool-definition.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { isOwnWork } from '../../turns/ledger/context-item.ts';
 import { originalOf } from '../../turns/ledger/original.ts';
@@ -159,7 +160,7 @@ function othersWordsIn(services: PlantedNeeds, view: ColleagueView, entry: Entry
   if (call)
     return {
       lines: call.output.split('\n'),
-      isOutside: !['theirs', 'inside'].includes(shownBy(services, view, call)),
+      isOutside: rulesOfShown(shownBy(services, view, call)).othersWords,
     };
   const line = lineOf(services, entry);
   if (!line) return isOwnWork(entry) ? undefined : { lines: text.split('\n'), isOutside: false };

@@ -167,11 +167,11 @@ test('a yes for once ends within a day, also when the clock was a year ahead as 
   const pass = { id: 'sgr_shop', entry: 'Shop', label: 'Shop', site };
   const now = clock.now();
   clock.advance(365 * dayMs);
-  allowLogin(services, pass, false);
+  allowLogin(services, pass, 'once');
   expect(isLoginAllowed(services, pass)).toBe(true);
   clock.advance(now - clock.now());
   expect(isLoginAllowed(services, pass)).toBe(false);
-  allowLogin(services, pass, false);
+  allowLogin(services, pass, 'once');
   expect(isLoginAllowed(services, pass)).toBe(true);
   clock.advance(dayMs + 1);
   expect(isLoginAllowed(services, pass)).toBe(false);

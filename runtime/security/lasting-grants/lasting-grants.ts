@@ -1,7 +1,8 @@
 // What the person's answers have opened beside the settings, until they take it back in Settings › Security.
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
+import { longestLoginMs, type YesChoice, yesOf } from '../../../common/records/security-request.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
-import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { everythingAsks } from '../gate/colleague-rights.ts';
 import type { LoginPass } from '../gate/gate-request.ts';
@@ -18,8 +19,6 @@ import {
 } from './grant-kinds.ts';
 
 const ns = 'security.grants';
-/** How long a yes holds that was not given for good. */
-const passingMs = dayMs;
 
 interface Kept<Kind extends GrantKind> {
   kind: Kind;
@@ -47,18 +46,19 @@ export function grantsNow<Kind extends GrantKind>(services: GrantServices, kind:
   return kept.flatMap(({ value }) => (value.kind === kind ? (value.given as Granted[Kind]) : []));
 }
 
-/** One that lasts is not cut short by a later answer. */
+/** One that holds longer is not cut short by a later answer. */
 export function keepGrant<Kind extends GrantKind>(
   services: GrantServices,
   kind: Kind,
   given: Granted[Kind],
-  { passing = false } = {},
+  forMs = Number.POSITIVE_INFINITY,
 ): void {
   const key = keyOf(services, kind, given);
   const known = services.kv.get<AnyGrant>(ns, key);
-  if (passing && known && known.until === undefined && isNow(services, known)) return;
   const now = services.clock.now();
-  const until = passing ? now + passingMs : undefined;
+  const until = Number.isFinite(forMs) ? now + forMs : undefined;
+  const isLonger = until !== undefined && (known?.until === undefined || known.until > until);
+  if (known && isLonger && isNow(services, known)) return;
   const places = placesOf(services, given);
   services.kv.set(ns, key, { kind, given, places, until } satisfies Kept<Kind>, now);
 }
@@ -136,9 +136,8 @@ function sitesOf({ site, host = site }: LoginPass): string[] {
   return [site, host];
 }
 
-/** Signing in takes several steps, so a yes for once holds as long as one that no step has used yet. */
-export function allowLogin(services: GrantServices, login: LoginPass, always: boolean, crowd?: Crowd): void {
-  keepGrant(services, 'login', { ...login, crowd }, { passing: !always });
+export function allowLogin(services: GrantServices, login: LoginPass, by: YesChoice, crowd?: Crowd): void {
+  keepGrant(services, 'login', { ...login, crowd }, yesOf(by).loginMs);
 }
 
 function keptGrants({ kv }: Pick<Services, 'kv'>) {
@@ -148,7 +147,7 @@ function keptGrants({ kv }: Pick<Services, 'kv'>) {
 /** One that ends later than any can was given by a clock that was ahead. */
 function isNow(services: GrantServices, { given, places, until }: Kept<GrantKind>): boolean {
   const left = until === undefined ? 0 : until - services.clock.now();
-  return left >= 0 && left <= passingMs + hourMs && !isFromLeading(services, given, places);
+  return left >= 0 && left <= longestLoginMs + hourMs && !isFromLeading(services, given, places);
 }
 
 /** Those for whom or for what it was given are still the same. */

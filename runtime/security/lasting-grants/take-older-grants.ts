@@ -26,7 +26,7 @@ export function takeOlderGrants(
     take<unknown>('security.logins', ([id = '', site = '', agentId = ''], people, value) => {
       const entry = secrets.store.group(id) ?? secrets.store.secret(id);
       const crowd = people.length > 0 ? { agentId, people } : undefined;
-      if (value === 'always' && entry) allowLogin(services, loginPass(entry, site), true, crowd);
+      if (value === 'always' && entry) allowLogin(services, loginPass(entry, site), 'place', crowd);
     });
     for (const { key, value } of kv.list('apps', 'told:')) {
       const id = key.slice('told:'.length);

@@ -38,7 +38,7 @@ export function answerFromPeer(
   params: unknown,
   deviceId: string,
 ): Ok {
-  if (!pcs.isOwn(deviceId)) {
+  if (!pcs.isOwnPc(deviceId)) {
     throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
   }
   const { id, answer, by } = asObject(params);

@@ -1,7 +1,6 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
-  isAlways,
   isForGood,
   isForOneStep,
   isNo,
@@ -71,12 +70,13 @@ export function answerRequest(
       const crowd = crowdOf(services, request);
       const logins = needs.flatMap(({ step }) => step?.login ?? []);
       const free = choice === 'free' ? toolsOf(request) : [];
-      if (choice !== 'decline') for (const login of logins) allowLogin(services, login, isAlways(choice), crowd);
+      if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice, crowd);
       const askers = crowd ?? { agentId: request.agentId, people: [] };
       if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
       if (choice !== 'decline' && !crowd)
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
-      if (isForOneStep(choice) && !waited && logins.length + free.length < needs.length) pending.grant(request);
+      const isUsed = waited && isForOneStep(choice);
+      if (choice !== 'decline' && !isUsed && logins.length + free.length < needs.length) pending.grant(request, choice);
       closeRequestTodo(services, request, choice, choiceLabel(request, given));
       if (choice === 'decline')
         postBlockedLine(

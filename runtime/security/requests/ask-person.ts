@@ -6,7 +6,7 @@ import {
   allowedNote,
   declinedBeforeText,
   declinedText,
-  earlierOnceNote,
+  earlierYesNote,
   notAnsweredText,
   overtakenText,
   questionChangedText,
@@ -59,7 +59,7 @@ export async function askPerson(
     // A question about a series bears its fingerprint, not that of the step.
     const fingerprint = taken.map((answer) => answer.fingerprint).join(' ');
     forgetWakes(services, [{ agentId, chatId: whereFrom(services, needs[0]).chatId, fingerprint }]);
-    pending.take(
+    const clicked = pending.take(
       agentId,
       taken.map(({ fingerprint }) => fingerprint),
     );
@@ -68,7 +68,7 @@ export async function askPerson(
       taken.flatMap(({ settles }) => settles),
       'once',
     );
-    return taken.length > 0;
+    return clicked;
   };
   const noteAnswer = (answer: 'once' | 'decline') =>
     turns.note(
@@ -78,7 +78,7 @@ export async function askPerson(
     );
 
   const [first, ...others] = unanswered;
-  if (!first) return { ok: true, said, note: takeLate() ? earlierOnceNote(names) : undefined };
+  if (!first) return { ok: true, said, note: earlierYesNote(names, takeLate()) };
   const series = unanswered.map((one) => one.series);
   const same = pending.get(turns.questionFor(runId, series) ?? '');
   const request = same ?? openRequest(services, pending, [first, ...others], bySecure);
@@ -116,7 +116,7 @@ export async function askPerson(
       if (request.isChanged) return { ok: false, text: questionChangedText(names, request.summary) };
       takeLate();
       noteAnswer('once');
-      if (request.series) pending.noteRun(runId, request);
+      if (request.series) pending.noteRun(runId, request, outcome);
       settleCovered(services, pending, turns.settled(runId));
       return allowed(outcome);
     // A yes to all such steps, whatever they have become meanwhile.

@@ -3,12 +3,13 @@ import { isPlainObject } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import {
   isForOneStep,
+  keptYes,
   type RequestChoice,
   type RequestNeed,
   type SecurityRequestView,
+  type YesChoice,
 } from '../../../common/records/security-request.ts';
 import type { Clock } from '../../../common/time/clock.ts';
-import { dayMs } from '../../../common/time/durations.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
 import { dependsOn, namesSameFiles, type RunPlace } from './run-places.ts';
@@ -44,9 +45,11 @@ type WaitOutcome = RequestChoice | 'opened' | 'spent' | EndedWait;
 /** Why a step waits no longer, though nobody has answered. */
 export type EndedWait = 'waiting' | 'taken' | 'changed';
 
-/** An "Allow once" that no step has used yet. */
+/** A yes for the same step when it comes again. */
 interface Grant {
   at: number;
+  /** What the person answered, which says how long it holds (`keptYes`). */
+  by: RequestChoice;
   runs?: RunPlace;
 }
 
@@ -55,9 +58,8 @@ type Waiter = (outcome: WaitOutcome) => void;
 const ns = 'security.approvals';
 const maxPending = 100;
 const mostRan = 500;
-const grantLifeMs = dayMs;
 
-/** The requests that wait for the person, the steps waiting on them, and what an "Allow once" left when none did. */
+/** The requests that wait for the person, the steps waiting on them, and what a yes has left for later ones. */
 export class PendingRequests {
   #pending = new Map<string, SecurityRequest>();
   #grants = new Map<string, Grant>();
@@ -79,7 +81,11 @@ export class PendingRequests {
     const requests = stored('pending').filter(isRequest);
     this.#pending = new Map(requests.map((request) => [request.id, request]));
     this.#grants = new Map(
-      stored('grants').flatMap((given) => (isGrant(given) ? [[given[0], { at: given[1], runs: given[2] }]] : [])),
+      stored('grants').flatMap((given) => {
+        if (!isGrant(given)) return [];
+        const [key, at, runs, by = 'once'] = given;
+        return [[key, { at, runs: runs ?? undefined, by }]];
+      }),
     );
   }
 
@@ -170,9 +176,9 @@ export class PendingRequests {
   }
 
   /** For the same step, when it comes again. */
-  grant({ agentId, fingerprint, fingerprints = [fingerprint], runs, isChanged }: SecurityRequest): void {
-    if (isChanged) return;
-    for (const one of fingerprints) this.#grants.set(grantKey(agentId, one), { at: this.clock.now(), runs });
+  grant({ agentId, fingerprint, fingerprints = [fingerprint], runs, isChanged }: SecurityRequest, by: YesChoice): void {
+    if (isChanged || !keptYes(by)) return;
+    for (const one of fingerprints) this.#grants.set(grantKey(agentId, one), { at: this.clock.now(), runs, by });
     this.#save();
   }
 
@@ -180,9 +186,9 @@ export class PendingRequests {
     return this.#holds(this.#grants.get(grantKey(agentId, fingerprint)));
   }
 
-  noteRun(runId: string, { fingerprint, runs, isChanged }: SecurityRequest): void {
+  noteRun(runId: string, { fingerprint, runs, isChanged }: SecurityRequest, by: YesChoice): void {
     if (!runs || isChanged) return;
-    this.#ran.set(grantKey(runId, fingerprint), { at: this.clock.now(), runs });
+    this.#ran.set(grantKey(runId, fingerprint), { at: this.clock.now(), runs, by });
     keepNewest(this.#ran, mostRan);
   }
 
@@ -203,10 +209,16 @@ export class PendingRequests {
     if (asked.length + given.length > 0) this.#save();
   }
 
-  /** Uses up the agent's grants for these. */
-  take(agentId: string, fingerprints: readonly string[]): void {
-    for (const fingerprint of fingerprints) this.#grants.delete(grantKey(agentId, fingerprint));
+  /** Lets the agent's steps through by its grants for these, and uses up those for one step. Gives what the person had clicked. */
+  take(agentId: string, fingerprints: readonly string[]): string[] {
+    const clicked = fingerprints.flatMap((fingerprint) => {
+      const key = grantKey(agentId, fingerprint);
+      const by = this.#grants.get(key)?.by;
+      if (isForOneStep(by)) this.#grants.delete(key);
+      return keptYes(by)?.clicked ?? [];
+    });
     if (fingerprints.length > 0) this.#save();
+    return [...new Set(clicked)];
   }
 
   /**
@@ -240,15 +252,15 @@ export class PendingRequests {
     return given !== undefined && this.#isNow(given) && (!given.runs || namesSameFiles(given.runs));
   }
 
-  #isNow({ at }: Grant): boolean {
-    return this.clock.now() - at <= grantLifeMs;
+  #isNow({ at, by }: Grant): boolean {
+    return this.clock.now() - at <= (keptYes(by)?.forMs ?? 0);
   }
 
   /** When the write fails, memory holds the state until the next one. */
   #save(): void {
     const now = this.clock.now();
     this.#grants = new Map([...this.#grants].filter(([, given]) => this.#isNow(given)));
-    const grants = [...this.#grants].map(([key, { at, runs }]) => (runs ? [key, at, runs] : [key, at]));
+    const grants = [...this.#grants].map(([key, { at, runs, by }]) => [key, at, runs, by]);
     attempt(() => {
       this.kv.set(ns, 'pending', this.list(), now);
       this.kv.set(ns, 'grants', grants, now);
@@ -270,6 +282,6 @@ function isRequest(entry: unknown): entry is SecurityRequest {
   return isPlainObject(entry) && typeof entry.id === 'string' && typeof entry.fingerprint === 'string';
 }
 
-function isGrant(given: unknown): given is [key: string, at: number, runs?: RunPlace] {
+function isGrant(given: unknown): given is [key: string, at: number, runs?: RunPlace | null, by?: RequestChoice] {
   return Array.isArray(given) && typeof given[0] === 'string' && typeof given[1] === 'number';
 }

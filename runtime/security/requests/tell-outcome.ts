@@ -1,6 +1,6 @@
 import { isExternalId } from '../../../common/chats/external-ids.ts';
 import { securityOrigin } from '../../../common/records/is-request.ts';
-import { type RequestChoice, requestStep, seriesText } from '../../../common/records/security-request.ts';
+import { requestStep, seriesText, type YesChoice } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -30,17 +30,15 @@ export function postBlockedLine(
 export function postAllowedLine(
   services: Pick<Services, 'log' | 'agents' | 'chats'>,
   request: SecurityRequest,
-  choice: RequestChoice,
+  choice: YesChoice,
 ): void {
   const { agentId, chatId } = request;
   if (!chatId) return;
-  const often: Record<RequestChoice, string> = {
+  const often: Record<YesChoice, string> = {
     once: request.series ? `once, and ${seriesText(request)} in this turn` : 'once',
     free: 'it costs nothing',
     setting: 'always',
     place: 'always',
-    spends: 'no',
-    decline: 'no',
   };
   const text = `Allowed: ${agentName(services, request)} – "${brief(requestStep(request), maxSummary)}" (${often[choice]}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });

@@ -3,6 +3,7 @@ import type { LoginPass } from '../gate/gate-request.ts';
 import type { Yes } from '../gate/yes.ts';
 import type { GrantServices } from '../lasting-grants/grant-kinds.ts';
 import { isLoginAllowedToSome } from '../lasting-grants/lasting-grants.ts';
+import { rulesOfKind } from './kind-rules.ts';
 import { loginPass } from './login-pass.ts';
 import type { GroupRow, SecretRow } from './vault/secret-store.ts';
 
@@ -38,16 +39,11 @@ export function foreignLogin({ row, group }: StoredSecret, host: string, yes?: Y
   const sources = siteSources(row.source, group?.source);
   const [source] = sources;
   const owned = registrableDomain(host);
-  // The page that gives out a key and the address that takes it are often neighbours.
   const isOwn = (one: string) =>
-    isOwnHost(host, one) || (isKey(row) && owned !== undefined && owned === registrableDomain(one));
+    isOwnHost(host, one) || (rulesOfKind(row.kind).isKey && owned !== undefined && owned === registrableDomain(one));
   if (source ? sources.some(isOwn) : (yes?.holdsFor({ site: siteOf(host) }) ?? true)) return undefined;
   const entry = group ?? row;
   // Of a long name, only the end says whose it is.
   const site = owned && owned !== registrableDomain(source ?? '') ? owned : host;
   return { login: { ...loginPass(entry, site), ...(site !== host && { host }) }, source };
-}
-
-export function isKey({ kind }: Pick<SecretRow, 'kind'>): boolean {
-  return kind === 'api_key' || kind === 'token';
 }

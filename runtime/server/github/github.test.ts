@@ -7,8 +7,7 @@ import { FakeGitHub } from '../../../fakes/fake-github.ts';
 import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { handOverGitHubApps } from './hand-over-apps.ts';
-import { readStarConsent } from './star-consent.ts';
-import { starRepository, startStarPrompt } from './star-prompt.ts';
+import { readStarConsent, starRepository, startStarPrompt } from './star-prompt.ts';
 
 const patient = { timeout: 20_000 };
 

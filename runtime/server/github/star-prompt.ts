@@ -8,7 +8,6 @@ import { githubApiHeaders } from '../../models/github/device-flow.ts';
 import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { githubSite } from './github-site.ts';
-import { readStarConsent, storeStarConsent } from './star-consent.ts';
 
 const starWidgetId = 'tamsel-star';
 const maxReadAtStart = 20;
@@ -93,3 +92,22 @@ async function put(address: string, token: string): Promise<number> {
 }
 
 type StarResult = 'no-consent' | 'already' | 'signed-out' | 'failed' | 'starred';
+
+/** The person's answer, kept so that it is acted on once. */
+interface StarConsent {
+  answer: 'yes' | 'no';
+  at: number;
+  taskId: string;
+  starredAt?: number;
+  /** The repository's page was opened instead. */
+  openedAt?: number;
+}
+
+export function readStarConsent({ kv }: Services): StarConsent | undefined {
+  const consent = kv.get<StarConsent | null>('github', 'star-consent');
+  return consent?.answer === 'yes' || consent?.answer === 'no' ? consent : undefined;
+}
+
+function storeStarConsent({ kv, clock }: Services, consent: StarConsent): void {
+  kv.set('github', 'star-consent', consent, clock.now());
+}

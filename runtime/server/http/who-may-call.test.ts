@@ -124,7 +124,7 @@ test('every kind of caller hears only its own events, over streams and WebSocket
   const line = services.chats.send({ conversationId: own, authorId: 'human', body: 'Hello', deliver: false });
   const events: [mark: string, event: string, data?: JsonObject][] = [
     ['task', 'task.removed'],
-    ['internal', 'task.changed'],
+    ['internal', 'phoneUse.request'],
     ['look', 'theme.updated'],
     ['device', 'device.upserted'],
     ['account', 'account.upserted'],

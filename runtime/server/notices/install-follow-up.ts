@@ -47,7 +47,8 @@ function followUpNote(services: Services, record: InstallRecord): string {
   const zone = personZone(services);
   const now = clockTime(services.clock.now(), zone);
   const install = `the install I started at ${clockTime(record.at, zone)}`;
-  switch (installOutcome(services, record, version)) {
+  const outcome = installOutcome(services, record, version);
+  switch (outcome) {
     case 'not-started':
       return `At ${now} Tamsel still runs ${version} – ${install} did not start.`;
     case 'landed':
@@ -55,6 +56,7 @@ function followUpNote(services: Services, record: InstallRecord): string {
     case 'reinstalled':
       return `Tamsel started again at ${now} on ${version} – ${install} was this same version, installed again without an error.`;
     default: {
+      outcome satisfies 'failed' | 'blocked';
       const lastLine = cutText(installerLog(services).lines.at(-1) ?? '(no line)', 300);
       return `Tamsel started again at ${now}, still on ${version} – ${install} did not land; update-helper.log ends with: ${lastLine}.`;
     }

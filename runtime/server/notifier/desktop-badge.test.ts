@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { hourMs, secondMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour } from '../../../tests/support/asking-company.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { DesktopBadge } from './desktop-badge.ts';
@@ -24,7 +24,12 @@ test('the badge counts unread chats and open questions, each matter once, and sa
 
   services.chats.markRead(chatId, humanId, services.chats.get(chatId)!.lastSeq);
   expect(await shown()).toEqual([]);
-  services.tasks.answer({ taskId: services.tasks.todos()[0]!.id, answer: { choice: 'b' }, by: humanId });
+  const asked = services.tasks.todos()[0]!.id;
+  services.tasks.update(asked, { at: services.clock.now() + dayMs }, humanId);
+  expect(await shown()).toMatchObject([['setBadge', { count: 1 }]]);
+  services.tasks.update(asked, { at: null }, humanId);
+  expect(await shown()).toEqual([['setBadge', { count: 2 }]]);
+  services.tasks.answer({ taskId: asked, answer: { choice: 'b' }, by: humanId });
   expect(await shown()).toEqual([['setBadge', { count: 1 }]]);
   const { id } = services.tasks.create({ title: 'Call Bo', assigneeKind: 'human', createdBy: ben });
   expect(await shown()).toEqual([]);

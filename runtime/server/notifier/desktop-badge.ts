@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { isMuted } from '../../../common/chats/chat-level.ts';
 import type { Badge } from '../../../common/desktop/host-adapter.ts';
+import { attentionOf, momentAt } from '../../../common/tasks/attention.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
@@ -63,15 +64,17 @@ export class DesktopBadge {
 
   /** A question asked in an unread chat counts with that chat. */
   #count(): number {
-    const { chats, db, tasks, pcs } = this.services;
+    const { chats, clock, db, tasks, pcs } = this.services;
     const person = pcs.person();
     const unread = unreadChats(db, person).filter((id) => {
       const chat = chats.get(id);
       if (!chat || isMuted(chat.settings)) return false;
       return chatKind({ ...chat, members: chats.members(id) }) === 'main';
     });
-    const questions = tasks.repo.questionsFor(person).filter(({ id, chatId }) => {
-      return !(chatId && unread.includes(chatId)) && !isClosedHere(this.services, id);
+    const moment = momentAt(clock.now(), personZone(this.services));
+    const questions = tasks.repo.questionsFor(person).filter((task) => {
+      const isInUnread = task.conversationId !== undefined && unread.includes(task.conversationId);
+      return attentionOf(task, moment, person) === 'needs' && !isInUnread && !isClosedHere(this.services, task.id);
     });
     return unread.length + questions.length;
   }

@@ -1,13 +1,15 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
-import { isDeeperThan } from '../../../common/json.ts';
+import { asObject, isDeeperThan } from '../../../common/json.ts';
+import { isWrittenForOthers } from '../../../common/methods/changing-methods.ts';
 import { callingRunId, isWindow } from '../../../common/rpc.ts';
+import type { Services } from '../../services.ts';
 import { askedByMember } from '../../sync/members/company-room.ts';
+import { isClosedHere } from '../../sync/members/companys-part.ts';
 import { inTurnOf } from '../../turns/input/in-turn-of.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
 import { refuseManyChanges } from '../../visibility/counted-calls.ts';
 import { partnersPage } from '../../visibility/partners-page.ts';
-import { refuseInClosedCompany } from './closed-company.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
 import { ruleRefusal } from './rpc-rule.ts';
@@ -15,6 +17,20 @@ import { ruleRefusal } from './rpc-rule.ts';
 const maxMethodName = 80;
 /** Parameters are copied, compared and written recursively further in. */
 const maxParamsDepth = 200;
+
+/** The parameters in which they name a chat, line, task, agent or person. */
+const namingRecords = [
+  'id',
+  'ids',
+  'conversationId',
+  'messageId',
+  'parentId',
+  'agentIds',
+  'people',
+  'add',
+  'to',
+  'successorId',
+];
 
 /** The one way from a request to its handler, whatever carried it. */
 export async function dispatch(
@@ -48,4 +64,18 @@ export async function dispatch(
   const runId = callingRunId(context.scope);
   const work = () => (runId ? inTurnOf(context.services, runId, call) : call());
   return context.onlyOnce ? context.onlyOnce(work) : work();
+}
+
+/**
+ * On a PC that was removed from the company, it would look done and reach nobody. On a member's, only what is the company's
+ * is closed.
+ */
+function refuseInClosedCompany(services: Services, method: string, params: unknown): void {
+  const { workStop } = services;
+  if (!isWrittenForOthers(method) || !workStop.isRemoved) return;
+  const named = namingRecords.flatMap((name) => asObject(params)[name]);
+  if (!workStop.isClosed && !named.some((id) => typeof id === 'string' && isClosedHere(services, id))) return;
+  const text =
+    'This PC was removed from the company, so nobody would get what you write here. You can still read and export everything.';
+  throw new OstrelError('conflict', text, { details: { method } });
 }

@@ -1,12 +1,14 @@
 import { errorData } from '../../../common/error-data.ts';
 import { type ErrorData, errorText, OstrelError } from '../../../common/errors.ts';
+import { isId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { afterLostAnswer } from '../../../common/methods/changing-methods.ts';
 import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply, tooManyAtOnce } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
-import { AnsweredCalls, callerId } from './answered-calls.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';
@@ -27,6 +29,8 @@ const longMs = 10;
 const mostHeld = 32 * mebibyte;
 /** What a number, a key or an empty list takes, at least. */
 const valueBytes = 16;
+
+const namespace = 'answered_calls';
 
 /** Where requests of every transport meet their handlers, and where events leave the runtime. */
 export class RpcHub {
@@ -241,4 +245,45 @@ function bytesIn(value: unknown): number {
 interface Turn {
   restsUntil: number;
   waiting: (() => void)[];
+}
+
+/** What calls that make something have answered. Sent again under its id, such a call gives that and makes nothing. */
+class AnsweredCalls {
+  readonly #running = new Map<string, Promise<unknown>>();
+
+  constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
+
+  /** Nothing for a call without such an id, or one that may be carried out again. */
+  named(scope: CallerScope, method: unknown, once: unknown): RpcContext['onlyOnce'] {
+    if (typeof method !== 'string' || !isId(once, 'once')) return undefined;
+    if (!['once', 'secret'].includes(afterLostAnswer(method))) return undefined;
+    return (work) => this.#run(JSON.stringify([callerId(scope), method, once]), work);
+  }
+
+  #run(key: string, work: () => Promise<unknown>): Promise<unknown> {
+    const stored = this.services.kv.get<{ result: unknown }>(namespace, key);
+    if (stored) return Promise.resolve(stored.result);
+    const running = this.#running.get(key) ?? this.#runOnce(key, work);
+    this.#running.set(key, running);
+    return running;
+  }
+
+  async #runOnce(key: string, work: () => Promise<unknown>): Promise<unknown> {
+    const { kv, clock } = this.services;
+    try {
+      const result = (await work()) ?? null;
+      kv.deleteOlder(namespace, clock.now() - dayMs);
+      kv.set(namespace, key, { result }, clock.now());
+      return result;
+    } finally {
+      this.#running.delete(key);
+    }
+  }
+}
+
+function callerId(scope: CallerScope): string {
+  if (scope.kind === 'device') return scope.deviceId;
+  if (scope.kind === 'person') return scope.personId;
+  if (scope.kind === 'external') return scope.memberId;
+  return scope.agentId ?? '';
 }

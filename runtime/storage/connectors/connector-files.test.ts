@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { mailboxFields } from '../../../common/connectors/mailbox-settings.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { type ConnectorChange, changeConnectors } from './change-connectors.ts';
@@ -191,4 +192,12 @@ describe('changing', () => {
     expect(() => changeConnectors(files, { kind: 'remove', ...tasks })).toThrow('Connector files changed; refresh');
     expect(textOf('mcp.json')).toContain('Tasks');
   });
+});
+
+test('the skill that agents write mail.json by names the fields that it is to name', () => {
+  const skill = readFileSync('resources/skills/connect-apps/SKILL.md', 'utf8');
+  const section = skill.split(/^## /m).find((part) => part.startsWith('A mailbox')) ?? '';
+  const named = (field: string) => new RegExp(`["\`]${field}["\`]`).test(section);
+  const expected = Object.entries(mailboxFields).map(([field, { inSkill }]) => [field, inSkill]);
+  expect(Object.keys(mailboxFields).map((field) => [field, named(field)])).toEqual(expected);
 });

@@ -1,3 +1,4 @@
+import type { MailboxSettings } from '../../../common/connectors/mailbox-settings.ts';
 import type { ConnectorTransport } from '../../../common/connectors/transports.ts';
 import type { ProjectionRules } from './projection-rules.ts';
 import type { ToolPrices } from './tool-prices.ts';
@@ -37,30 +38,6 @@ export interface MailConnector extends ConnectorFacts {
   mail: MailboxSettings;
   /** Which mailbox this is, set when it connects; another one once its address or servers change. */
   mailGeneration?: string;
-}
-
-/** There is no unencrypted mode: "starttls" begins in plain TCP and is upgraded before anything else is said. */
-export interface MailServer {
-  host: string;
-  port: number;
-  tls: 'implicit' | 'starttls';
-}
-
-/**
- * An entry of `mail.json`, which agents may write, too; the skill connect-apps tells them what each field does. So a field
- * that holds agents back belongs into `brakesOf` (`app-consent.ts`), or they lift it by themselves.
- */
-export interface MailboxSettings {
-  address: string;
-  /** Most often a handle. */
-  password: string;
-  user?: string;
-  /** Found by the address when absent. */
-  imap?: MailServer;
-  smtp?: MailServer;
-  contactStopFile?: string;
-  /** The id or name of the agent whose job incoming mail is; the owner's assistant when absent, nobody when false. */
-  agent?: string | false;
 }
 
 /** `read-connectors.ts` makes each from its file's entries. */

@@ -1,7 +1,8 @@
 import { dropUndefined, eachField } from '../../../common/columns.ts';
+import type { MailboxSettings, MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import type { Connector, HttpConnector, MailboxSettings, MailServer, StdioConnector } from './connector.ts';
+import type { Connector, HttpConnector, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
 import { connectorId } from './connector-id.ts';
 import { parseProjectionRules } from './projection-rules.ts';

@@ -8,7 +8,7 @@ import { addIndexes, lacksIndexes } from './add-indexes.ts';
 import { markCopyMigrated } from './copies/copy-manifests.ts';
 import { makePreUpgradeCopy } from './copies/make-pre-upgrade-copy.ts';
 import { migrateSchema } from './migrate-schema.ts';
-import { reasonOf, refuseKnown, refuseLegacyFolder, refuseUnknownSchema } from './refusals.ts';
+import { failureReason, refuseKnown, refuseLegacyFolder, refuseUnknownSchema } from './refusals.ts';
 import { currentSchema, oldestSchema, schemaVersionOf } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
@@ -116,7 +116,7 @@ function upgrade(db: Database, options: OpenOptions): void {
   } catch (cause) {
     const dataSchema = schemaReached(db) ?? from;
     refuseKnown(cause, options.file, dataSchema);
-    const message = `Updating the data from schema ${dataSchema} failed: ${reasonOf(cause)}`;
+    const message = `Updating the data from schema ${dataSchema} failed: ${failureReason(cause)}`;
     throw new UpgradeError('migration_failed', message, { dataSchema, cause });
   }
   guarded(log, 'indexes not added', () => addIndexes(db));
@@ -131,7 +131,7 @@ function copyFirst(db: Database, from: number, { file, dataDir, version, now, lo
   } catch (cause) {
     if (cause instanceof UpgradeError) throw cause;
     refuseKnown(cause, file, from);
-    const message = `The safety copy before the update could not be made: ${reasonOf(cause)}`;
+    const message = `The safety copy before the update could not be made: ${failureReason(cause)}`;
     throw new UpgradeError('backup_failed', message, { dataSchema: from, cause });
   }
 }

@@ -47,7 +47,7 @@ export function tooOldText(schema: number): string {
 /** Throws when the cause of the failure is known: the file is damaged, or the disk has a problem. */
 export function refuseKnown(cause: unknown, file: string, dataSchema?: number): void {
   if (isDamage(cause)) {
-    const message = `The data file cannot be read: ${reasonOf(cause)}`;
+    const message = `The data file cannot be read: ${failureReason(cause)}`;
     throw new UpgradeError('data_unreadable', message, { dataSchema, cause });
   }
   const problem = diskProblemBehind(cause, file);
@@ -55,6 +55,6 @@ export function refuseKnown(cause: unknown, file: string, dataSchema?: number): 
   throw new UpgradeError(problem, diskProblemText(problem, file), { dataSchema, cause });
 }
 
-export function reasonOf(failure: unknown): string {
+export function failureReason(failure: unknown): string {
   return firstLine(errorText(failure)).slice(0, maxReasonLength);
 }

@@ -1,13 +1,12 @@
 import { boolToInt, dropUndefined, type EachField, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import type { DeviceStatus } from '../../../common/devices/device-status.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import {
   type Device,
   type DeviceKind,
-  type DeviceStatus,
   deviceFromRow,
   isOtherPc,
   type PcRelation,
-  relationFromAllow,
 } from '../../../common/records/device.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import type { Database, SqlParams, SqlValue } from '../database.ts';
@@ -78,11 +77,6 @@ export class DeviceStore {
     const sql = `${otherPcs} AND json_valid(allow) AND allow ->> 'joinedAs' = 'employee'
       AND coalesce(allow ->> 'personId', '') = '' LIMIT 1`;
     return this.#read.get('has employer', () => this.db.get(sql) !== undefined);
-  }
-
-  /** The colleague whose device this is. Only the record of a PC says so itself. */
-  personOf(id: string): string | undefined {
-    return relationFromAllow(this.db.get('SELECT allow FROM devices WHERE id = ?', [id])?.allow).personId;
   }
 
   /** Never writes the record's numbers: a row without one is given the next. */

@@ -2,8 +2,7 @@ import { lstatSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileS
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { HeadlessHost } from './headless-host.ts';
-import { addressOpener, pathOpener } from './openers.ts';
+import { addressOpener, HeadlessHost, pathOpener } from './headless-host.ts';
 
 function dataFolder() {
   const dataDir = tempFolder();

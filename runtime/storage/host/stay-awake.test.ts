@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { spawnProcess } from '../../../machine/processes/spawn-process.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { suppliesAreOff } from './power-source.ts';
+import { suppliesAreOff } from './headless-host.ts';
 import { StayAwake } from './stay-awake.ts';
 
 test('a program of the system holds it awake until the release, and one that fails is not started again', async () => {

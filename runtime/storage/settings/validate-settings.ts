@@ -4,28 +4,28 @@ import { type KeyDefinition, rejectSetting, type SectionDefinition } from './reg
 import { isSettingsSection, settingsRegistry, unknownSettingKeys } from './registry/registry.ts';
 
 /** Decides which of several bad settings a refusal names, so it does not follow the order of the file. */
-const checkOrder: SettingsSection[] = [
-  'apps',
-  'profile',
-  'preferences',
-  'notifications',
-  'voice',
-  'routing',
-  'providers',
-  'onboarding',
-  'feedback',
-  'library',
-  'usage',
-  'ai',
-  'security',
-  'pwa',
-  'devices',
-  'pointer',
-  'calls',
-  'lifecycle',
-  'day',
-  'calendar',
-];
+const checkOrder = Object.keys({
+  apps: 0,
+  profile: 0,
+  preferences: 0,
+  notifications: 0,
+  voice: 0,
+  routing: 0,
+  providers: 0,
+  onboarding: 0,
+  feedback: 0,
+  library: 0,
+  usage: 0,
+  ai: 0,
+  security: 0,
+  pwa: 0,
+  devices: 0,
+  pointer: 0,
+  calls: 0,
+  lifecycle: 0,
+  day: 0,
+  calendar: 0,
+} satisfies Record<SettingsSection, 0>);
 
 const sectionsToCheck = settingsRegistry.toSorted((a, b) => checkOrder.indexOf(a.key) - checkOrder.indexOf(b.key));
 

@@ -18,7 +18,7 @@ export function marksAdded(db: Database): boolean {
 }
 
 /** Whether each new record of the kind leaves a mark. */
-export function isMarked(db: Database, kind: string): boolean {
+export function marksNewRecords(db: Database, kind: string): boolean {
   const sql = "SELECT 1 FROM sqlite_temp_schema WHERE type = 'trigger' AND name IN (?, ?)";
   return db.get(sql, [`sync_${kind}_${kind}_added`, `sync_${kind}_added`]) !== undefined;
 }

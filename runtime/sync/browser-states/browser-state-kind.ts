@@ -6,7 +6,7 @@ import type { Services } from '../../services.ts';
 import { type PieceServer, registerPieceServer } from '../files/pieces/file-piece-servers.ts';
 import { holdersOf } from '../files/pieces/own-holders.ts';
 import { pullBytes } from '../files/pieces/pull-file.ts';
-import type { Arrival, OutsideKind, ReportChange, Written } from '../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, OutsideKind, ReportChange } from '../kinds/sync-kind.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import { BrowserStates } from './browser-states.ts';
 import { maxStateSize, readFacts } from './state-files.ts';
@@ -42,7 +42,7 @@ export class BrowserStateKind implements OutsideKind {
     return (await this.read(key)) !== undefined;
   }
 
-  async write(key: string, state: JsonObject, { from }: Arrival): Promise<Written> {
+  async write(key: string, state: JsonObject, { from }: Arrival): Promise<HowWritten> {
     const facts = readFacts(state);
     if (!facts) throw new Error('not a browser state');
     if (otherHomes(this.services, key).length === 0 || this.#states.current(key)?.sha === facts.sha) return undefined;

@@ -46,16 +46,16 @@ export function readKeptState(text: string): KeptState | undefined {
   return { ...state, id: asText(id) || notKept, after: ids.slice(0, maxAfter) };
 }
 
-export function factsOf(text: string, state: BrowserState): StateFacts {
+export function browserStateFacts(text: string, state: BrowserState): StateFacts {
   return {
     sha: sha256Hex(text),
     size: Buffer.byteLength(text),
-    d: digestOf(state),
+    d: browserStateDigest(state),
   };
 }
 
 /** The same for the same cookies and entries, in whatever order. */
-export function digestOf({ cookies, origins }: BrowserState): string {
+export function browserStateDigest({ cookies, origins }: BrowserState): string {
   const sorted = <Item>(items: Item[], keyOf: (item: Item) => string) =>
     items.toSorted((a, b) => compareText(keyOf(a), keyOf(b)));
   return canonicalHash({

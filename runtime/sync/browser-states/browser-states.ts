@@ -10,10 +10,10 @@ import type { Services } from '../../services.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
 import {
   type BrowserState,
+  browserStateDigest,
   completed,
   contains,
   cookieKey,
-  digestOf,
   type KeptState,
   madeFrom,
   overlaid,
@@ -96,14 +96,14 @@ export class BrowserStates implements ProfileKeeper {
       const record = this.files.record(agentId);
       const [waiting, base] = [await this.files.state(agentId, 'waiting'), await this.files.state(agentId, 'base')];
       const ours = waiting ?? base;
-      if (ours && contains(ours, incoming)) return digestOf(ours) !== digestOf(incoming);
+      if (ours && contains(ours, incoming)) return browserStateDigest(ours) !== browserStateDigest(incoming);
       const isApart = waiting !== undefined && !contains(incoming, waiting);
       const next = isApart ? madeFrom(overlaid(waiting, incoming), incoming, waiting) : incoming;
       this.files.note(agentId, { base: record.base, waiting: await this.files.write(agentId, 'waiting', next) });
       this.services.log.info('browser state came', { agentId, bytes: text.length });
       const open = this.#open.get(agentId);
       if (open) await answerWithin(openingMs, this.#putIn(agentId, open)).catch(() => {});
-      return this.current(agentId)?.d !== digestOf(incoming);
+      return this.current(agentId)?.d !== browserStateDigest(incoming);
     });
   }
 
@@ -126,7 +126,7 @@ export class BrowserStates implements ProfileKeeper {
         this.services.log.info('browser state not read', { agentId });
         return;
       }
-      if (base && record.base?.d === digestOf(here)) return;
+      if (base && record.base?.d === browserStateDigest(here)) return;
       const kept = madeFrom(here, base);
       const waiting = await this.files.state(agentId, 'waiting');
       // The browser never had what waits, so it waits on, now with what has changed here.
@@ -150,7 +150,7 @@ export class BrowserStates implements ProfileKeeper {
     if (!here) return;
     const merged = putTogether(here, waiting, base);
     try {
-      if (digestOf(merged) !== digestOf(here)) await open.replace(here, merged);
+      if (browserStateDigest(merged) !== browserStateDigest(here)) await open.replace(here, merged);
     } catch (error) {
       this.files.note(agentId, { ...record, tries: tries + 1 });
       log.info('browser state not put in', { agentId, tries: tries + 1, error: errorData(error).code });
@@ -158,7 +158,7 @@ export class BrowserStates implements ProfileKeeper {
       await open.replace(merged, here).catch(() => {});
       return;
     }
-    const isAsItCame = contains(waiting, base) && digestOf(merged) === digestOf(waiting);
+    const isAsItCame = contains(waiting, base) && browserStateDigest(merged) === browserStateDigest(waiting);
     const kept: KeptState = isAsItCame ? waiting : madeFrom(merged, waiting, base);
     this.files.note(agentId, { base: await this.files.write(agentId, 'base', kept) });
     log.info('browser state put in', { agentId });
@@ -203,7 +203,7 @@ class OpenBrowser {
 
   async replace(before: BrowserState, state: BrowserState): Promise<void> {
     // The driver empties the whole browser first: no page that is at work should notice without need.
-    if (digestOf({ ...before, cookies: [] }) === digestOf({ ...state, cookies: [] })) {
+    if (browserStateDigest({ ...before, cookies: [] }) === browserStateDigest({ ...state, cookies: [] })) {
       await this.#replaceCookies(before, state);
       return;
     }

@@ -7,7 +7,7 @@ import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
 import { profileFolder } from '../../storage/profile-folder.ts';
-import { factsOf, type KeptState, readKeptState, type StateFacts } from './browser-state.ts';
+import { browserStateFacts, type KeptState, readKeptState, type StateFacts } from './browser-state.ts';
 
 export const maxStateSize = 32 * mebibyte;
 
@@ -52,7 +52,7 @@ export class StateFiles {
   async write(agentId: string, place: Place, state: KeptState): Promise<StateFacts> {
     const text = JSON.stringify(state);
     writeBytesAtomic(this.#path(agentId, place), await this.services.host.encrypt(text));
-    return factsOf(text, state);
+    return browserStateFacts(text, state);
   }
 
   note(agentId: string, record: StateRecord): void {

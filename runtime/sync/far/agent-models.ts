@@ -16,7 +16,7 @@ const timeoutMs = 15 * secondMs;
 
 export async function changeModels(services: Services, agentId: string, step: ModelStep): Promise<void> {
   const pc = services.pcs.agentElsewhere(agentId);
-  if (pc && services.pcs.isOwn(pc)) {
+  if (pc && services.pcs.isOwnPc(pc)) {
     await services.devices.call(pc, 'agents.models', { agentId, ...step }, { timeoutMs });
   } else takeModelStep(services, { agentId, ...step });
 }

@@ -22,7 +22,7 @@ export interface Arrival {
  * "kept": the version here stays, and goes out again as the newer one. "merged": what is here now holds more than what
  * came, and goes out as a version of its own; never for a mere difference, or two PCs answer each other for ever.
  */
-export type Written = 'kept' | 'merged' | undefined;
+export type HowWritten = 'kept' | 'merged' | undefined;
 
 export interface NewRecord {
   key: string;
@@ -84,7 +84,7 @@ export interface RecordKind extends KindBasics {
   has(key: string): boolean;
   /** What a PC of the company says of a record, and what of it counts here, whether it is news or not. */
   heard?(key: string, said: JsonObject, taken: JsonObject, about: { from: SyncPeer; isKnown: boolean }): void;
-  write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
+  write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): HowWritten;
   /** Each record travels as it stands: its first stamp needs no look at it. */
   readonly isPlain?: true;
   /** By key, much faster than one by one. */
@@ -121,7 +121,7 @@ export interface OutsideKind extends KindBasics {
   /** The same in this very step, for a kind of which there may be thousands. */
   readNow?(key: string): JsonObject | undefined;
   has(key: string): Promise<boolean>;
-  write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written>;
+  write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<HowWritten>;
   /**
    * Takes in records that were never here, much faster than one by one. Calls `stored` with their keys in the transaction
    * after which they stand here. The others go through `write`.

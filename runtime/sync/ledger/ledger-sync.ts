@@ -1,14 +1,16 @@
 import { toJson } from '../../../common/columns.ts';
-import { OstrelError } from '../../../common/errors.ts';
-import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { isSplitThread } from '../../../common/threads.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import type { ForgetPrint, KnownCopies, Twin } from '../../memory/knowledge/copies.ts';
+import { forgetCopiesHere } from '../../memory/knowledge/forget-everywhere.ts';
 import type { Services } from '../../services.ts';
 import { sentBy } from '../../turns/ledger/context-item.ts';
 import { allThreads } from '../../turns/ledger/thread-store.ts';
-import { Forgets } from './forgets.ts';
 import { importRunRecords, type RunRecords, runRecords } from './run-records.ts';
 
 const restoreMs = 10 * secondMs;
@@ -20,6 +22,13 @@ const maxAnswerBytes = 2 * 1024 * 1024;
 const fetchMs = 30 * secondMs;
 /** Its original is on the PC that it came from. The ledger gives it out to nobody when its reason says so. */
 const fromElsewhere = `c.${sentBy} IS NOT NULL AND c.ref GLOB 'item:*' AND coalesce(c.mark_reason, '') NOT IN ('blocked', 'unverified')`;
+
+/** What was forgotten here, by the PC that still has to be told. */
+const namespace = 'sync.ledger.forget';
+/** The other PC answers once no agent knows the words any more, and is asked anew after a failure. */
+const callMs = 10 * minuteMs;
+const maxTexts = 64;
+const maxChars = 200;
 
 /** What belongs to agents' records beyond their rows: the originals that are on other PCs, and what is to be forgotten there. */
 export class LedgerSync {
@@ -89,7 +98,7 @@ export class LedgerSync {
 
   async #answer(given: unknown, caller: string): Promise<unknown> {
     const { pcs, numbers } = this.services;
-    if (!pcs.isOwn(caller)) throw new OstrelError('forbidden', 'This PC takes no record request from that PC.');
+    if (!pcs.isOwnPc(caller)) throw new OstrelError('forbidden', 'This PC takes no record request from that PC.');
     const params = asObject(given);
     if (params.op === 'fetch') {
       await numbers.journalFollowed();
@@ -162,4 +171,66 @@ interface Wanted {
   runItemId: string;
   /** The PC that sent the row. */
   sender: string;
+}
+
+/** What the person has forgotten leaves the contexts of the agents on their other PCs too, however long these are away. */
+class Forgets {
+  constructor(private readonly services: Services) {}
+
+  send(copies: KnownCopies): void {
+    const { pcs, devices, kv, clock, db } = this.services;
+    const own = pcs.own();
+    db.tx(() => {
+      for (const { id } of own) kv.set(namespace, `${id}/${newId('fg', clock.now())}`, copies, clock.now());
+    });
+    for (const { id } of own) if (devices.isOnline(id)) void this.catchUp(id);
+  }
+
+  /** Tells the PC what it has missed. */
+  async catchUp(pcId: string): Promise<void> {
+    const { kv, devices, log } = this.services;
+    for (const { key, value: print } of kv.list<KnownCopies>(namespace, `${pcId}/`)) {
+      try {
+        await devices.call(pcId, 'sync.ledger', { op: 'forget', print }, { timeoutMs: callMs });
+      } catch (error) {
+        return log.info('forget not sent yet', { peer: pcId, error: errorText(error) });
+      }
+      kv.delete(namespace, key);
+    }
+  }
+
+  drop(pcId: string): void {
+    this.services.kv.deletePrefix(namespace, `${pcId}/`);
+  }
+
+  async answer(params: JsonObject): Promise<{ ok: true; items: number }> {
+    const given = asObject(params.print);
+    const versions = asObjects(given.versions).slice(0, maxTexts).map(readPrint);
+    const copies = {
+      ...readPrint(given),
+      versions: versions.filter(hasWords),
+      names: readTexts(given.names),
+      // An older version sends none.
+      twins: asObjects(given.twins).slice(0, maxTexts).map(readTwin),
+    };
+    const isEmpty = !hasWords(copies) && copies.versions.length === 0 && copies.names.length === 0;
+    return { ok: true, items: isEmpty ? 0 : await forgetCopiesHere(this.services, copies) };
+  }
+}
+
+function readPrint({ ids, words }: JsonObject): ForgetPrint {
+  return { ids: readTexts(ids), words: readTexts(words) };
+}
+
+function readTwin({ forgotten, stays }: JsonObject): Twin {
+  return { forgotten: readTexts(forgotten), stays: readTexts(stays) };
+}
+
+function hasWords({ ids, words }: ForgetPrint): boolean {
+  return ids.length + words.length > 0;
+}
+
+function readTexts(value: unknown): string[] {
+  const isFit = (text: unknown) => typeof text === 'string' && text.trim() !== '' && text.length <= maxChars;
+  return (Array.isArray(value) ? value : []).filter(isFit).slice(0, maxTexts);
 }

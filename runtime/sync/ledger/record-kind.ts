@@ -7,7 +7,7 @@ import { clearSteps } from '../../turns/journal/forget-steps.ts';
 import { forGood, refTarget } from '../../turns/ledger/context-item.ts';
 import { ThreadStore } from '../../turns/ledger/thread-store.ts';
 import { forgetSessionsWhenIdle } from '../../turns/sessions/drop-sessions.ts';
-import type { Arrival, RecordKind, Written } from '../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, RecordKind } from '../kinds/sync-kind.ts';
 import { cameApart } from '../moves/came-apart.ts';
 import { branchLine, keepMoveLine, partsLine } from '../moves/move-lines.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
@@ -57,7 +57,7 @@ export class ContextRecordKind implements RecordKind {
     return facts;
   }
 
-  write(key: string, state: JsonObject, { from }: Arrival): Written {
+  write(key: string, state: JsonObject, { from }: Arrival): HowWritten {
     const row = readRow(asObject(state.row));
     if (!row || keyOfRow(row) !== key) throw new Error('not a record entry');
     const renamed = importRunRecords(this.services, asObject(state.originals), { from: from.id, newIds: true });

@@ -17,7 +17,11 @@ async function twoPcs() {
   const connect = ({ services }: Thread, own: 0 | 1, n: number) => {
     const { pcs, devices } = services;
     const other = { id: 'other', name: 'Laptop' };
-    Object.assign(pcs, { own: () => [other], isOwn: (id: string) => id === 'other', self: () => ({ id: 'self', n }) });
+    Object.assign(pcs, {
+      own: () => [other],
+      isOwnPc: (id: string) => id === 'other',
+      self: () => ({ id: 'self', n }),
+    });
     pcs.store.get = () => other as never;
     devices.register = (name, handler) => void handlers[own].set(name, handler as Handler);
     devices.isOnline = () => online.now;

@@ -4,7 +4,7 @@ import { restsOn } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { namesFiles } from '../kinds/sync-kind.ts';
 import { phoneForm } from '../members/phone-facts.ts';
-import { bothKeepCompany, readHeld } from '../records/claims.ts';
+import { bothKeepCompany, readHeldVersions } from '../records/claims.ts';
 import { deviceNumberOf, vectorHolds } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareByDigests } from './digests.ts';
@@ -12,7 +12,7 @@ import type { LinkRetry } from './link-retry.ts';
 import type { NumbersExchange } from './numbers-exchange.ts';
 import type { PendingUnits } from './pending-units.ts';
 import type { SeenGossip } from './seen-gossip.ts';
-import { type Batch, nextBatch, post, type Sending, sendUnits } from './send-units.ts';
+import { type Batch, nextBatch, type Sending, sendBatch, sendUnits } from './send-units.ts';
 import type { SyncLink } from './sync-link.ts';
 
 const pageSize = 1000;
@@ -70,7 +70,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
     link.toldStarts = own.starts;
     records.toDisk();
     const { seen, all, inOrder, ...told } = asObject(await link.call('sync.have', own));
-    link.theirs = readHeld(records, seen, link.peer);
+    link.theirs = readHeldVersions(records, seen, link.peer);
     link.takesInOrder = inOrder === true;
     gossip.heard(link.peer, link.theirs, told);
     gossip.merge(link.peer, all);
@@ -156,7 +156,7 @@ async function sendLacking(
         const isNext = isAll && areAlike && newlyListed(link.pending).length === 0;
         if (!isNext || !link.takesInOrder || ready.wires.length === 0) return;
         for (const unit of following.units.slice(0, ready.passed)) link.pending.holds(unit);
-        ready.answer = post(up, link, ready);
+        ready.answer = sendBatch(up, link, ready);
       };
       await sendUnits(up, link, units, { isFirst, meanwhile, ...how });
     });

@@ -3,7 +3,7 @@ import { asObject } from '../../../common/json.ts';
 import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { hearCompanyFirst } from '../members/company-first.ts';
-import { bothKeepCompany, readHeld } from '../records/claims.ts';
+import { bothKeepCompany, readHeldVersions } from '../records/claims.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { answerDigests } from './digests.ts';
 
@@ -39,7 +39,7 @@ export function syncMethods(
       const { seen, all, ...told } = asObject(params);
       records.settle();
       records.holes.comeAgain(caller);
-      links.gossip.heard(peer, readHeld(records, seen, peer), told);
+      links.gossip.heard(peer, readHeldVersions(records, seen, peer), told);
       links.gossip.merge(peer, all);
       records.toDisk();
       return { seen: records.vector(), all: records.seen.all(), ...records.lastOf(peer), inOrder: true };

@@ -59,7 +59,7 @@ export async function sendUnits(
     const given = link.piecesGiven;
     let answer: unknown;
     try {
-      const asked = batch.answer ?? post(sending, link, batch, seen);
+      const asked = batch.answer ?? sendBatch(sending, link, batch, seen);
       // What fails there fails again when it is due.
       [answer] = await Promise.all([asked, meanwhile?.(at >= units.length).catch(() => {})]);
       meanwhile = undefined;
@@ -81,7 +81,7 @@ export async function sendUnits(
 }
 
 /** Says what the device answers. */
-export function post({ services }: Sending, link: SyncLink, batch: Batch, seen?: VersionVector): Promise<unknown> {
+export function sendBatch({ services }: Sending, link: SyncLink, batch: Batch, seen?: VersionVector): Promise<unknown> {
   services.sync.records.toDisk();
   const { starts } = services.sync.records.stamps.pcStarts;
   const all = { units: batch.wires, ...(seen && { seen }), ...(starts !== link.toldStarts && { starts }) };

@@ -10,7 +10,7 @@ import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
 import { keptByDevice } from '../../storage/sync-units/kept-by-device.ts';
 import { namesFiles } from '../kinds/sync-kind.ts';
-import { claimFilter, readHeld } from '../records/claims.ts';
+import { claimFilter, readHeldVersions } from '../records/claims.ts';
 import { filterSources } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { LinkRetry } from './link-retry.ts';
@@ -384,7 +384,7 @@ export class SyncLinks {
 
   #heard(link: SyncLink, answer: unknown): void {
     const { seen, failed } = asObject(answer);
-    const vector = readHeld(this.services.sync.records, seen, link.peer);
+    const vector = readHeldVersions(this.services.sync.records, seen, link.peer);
     for (const [source, counter] of Object.entries(vector))
       link.theirs[source] = Math.max(link.theirs[source] ?? 0, counter);
     this.gossip.heard(link.peer, vector);

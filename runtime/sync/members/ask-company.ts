@@ -1,7 +1,7 @@
 import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
-import type { AskedMethod } from '../../../common/methods/members-pc.ts';
+import type { AskedMethod } from '../../../common/methods/changing-methods.ts';
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { waitReason } from '../../../common/org/line-waits.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { callPlan } from '../../rpc/calls/call-scope.ts';
+import { callPlan } from '../../rpc/calls/start-call.ts';
 
 test('on a member’s PC nobody changes an agent of the company, wherever it works', async () => {
   const { services, ben, ida, mara, chat } = await testCompany();

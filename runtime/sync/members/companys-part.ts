@@ -5,6 +5,7 @@ import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { ownNumbers } from '../../storage/numbers/device-numbers.ts';
 import { suspendMarking } from '../../storage/sync-units/mark-changes.ts';
+import { anyClosed } from '../../storage/task-statuses.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { removeSyncedAccount } from '../kinds/tables/remove-synced-account.ts';
 import { CompanyRecords } from './company-records.ts';
@@ -81,7 +82,7 @@ export function awaitCompanysPart(db: Database, former: number, now: number): vo
       [now],
     );
     const tasks = new TasksRepo(db);
-    const open = `SELECT id FROM tasks WHERE status NOT IN ('done', 'dropped') AND ${ofCompany('tasks', 'id')}`;
+    const open = `SELECT id FROM tasks WHERE status NOT IN ${anyClosed} AND ${ofCompany('tasks', 'id')}`;
     for (const { id } of db.all(open)) tasks.delete(String(id));
   } finally {
     marking.resume();

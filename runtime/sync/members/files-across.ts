@@ -17,7 +17,7 @@ import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { colleagueMaySeeFile } from '../../visibility/colleague-files.ts';
 import type { Holder } from '../files/pieces/read-pieces.ts';
 import type { CompanyGates } from './company-gates.ts';
-import { lineHolder, mayBring, type PcAcross } from './line-holder.ts';
+import { lineHolder, mayBringFiles, type PcAcross } from './line-holder.ts';
 import { type Seat, seatOf } from './seat.ts';
 import { isSaidAmongOwn, isWithCompany } from './to-company.ts';
 
@@ -96,7 +96,7 @@ export function shareLineFiles(
   const { bus, chats, clock, devices, files, log, sync } = services;
   /** Their PC has gone, or has brought enough for today. */
   const held = new Set<string>();
-  const mayCome = (id: string) => pcsAcross(services, id).some((pc) => mayBring(services, pc));
+  const mayCome = (id: string) => pcsAcross(services, id).some((pc) => mayBringFiles(services, pc));
   const queue = new FileQueue(log, "a line's file not fetched", async (id) => {
     if (mayCome(id)) await files.local(id);
     if (!files.get(id) && !mayCome(id)) held.add(id);

@@ -41,7 +41,7 @@ function broughtBy({ devices, clock }: Needs, { personId = '' }: PcAcross): { by
 }
 
 /** Whether files that nobody here has asked for may still come from there today. */
-export function mayBring(services: Needs, pc: PcAcross): boolean {
+export function mayBringFiles(services: Needs, pc: PcAcross): boolean {
   return broughtBy(services, pc).bytes < mostADay;
 }
 
@@ -55,7 +55,7 @@ export function lineHolder(
 ): Holder {
   const free = attempt(() => freeBytes(services.paths.data)) ?? Number.POSITIVE_INFINITY;
   const longest = by === 'colleague' ? maxPathBytes : maxUnasked;
-  const unasked = mayBring(services, pc) ? Math.min(announced || maxUnasked, longest, free * shareUnasked) : 0;
+  const unasked = mayBringFiles(services, pc) ? Math.min(announced || maxUnasked, longest, free * shareUnasked) : 0;
   return {
     name: pc.id,
     most: by === 'person' ? Math.min(maxPathBytes, free * shareAsked) : unasked,

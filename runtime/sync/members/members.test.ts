@@ -30,8 +30,8 @@ import { companyPcOf } from '../../visibility/company-chats.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
+import { noteEmployerFacts } from './catch-up.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
-import { noteEmployerFacts } from './employer-facts.ts';
 import { personsLine } from './forge.test-support.ts';
 
 async function start() {

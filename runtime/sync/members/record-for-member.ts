@@ -15,7 +15,7 @@ import { RowParts } from '../parts/row-parts.ts';
 
 type Needs = Pick<Services, 'db' | 'settings' | 'agents' | 'chats' | 'tasks' | 'people'>;
 
-export interface Reader {
+export interface MemberReader {
   /** The id of the member's entry. */
   personId: string;
   /** The member's device. */
@@ -24,7 +24,7 @@ export interface Reader {
 
 const statusPart = RowParts.of('tasks')?.nameOf('status') ?? 'status';
 
-type Form = (services: Needs, state: JsonObject, reader: Reader) => JsonObject;
+type Form = (services: Needs, state: JsonObject, reader: MemberReader) => JsonObject;
 
 /**
  * The company's records as a member's device keeps them: in that member's naming, and with what their page shows. Which
@@ -38,7 +38,7 @@ export const formsForMembers: Record<string, Form> = {
   accounts: (_, state) => pick(state, shownToMembers(sharedColumns.accounts)),
 };
 
-function chatForm(services: Pick<Services, 'db'>, state: JsonObject, { personId }: Reader): JsonObject {
+function chatForm(services: Pick<Services, 'db'>, state: JsonObject, { personId }: MemberReader): JsonObject {
   const settings = jsonObject<ChatSettings>(state.settings) ?? {};
   return {
     ...pick(state, shownToMembers(sharedColumns.conversations)),
@@ -56,7 +56,7 @@ export function memberCells({ member_id, kind, role, joined_at, left_at }: JsonO
 function agentForm(
   { agents }: Pick<Services, 'agents'>,
   state: JsonObject,
-  { personId, deviceId }: Reader,
+  { personId, deviceId }: MemberReader,
 ): JsonObject {
   const view = (id: unknown) => (typeof id === 'string' ? idForColleague(personId, id) : null);
   return {
@@ -69,7 +69,7 @@ function agentForm(
 }
 
 /** Neither the title that its chat once had, nor what the task itself said before. */
-function taskForm(services: Needs, state: JsonObject, { personId }: Reader): JsonObject {
+function taskForm(services: Needs, state: JsonObject, { personId }: MemberReader): JsonObject {
   const task = taskFromRow(state);
   const shown = taskForColleague(services, personId, task);
   const isFromChat = originChatId(shown.origin) !== undefined;
@@ -89,7 +89,7 @@ function taskForm(services: Needs, state: JsonObject, { personId }: Reader): Jso
 function lineForm(
   services: Pick<Services, 'settings' | 'agents' | 'people'>,
   state: JsonObject,
-  { personId }: Reader,
+  { personId }: MemberReader,
 ): JsonObject {
   const { authorId, body, mentions, meta } = messageForColleague(services, personId, messageFromRow(state));
   return {

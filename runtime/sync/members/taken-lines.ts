@@ -26,7 +26,7 @@ import { chatMissing } from '../kinds/tables/require-chat.ts';
 import { heldLine } from './company-agent-held.ts';
 import { madeAt } from './linked-times.ts';
 import { FileUnproven } from './proven-files.ts';
-import type { Reader } from './record-for-member.ts';
+import type { MemberReader } from './record-for-member.ts';
 
 const maxFileName = 200;
 /** An agent's answer has no other bound than its model's. */
@@ -40,7 +40,7 @@ export function takenLine(
   services: TaskRoomNeeds & Pick<Services, 'pcs' | 'files' | 'calls' | 'devices' | 'kv' | 'numbers' | 'settings'>,
   id: string,
   state: JsonObject,
-  reader: Reader,
+  reader: MemberReader,
 ): JsonObject | undefined {
   const { chats, db } = services;
   const { personId } = reader;
@@ -136,7 +136,7 @@ function isLineId(id: string, authorId: string): boolean {
   return isId(first, 'msg') && (id === first || id === idApart(first, authorId));
 }
 
-function runsThere({ agents }: Pick<Services, 'agents'>, agentId: string, { deviceId }: Reader): boolean {
+function runsThere({ agents }: Pick<Services, 'agents'>, agentId: string, { deviceId }: MemberReader): boolean {
   const agent = agents.get(agentId);
   return agent?.deviceId === deviceId && agent.archivedAt === undefined;
 }
@@ -190,13 +190,13 @@ function readThereOf(
 function callSaidIn(
   { calls, pcs }: Pick<Services, 'pcs' | 'calls'>,
   { conversationId, meta }: Message,
-  { deviceId }: Reader,
+  { deviceId }: MemberReader,
 ): MessageMeta['call'] {
   const { id = '', participant, to } = meta.call ?? {};
   const record = calls.log.record(conversationId, id);
   const devices = record ? callParticipants(record) : [];
   const device = devices.find((one) => one.pc === deviceId && one.participant === participant);
-  const isOurs = typeof to === 'string' && (pcs.isThisPc(to) || pcs.isOwn(to));
+  const isOurs = typeof to === 'string' && (pcs.isThisPc(to) || pcs.isOwnPc(to));
   return device && { id, participant, name: device.name, relay: true, ...(isOurs && { to }) };
 }
 

@@ -13,7 +13,7 @@ import { colleagueTask } from '../../tasks/work/colleague-tasks.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { originOf } from '../../visibility/company-chats.ts';
-import { others, PartTimes, readTimes, type Times, timeOf } from '../parts/part-times.ts';
+import { others, PartTimes, readPartTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import { madeAt } from './linked-times.ts';
 import { pick } from './record-for-member.ts';
@@ -70,7 +70,7 @@ export function changedLater(
   services: Needs,
   { id, s }: Pick<SyncUnitWire, 'id'> & { s: JsonObject },
 ): { state: JsonObject; times: Times } | undefined {
-  const theirs = readTimes(s.times);
+  const theirs = readPartTimes(s.times);
   if (!theirs) return undefined;
   const ours = new PartTimes(services, 'tasks').of(id, services.sync.records.units.get('tasks', id)?.at ?? 0);
   const columns = changedByThem.filter((column) => s[column] !== undefined);
@@ -88,7 +88,7 @@ export function insistOnRest(services: Needs, unit: SyncUnitWire, wanted: JsonOb
   const { k, id, s } = unit;
   const { records } = services.sync;
   const here = services.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
-  const theirs = readTimes(s?.times);
+  const theirs = readPartTimes(s?.times);
   if (!here || !theirs) return;
   const partTimes = new PartTimes(services, 'tasks');
   const { at = 0 } = records.units.get(k, id) ?? {};
@@ -118,7 +118,7 @@ export function takenTask(
   if (!access || given.assigneeKind !== 'human' || given.assigneeId !== undefined) return undefined;
   if (given.parentId) colleagueTask(services, colleague, given.parentId);
 
-  const said = readPatch(state, changeable);
+  const said: JsonObject = readPatch(state, changeable);
   const now = services.clock.now();
   const { source, label } = chatOrigin(access.chat.id, access.chat.title);
   return {

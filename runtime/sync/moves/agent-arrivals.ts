@@ -55,7 +55,7 @@ export class AgentArrivals {
       const answer = asObject(await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs }));
       keepRepairNotes(this.services, agentId, answer.notes, pcId);
       // No member's PC says what the company's agent has read.
-      if (pcs.isOwn(pcId) || pcs.ofCompany().some(({ id }) => id === pcId))
+      if (pcs.isOwnPc(pcId) || pcs.ofCompany().some(({ id }) => id === pcId))
         this.#told.set(agentId, (this.#told.get(agentId) ?? new Map()).set(pcId, answer));
     };
     // It may well have gone meanwhile.

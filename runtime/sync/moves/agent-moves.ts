@@ -86,7 +86,7 @@ export class AgentMoves {
     const leaving = (agentId: string) => this.#leaving.get(agentId);
     devices.register('agents.handover', (params, caller) => answerHandover(this.services, params, caller, leaving));
     devices.register('sync.wakes', (params, caller) => {
-      if (pcs.isOwn(caller)) this.#along.receive(asObject(params).along);
+      if (pcs.isOwnPc(caller)) this.#along.receive(asObject(params).along);
       return this.#relay.receive(params, caller);
     });
     const follow = (agent: Agent) =>
@@ -380,12 +380,12 @@ async function leavePc(services: Services, agent: Agent, to: string): Promise<vo
     guardedAsync(log, 'turns of a moving agent not ended', () => leaving, { agentId }),
   );
   // What its parts did is none of a member's business, and the firm takes no notes from a member's PC.
-  if (pcs.isOwn(to)) guarded(log, 'split results not sent along', () => splits.leave(agentId));
+  if (pcs.isOwnPc(to)) guarded(log, 'split results not sent along', () => splits.leave(agentId));
   guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
   const flush = async () => {
     await sync.links.flush();
     // A member's PC was given nothing of the agent's record before.
-    const peer = pcs.isOwn(to) ? undefined : sync.records.peer(to);
+    const peer = pcs.isOwnPc(to) ? undefined : sync.records.peer(to);
     if (peer) await bringRecord(services, peer);
   };
   await waitAtMost(flushMs, guardedAsync(log, 'record not flushed', flush, { agentId }));

@@ -84,7 +84,7 @@ export class CarriedAlong {
     const { db, kv, security, clock, pcs } = this.services;
     const pc = pcs.store.get(pcId);
     // A member is asked on their own PC what agents may do there, and the firm takes no questions from it.
-    if (!pc || !pcs.isOwn(pcId)) return;
+    if (!pc || !pcs.isOwnPc(pcId)) return;
     // An older app would take it without a word, and lose it.
     if (!knows(pc, 'luggage')) return;
     db.tx(() => {

@@ -2,12 +2,9 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { Wake, WakeReason } from '../../tasks/wakes/wake.ts';
+import { rulesOfReason, type Wake } from '../../tasks/wakes/wake.ts';
 import { homePcs } from './home-pcs.ts';
 import { wakeForMember } from './wakes-of-members.ts';
-
-/** Somebody speaks to the agent, or answers it. */
-const said: readonly WakeReason[] = ['answer', 'manual', 'message'];
 
 /**
  * On a member's PC, an agent hears only the chats that it shares with that member. For words in another one it comes back,
@@ -20,7 +17,12 @@ export function comeBackForWords(services: Services, agentId: string, pc: Device
   if (!personId || !agent || agent.ofCompany || agent.archivedAt !== undefined || workStop.holds('moves')) return false;
   const missed = wakes
     .waiting([agentId])
-    .find((wake) => said.includes(wake.reason) && !wakeForMember(services, personId, wake) && isNew(services, wake));
+    .find(
+      (wake) =>
+        rulesOfReason(wake.reason).person !== 'neither' &&
+        !wakeForMember(services, personId, wake) &&
+        isNew(services, wake),
+    );
   if (!missed) return false;
   const home = homeBeside(services, agent, pc.id);
   if (!home) return false;

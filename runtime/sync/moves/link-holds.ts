@@ -74,7 +74,7 @@ export class LinkHolds {
   came(pcId: string): void {
     if (this.#online.has(pcId)) return;
     this.#online.add(pcId);
-    if (this.services.pcs.isOwn(pcId)) this.#wait(this.#linking, pcId, linkUpMs);
+    if (this.services.pcs.isOwnPc(pcId)) this.#wait(this.#linking, pcId, linkUpMs);
   }
 
   went(pcId: string): void {

@@ -48,7 +48,7 @@ export function takeRepairNotes(services: Services, agentId: string): string[] {
  * about in this person's turn.
  */
 export function keepRepairNotes(services: Services, agentId: string, notes: unknown, from: string): void {
-  if (!services.pcs.isOwn(from)) return;
+  if (!services.pcs.isOwnPc(from)) return;
   const texts = (Array.isArray(notes) ? notes : []).filter((note) => typeof note === 'string' && note !== '');
   addRepairNotes(
     services,

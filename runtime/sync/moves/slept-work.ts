@@ -32,7 +32,7 @@ export class SleptWork {
   letGo(): void {
     const { kv, pcs } = this.services;
     for (const id of new Set(kv.list<string[]>(namespace).flatMap(({ value = [] }) => value)))
-      if (!pcs.isOwn(id)) this.heard(id);
+      if (!pcs.isOwnPc(id)) this.heard(id);
   }
 
   woke(turns: readonly SleptTurn[]): void {

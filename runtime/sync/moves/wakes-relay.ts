@@ -153,7 +153,7 @@ export class WakesRelay {
   /** Only the person's own PCs are taken at their word. */
   #admitted(given: Unsigned<WakeRequest>, pc: Device): Unsigned<WakeRequest> | undefined {
     const { pcs } = this.services;
-    if (pcs.isOwn(pc.id)) return given;
+    if (pcs.isOwnPc(pc.id)) return given;
     return pcs.roleOf(pc) === 'employer'
       ? wakeByCompany(this.services, given)
       : wakeByMember(this.services, pcs.memberAt(pc), given);
@@ -162,7 +162,7 @@ export class WakesRelay {
   #take(wire: JsonObject, pc: Device): void {
     const { clock, agents, wakes, db, pcs } = this.services;
     const caller = pc.id;
-    const isOwn = pcs.isOwn(caller);
+    const isOwn = pcs.isOwnPc(caller);
     const given = wakeFromWire(isOwn ? wire : { ...wire, call: undefined }, clock.now());
     const request = given && this.#admitted(given, pc);
     if (!request || !agents.get(request.agentId)) return;

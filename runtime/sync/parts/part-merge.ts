@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import type { Arrival } from '../kinds/sync-kind.ts';
 import type { RecordTable } from '../shared-tables.ts';
-import { others, PartTimes, readTimes, type Times, timeOf } from './part-times.ts';
+import { others, PartTimes, readPartTimes, type Times, timeOf } from './part-times.ts';
 import { RowParts } from './row-parts.ts';
 
 interface Version {
@@ -66,7 +66,7 @@ export class PartMerge {
    * here, or else not later than what was changed here by itself.
    */
   #came(id: string, { times: given, ...state }: JsonObject, { at, from, local }: Came): Version {
-    const times = readTimes(given);
+    const times = readPartTimes(given);
     if (times?.[others] !== undefined) return { state, times };
     const hasSeen = !local || this.services.sync.records.seen.holds(from.device, local.v);
     return { state, times: { ...times, [others]: hasSeen ? at : timeOf(this.times.of(id, local.at), others) } };

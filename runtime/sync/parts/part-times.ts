@@ -131,7 +131,7 @@ export function timeOf(times: Times, name: string): number {
 }
 
 /** Nothing when an older version of the app sent the record, which knows fewer parts. */
-export function readTimes(given: unknown): Times | undefined {
+export function readPartTimes(given: unknown): Times | undefined {
   const times = Object.entries(asObject(given) as JsonObject).flatMap(([name, at]): [string, number][] => {
     const time = asNumber(at);
     return time === undefined ? [] : [[name, time]];

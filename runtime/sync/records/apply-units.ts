@@ -15,7 +15,7 @@ import { type NewRecord, NotHereYet, type OutsideKind, type RecordKind } from '.
 import { withoutDating } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { claimFilter, readHeld } from './claims.ts';
+import { claimFilter, readHeldVersions } from './claims.ts';
 import { filterSources, isDatedWithinReach } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { arrivalOf, filledHoles, followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
@@ -62,7 +62,7 @@ export async function applyUnits(
   for (const left of given.slice(maxUnits)) records.missed(left, from);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
-  const claim = seen === undefined ? undefined : readHeld(records, seen, from);
+  const claim = seen === undefined ? undefined : readHeldVersions(records, seen, from);
 
   /** What is left carries numbers that mean something else by then. */
   const refuseMoved = () => {

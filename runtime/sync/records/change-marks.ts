@@ -12,7 +12,7 @@ interface Mark {
 }
 
 /** What has changed in the database since its last stamp. */
-export class Marks {
+export class ChangeMarks {
   constructor(private readonly records: SyncRecords) {}
 
   /** Takes the bulk of many marks in pauses; `settle` then has little left. */

@@ -35,7 +35,7 @@ export function bothKeepCompany({ db }: Pick<Services, 'db'>, ...pair: [SyncPeer
  * What another device says that it holds. A member's may make up tens of thousands of sources, and to look up each would hold
  * up everybody else for seconds: from there, only those count that the lists know.
  */
-export function readHeld(records: SyncRecords, value: unknown, from: SyncPeer): VersionVector {
+export function readHeldVersions(records: SyncRecords, value: unknown, from: SyncPeer): VersionVector {
   const { db } = records.services;
   const [vector, self] = [readVector(value), records.self()];
   const member = seatOf(db, from.device)?.personId;

@@ -1,7 +1,7 @@
 import { batchesOf } from '../../../common/batches.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
-import { isMarked } from '../../storage/sync-units/mark-changes.ts';
+import { marksNewRecords } from '../../storage/sync-units/mark-changes.ts';
 import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { SyncRecords } from './sync-records.ts';
@@ -21,7 +21,7 @@ export async function stampRecords(records: SyncRecords): Promise<void> {
       const { epoch } = records;
       await stampKind(records, kind);
       // Numbers that moved meanwhile have given other keys to those that were still to come.
-      if (isMarked(db, kind.name) && records.epoch === epoch) records.fullyStamped.add(kind.name);
+      if (marksNewRecords(db, kind.name) && records.epoch === epoch) records.fullyStamped.add(kind.name);
     };
     await guardedAsync(log, notStamped, stamp, { kind: kind.name });
   }

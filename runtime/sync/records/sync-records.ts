@@ -9,6 +9,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import { runForPc } from '../../visibility/caller.ts';
@@ -17,7 +18,7 @@ import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import { ComesAgain } from '../members/piles.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
-import { Marks } from './change-marks.ts';
+import { ChangeMarks } from './change-marks.ts';
 import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
@@ -30,7 +31,6 @@ import type { HeardStarts } from './pc-starts.ts';
 import { deviceNumberOf, filterSources, userNumberOf, type Version } from './read-wire.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { followWholeRestore, wholeRestoreAt } from './whole-restore.ts';
-import { writeToDisk } from './write-to-disk.ts';
 
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
 const editStep = 10;
@@ -72,7 +72,7 @@ export class SyncRecords {
   readonly #byName: ReadonlyMap<string, SyncKind>;
   /** The devices that number users and devices as this one does. */
   readonly #agreed = new Set<string>();
-  readonly #marks = new Marks(this);
+  readonly #marks = new ChangeMarks(this);
   readonly #applying = new Map<string, SerialQueue>();
   #stamped: Promise<unknown> = Promise.resolve();
   #isAttached = false;
@@ -441,5 +441,17 @@ export class SyncRecords {
     const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => this.#freshenHashes());
     this.#stamped = this.#stamped.then(() => journal).then(freshen);
     guarded(log, 'links not told of new numbers', () => this.onRenumbered());
+  }
+}
+
+/** Most commits wait for nothing, so a power cut may take the latest back. This one waits, and takes all before it along. */
+function writeToDisk(db: Database): void {
+  db.raw.pragma('synchronous = FULL');
+  try {
+    const sql = `INSERT INTO kv (ns, key, value, updated_at) VALUES ('sync', 'on-disk', '1', 1)
+      ON CONFLICT DO UPDATE SET updated_at = updated_at + 1`;
+    db.run(sql);
+  } finally {
+    db.raw.pragma('synchronous = NORMAL');
   }
 }

@@ -3,7 +3,7 @@ import type { SyncUnit, SyncUnitWire } from '../../../common/records/sync-unit.t
 import { refuseOtherNumber } from '../../numbers/merge/numbers-differ.ts';
 import { unmark } from '../../storage/sync-units/mark-changes.ts';
 import { staleHash } from '../../storage/sync-units/sync-units.ts';
-import type { Arrival, OutsideKind, RecordKind, SyncKind, Written } from '../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { compareForApply } from './compare-for-apply.ts';
@@ -16,7 +16,7 @@ export interface Taken {
   admitted: Admitted;
   arrival: Arrival;
   existed: boolean;
-  written: Written;
+  written: HowWritten;
   unit: SyncUnit;
 }
 
@@ -44,7 +44,7 @@ export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUni
   if (returns(records, kind, wire, arrival)) return [];
   if (!isNews(records, kind, admitted, { from, local }) && !isNewsInParts(records, kind, wire, arrival)) return [];
   const existed = kind.has(wire.id);
-  let written: Written;
+  let written: HowWritten;
   if (wire.s) written = kind.write(wire.id, wire.s, arrival, existed);
   else if (existed && kind.outlives?.(wire.id, arrival)) written = 'kept';
   else if (existed) kind.drop(wire.id, arrival);
@@ -68,7 +68,7 @@ export function takeOutside(
     if (!isNews(records, kind, admitted, { from, local })) return [];
     const arrival = arrivalOf(admitted, { from, local });
     const existed = await kind.has(wire.id);
-    let written: Written;
+    let written: HowWritten;
     if (wire.s) written = await kind.write(wire.id, wire.s, arrival, existed);
     else if (existed) await kind.drop(wire.id, arrival);
     const here = wire.s === null ? undefined : await kind.read(wire.id);
@@ -150,7 +150,7 @@ function store(
   records: SyncRecords,
   kind: SyncKind,
   { wire, personId }: Admitted,
-  { from, written, here }: { from: SyncPeer; written: Written; here: JsonObject | undefined },
+  { from, written, here }: { from: SyncPeer; written: HowWritten; here: JsonObject | undefined },
 ): SyncUnit {
   const isOwn = written === 'kept' || written === 'merged';
   const state = here ?? (isOwn ? undefined : wire.s);

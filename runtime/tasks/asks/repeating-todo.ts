@@ -1,6 +1,9 @@
+import { setFields } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import type { Timing } from '../../../common/methods/task-fields.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { nextTodoRepeat } from '../../../common/schedules/next-fire.ts';
+import type { ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { recordChange } from '../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { comesAgain, todoRepeatSpec } from '../../../common/tasks/todo-repeat.ts';
@@ -20,12 +23,18 @@ export function countRepeat(services: Services, todo: Task, by: string): number 
   const at = rule ? nextTodoRepeat(rule, todo.at, now) : now + dayMs;
   const moved = services.tasks.mutate(todo.id, (task) => {
     task.ledger.doneCount = count;
-    task.at = at;
-    task.widget = { ...task.widget, at: new Date(at).toISOString(), ...(rule && { repeat: rule }) };
+    moveTodo(task, at, rule);
     recordChange(task, todo, by, 'finish', now);
   });
   services.tasks.emit(moved);
   return count;
+}
+
+/** To its next time, or to the same one in another zone: it stays the same to-do. Writes it in place. */
+export function moveTodo(task: Task, at: number, rule?: ScheduleSpec): void {
+  setFields(task, { at, minutes: task.minutes } satisfies Timing);
+  if (comesAgain(task.widget))
+    task.widget = { ...task.widget, at: new Date(at).toISOString(), ...(rule && { repeat: rule }) };
 }
 
 export function stopRepeating({ tasks }: Services, taskId: string, by: string): TaskView {

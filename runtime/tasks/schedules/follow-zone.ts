@@ -10,7 +10,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { isOfCompany } from '../../sync/members/companys-part.ts';
-import { isRepeating } from '../asks/repeating-todo.ts';
+import { isRepeating, moveTodo } from '../asks/repeating-todo.ts';
 import { timedWork } from '../store/watched-work.ts';
 import { ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
@@ -71,8 +71,7 @@ function moveTasks(services: Services, from: string, to: string): void {
     // It must not ring for a time that the move has skipped.
     const next = repeat && at > now && same <= now ? nextTodoRepeat(repeat, now, now) : same;
     const edit = (draft: Task) => {
-      draft.at = next;
-      if (repeat) draft.widget = { ...widget, at: new Date(next).toISOString(), repeat };
+      moveTodo(draft, next, repeat);
       if ((ledger.ringedAt ?? 0) >= at) draft.ledger.ringedAt = next;
     };
     tasks.emit(tasks.mutate(id, edit));

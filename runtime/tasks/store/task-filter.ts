@@ -3,6 +3,7 @@ import { toJson } from '../../../common/columns.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
 import type { SqlValue } from '../../storage/database.ts';
+import { anyClosed, anyOpen } from '../../storage/task-statuses.ts';
 import { readableTasksFilter } from '../../visibility/readable-tasks.ts';
 
 export interface TaskFilter {
@@ -31,7 +32,7 @@ export interface TaskFilter {
   skip?: number;
 }
 
-export const isOpen = "t.status IN ('open', 'waiting')";
+export const isOpen = `t.status IN ${anyOpen}`;
 export const timelessLast = 'COALESCE(t."at", 9e15)';
 
 /** Differs from `assigned_by` where an agent passed a person's request on. */
@@ -94,8 +95,8 @@ export function listQuery(filter: TaskFilter, match?: string): { sql: string; pa
     where(readable.sql, ...readable.params);
   }
   where('t.rowid IN (SELECT rowid FROM tasks_fts WHERE tasks_fts MATCH ?)', match);
-  where(`t.status IN ('done', 'dropped') AND ${finishTime} >= ?`, completedSince);
-  where(`t.status IN ('done', 'dropped') AND ${finishTime} < ?`, completedBefore);
+  where(`t.status IN ${anyClosed} AND ${finishTime} >= ?`, completedSince);
+  where(`t.status IN ${anyClosed} AND ${finishTime} < ?`, completedBefore);
 
   where('(t.created_at, t.id) < (?, ?)', olderThan?.createdAt, olderThan?.id);
 

@@ -1,9 +1,10 @@
-import { numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
+import { numberOrUndefined, orNull, toJson } from '../../../common/columns.ts';
 import { wordings } from '../../../common/methods/task-fields.ts';
 import { type Task, taskForm, taskFromRow } from '../../../common/records/task.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import { indexText } from '../../../common/text/unparted-words.ts';
 import type { Database, SqlParams, SqlValue } from '../../storage/database.ts';
+import { anyOpen } from '../../storage/task-statuses.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
 import { insertRow } from '../../storage/write-row.ts';
 import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
@@ -111,16 +112,14 @@ export class TasksRepo {
     );
   }
 
-  /** What others ask that person and what nobody has answered or put off, with the chat that it was asked in. */
-  questionsFor(personId: string): { id: string; chatId?: string }[] {
-    const rows = this.db.all(
-      `SELECT t.id, t.conversation_id FROM tasks t
-       WHERE t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = :personId AND t.kind = 'todo'
-         AND t.status = 'open' AND t.created_by <> :personId
-         AND IIF(json_valid(t.widget), t.widget ->> 'type', 'timer') <> 'timer'`,
+  /** What others ask that person and what nobody has answered. */
+  questionsFor(personId: string): Task[] {
+    return this.#tasks(
+      `t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = :personId AND t.kind = 'todo'
+       AND t.status = 'open' AND t.created_by <> :personId
+       AND IIF(json_valid(t.widget), t.widget ->> 'type', 'timer') <> 'timer'`,
       { personId },
     );
-    return rows.map((row) => ({ id: String(row.id), chatId: textOrUndefined(row.conversation_id) }));
   }
 
   /** The owner's to-dos, open or closed, that carry the widget with this id; oldest change first. */
@@ -159,7 +158,7 @@ export class TasksRepo {
 
   /** The ids of the open tasks that waited on the given one until it ended. */
   releasedBy(id: string): string[] {
-    const sql = `SELECT id FROM tasks WHERE status IN ('open', 'waiting') AND instr(ledger ->> '$.released.by', :id)
+    const sql = `SELECT id FROM tasks WHERE status IN ${anyOpen} AND instr(ledger ->> '$.released.by', :id)
       ORDER BY sort, rowid`;
     return this.db.all(sql, { id: toJson(id) }).map((row) => String(row.id));
   }
@@ -194,7 +193,7 @@ export class TasksRepo {
     return this.#tasks(
       `t.kind = 'quest' AND ${isOpen}
        AND ((${ownedByAgent})
-         OR t.id IN (SELECT parent_id FROM tasks WHERE ${ownedByAgent} AND status IN ('open', 'waiting')))
+         OR t.id IN (SELECT parent_id FROM tasks WHERE ${ownedByAgent} AND status IN ${anyOpen}))
        AND t.id NOT IN (${remindedTasks})
        AND NOT EXISTS (SELECT 1 FROM tasks step WHERE step.parent_id = t.id AND step.id IN (${remindedTasks}))
        ORDER BY t.priority DESC, t.created_at LIMIT ${maxQuestsWithoutNote}`,

@@ -1,6 +1,7 @@
 // What the watchdog's passes have to look at, so that they need not read every open task.
 import { numberOrUndefined } from '../../../common/columns.ts';
 import type { Database } from '../../storage/database.ts';
+import { anyOpen } from '../../storage/task-statuses.ts';
 import { isOpen } from './task-filter.ts';
 
 const field = (column: string, path: string) => `IIF(json_valid(${column}), ${column} ->> '$.${path}', NULL)`;
@@ -9,7 +10,7 @@ const movedAt = (table: string) => `COALESCE(${field(`${table}.ledger`, 'movedAt
 
 const toFollowUp = `t.status = 'waiting' AND ${wait('followedUp')} IS NOT TRUE`;
 const behindOpenWork = `EXISTS (SELECT 1 FROM json_each(${wait('ids')}) awaited
-  CROSS JOIN tasks ahead ON ahead.id = awaited.value WHERE +ahead.status IN ('open', 'waiting'))`;
+  CROSS JOIN tasks ahead ON ahead.id = awaited.value WHERE +ahead.status IN ${anyOpen})`;
 
 /** For a wait on somebody who is no longer there. */
 const awaitedIsGone = `(${wait('on')} = 'who' AND ${wait('who')} IN (SELECT id FROM agents WHERE archived_at IS NOT NULL

@@ -4,6 +4,7 @@ import { securityOrigin } from '../../../common/records/is-request.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../../storage/database.ts';
+import { anyOpen } from '../../storage/task-statuses.ts';
 import { isOpen, timelessLast } from './task-filter.ts';
 
 // What is asked of the open work, which may be thousands of tasks, beside the records that `tasks-repo.ts` gives.
@@ -35,7 +36,7 @@ const holds = (task: string) =>
 /** The open quests that somebody holds or has an open step in, and then their open to-dos of no quest. */
 export function openRoots(db: Database, heldBy: string | undefined, { limit, skip = 0 }: Part): Task[] {
   const sql = `SELECT t.* FROM tasks t WHERE t.parent_id IS NULL AND ${isOpen} AND (${holds('t')} OR EXISTS (
-      SELECT 1 FROM tasks step WHERE step.parent_id = t.id AND step.status IN ('open', 'waiting') AND ${holds('step')}))
+      SELECT 1 FROM tasks step WHERE step.parent_id = t.id AND step.status IN ${anyOpen} AND ${holds('step')}))
     ORDER BY ${isQuest} DESC, t.status = 'waiting', t.priority DESC, ${timelessLast}, t.sort, t.created_at, t.rowid
     LIMIT +:limit OFFSET +:skip`;
   return db.all(sql, { heldBy: orNull(heldBy), limit, skip }).map(taskFromRow);
@@ -58,7 +59,7 @@ export function dueWork(db: Database, agentIds: readonly string[], now: number):
      FROM tasks t
      WHERE assignee_id IN (SELECT value FROM json_each(:agentIds)) AND status = 'open' AND +assignee_kind = 'agent'
        AND COALESCE(t."at", :now) <= :now
-       AND NOT EXISTS (SELECT 1 FROM tasks WHERE parent_id = t.id AND +status IN ('open', 'waiting'))
+       AND NOT EXISTS (SELECT 1 FROM tasks WHERE parent_id = t.id AND +status IN ${anyOpen})
      ORDER BY priority DESC, ${timelessLast}, created_at`,
     { agentIds: toJson(agentIds), now },
   );
@@ -103,8 +104,8 @@ const isWork = `source IS NOT '${securityOrigin.source}'`;
 /** All open work, and the finished to-dos of open quests. */
 export function workOutlines(db: Database): WorkOutline[] {
   return db.all(
-    `${outlines} WHERE (status IN ('open', 'waiting') AND ${isWork})
-       OR parent_id IN (SELECT id FROM tasks WHERE parent_id IS NULL AND status IN ('open', 'waiting'))`,
+    `${outlines} WHERE (status IN ${anyOpen} AND ${isWork})
+       OR parent_id IN (SELECT id FROM tasks WHERE parent_id IS NULL AND status IN ${anyOpen})`,
   );
 }
 
@@ -112,7 +113,7 @@ export function workOutlines(db: Database): WorkOutline[] {
 export function workOutlinesOf(db: Database, ids: readonly string[]): WorkOutline[] {
   return db.all(
     `WITH roots AS (SELECT t.id FROM json_each(?) wanted CROSS JOIN tasks t ON t.id = wanted.value
-       WHERE t.parent_id IS NULL AND +t.status IN ('open', 'waiting') AND t.${isWork})
+       WHERE t.parent_id IS NULL AND +t.status IN ${anyOpen} AND t.${isWork})
      ${outlines} WHERE id IN roots UNION ALL ${outlines} WHERE parent_id IN roots`,
     [toJson(ids)],
   );
@@ -121,14 +122,14 @@ export function workOutlinesOf(db: Database, ids: readonly string[]): WorkOutlin
 /** By member id, as the work router describes what they have on their hands. The owner's count includes the work that nobody has. */
 export function openWorkCounts(db: Database): Map<string, number> {
   const rows = db.all<{ who: string; n: number }>(
-    "SELECT COALESCE(assignee_id, 'human') AS who, COUNT(*) AS n FROM tasks WHERE status IN ('open', 'waiting') GROUP BY who",
+    `SELECT COALESCE(assignee_id, 'human') AS who, COUNT(*) AS n FROM tasks WHERE status IN ${anyOpen} GROUP BY who`,
   );
   return new Map(rows.map(({ who, n }) => [who, n]));
 }
 
 /** Of an agent or a colleague: quests first, then what changed last. */
 export function openWorkTitles(db: Database, memberId: string): string[] {
-  const sql = `SELECT title FROM tasks WHERE status IN ('open', 'waiting') AND assignee_id = ?
+  const sql = `SELECT title FROM tasks WHERE status IN ${anyOpen} AND assignee_id = ?
     ORDER BY kind <> 'quest', updated_at DESC LIMIT 6`;
   return db.all(sql, [memberId]).map(({ title }) => String(title));
 }

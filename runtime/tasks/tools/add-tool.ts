@@ -142,7 +142,7 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     at: time?.at,
     minutes,
     createdBy: agent.id,
-    ...plainValues(args),
+    ...plainValues(context, args),
   };
   return { input, owner, followUp: wait?.followUp, timeFrom };
 }

@@ -79,7 +79,11 @@ export const listTasksTool = defineTool({
     others satisfies NothingElse;
     if (!reader.isOwner) return seenWork(list, wanted);
     if (completedSince !== undefined) return endedWork(list, wanted) || 'Nothing ended in that time.';
-    if (givenBy) return givenAway(list, wanted) || 'No such work that I gave away is still open.';
+    if (givenBy) {
+      const none =
+        heldBy || search ? 'No such work that I gave away is still open.' : 'I gave away nothing that is still open.';
+      return givenAway(list, wanted) || none;
+    }
     if (search) return foundWork(list, heldBy, search) || 'No open work fits these words.';
     if (heldBy !== agent.id) return openWork(list, heldBy) || 'Nothing open there.';
     return skip ? otherWork(list) : myQuestsSection(services, reader, wording.zone, true);

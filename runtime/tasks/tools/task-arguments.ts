@@ -1,6 +1,8 @@
 // What agents write to tasks.add and tasks.update.
+
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
+import { evidenceKinds } from '../../../common/records/task.ts';
 import { maxSteps } from '../../../common/tasks/steps.ts';
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
 import { textChanges } from '../../tools/text-changes.ts';
@@ -103,7 +105,7 @@ export const addFields = {
 export type AddArgs = ReadOf<typeof addFields>;
 
 const evidenceField = is.record({
-  kind: is.oneOf(['file', 'link', 'tool', 'check', 'note', 'screenshot']),
+  kind: is.oneOf(evidenceKinds),
   label: filledText(),
   ref: is.text().maybe(),
 });

@@ -139,7 +139,7 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
     doneWhen: doneWhen === undefined ? undefined : doneWhen.trim() || null,
     at: time === null ? null : time?.at,
     minutes: time?.dayOnly ? null : minutes,
-    ...plainValues(args),
+    ...plainValues(context, args),
     parentId: questId === task.parentId ? undefined : (questId ?? null),
     dependsOn: changedList(task.dependsOn ?? [], idsOf(args.after), idsOf(args.notAfter)),
     status: wait ? 'waiting' : args.status === 'open' ? 'open' : undefined,

@@ -11,7 +11,7 @@ import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
 import { joinedWords, mattersIn, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import {
   type ClaimedWake,
-  reasonPriority,
+  rulesOfReason,
   type Unsigned,
   type Wake,
   type WakeReason,
@@ -254,7 +254,7 @@ function joinedWake(stored: Wake, wake: Wake, requeued: boolean): Wake {
   const idleReturns = Math.max(stored.idleReturns ?? 0, wake.idleReturns ?? 0);
   return {
     ...stored,
-    reason: reasonPriority(wake.reason) < reasonPriority(stored.reason) ? wake.reason : stored.reason,
+    reason: rulesOfReason(wake.reason).priority < rulesOfReason(stored.reason).priority ? wake.reason : stored.reason,
     note,
     dueAt: Math.min(stored.dueAt, wake.dueAt),
     createdAt: Math.min(stored.createdAt, wake.createdAt),

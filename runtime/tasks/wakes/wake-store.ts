@@ -13,7 +13,7 @@ import { newId } from '../../../common/ids.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Database } from '../../storage/database.ts';
 import { nobodysWords, storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
-import type { ClaimedWake, Unsigned, Wake, WakeReason, WakeTrips } from './wake.ts';
+import { type ClaimedWake, rulesOfReason, type Unsigned, type Wake, type WakeReason, type WakeTrips } from './wake.ts';
 import { movedWakeId, wakeKeyPrefix } from './wake-ids.ts';
 import { mailOriginJson, originFromRow } from './wake-origin.ts';
 
@@ -144,7 +144,7 @@ export class WakeStore {
     const sql = `SELECT 1 FROM messages m JOIN members u ON u.conversation_id = m.conversation_id
       WHERE u.member_id = ? AND u.left_at IS NULL AND m.conversation_id = ? AND m.seq > u.read_seq
         AND m.author_kind IN ('human', 'external')`;
-    if (reason === 'answer' || reason === 'manual') return true;
+    if (rulesOfReason(reason).person === 'waits') return true;
     return this.db.get(sql, [agentId, orNull(conversationId)]) !== undefined;
   }
 

@@ -1,26 +1,44 @@
 import type { Origin } from '../../../common/origin.ts';
+import { rulesByWord, wordsWhere } from '../../../common/word-rules.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 
-/** When two wakes become one, the reason with the lower number stays. */
-const reasonPriorities = {
-  answer: 0,
-  message: 0,
-  manual: 0,
+interface ReasonRules {
+  /** When two wakes become one, the reason with the lower number stays. */
+  priority: number;
+  /** Whether a person speaks to the agent, or waits for what it does, whatever is unread in the chat. */
+  person: 'waits' | 'speaks' | 'neither';
+  /** It only sets an agent to work on a task, and has nothing left to say once that is no longer the agent's. */
+  onlyWork: boolean;
+  /** It goes on from the person's newest line, though that was read before. */
+  goesOn: boolean;
+}
+
+const reasons = {
+  answer: { priority: 0, person: 'waits', onlyWork: false, goesOn: true },
+  message: { priority: 0, person: 'speaks', onlyWork: false, goesOn: true },
+  manual: { priority: 0, person: 'waits', onlyWork: false, goesOn: true },
   /** News of what others do for it: work that it gave, leads or split. */
-  child: 1,
+  child: { priority: 1, person: 'neither', onlyWork: false, goesOn: true },
   /** A task that it is to see to. Once that has ended, nobody is woken for it any more. */
-  task: 3,
-  event: 3,
-  schedule: 4,
-  retry: 5,
-  review: 5,
-  split: 6,
-  fold: 6,
-} as const;
+  task: { priority: 3, person: 'neither', onlyWork: true, goesOn: false },
+  event: { priority: 3, person: 'neither', onlyWork: false, goesOn: false },
+  schedule: { priority: 4, person: 'neither', onlyWork: false, goesOn: false },
+  retry: { priority: 5, person: 'neither', onlyWork: true, goesOn: true },
+  review: { priority: 5, person: 'neither', onlyWork: true, goesOn: false },
+  split: { priority: 6, person: 'neither', onlyWork: false, goesOn: true },
+  fold: { priority: 6, person: 'neither', onlyWork: false, goesOn: false },
+} as const satisfies Record<string, ReasonRules>;
 
-const unknownReasonPriority = 5;
+export type WakeReason = keyof typeof reasons;
 
-export type WakeReason = keyof typeof reasonPriorities;
+export const rulesOfReason = rulesByWord<WakeReason, ReasonRules>(reasons, {
+  priority: 5,
+  person: 'neither',
+  onlyWork: false,
+  goesOn: false,
+});
+
+export const workReasons = wordsWhere<WakeReason, ReasonRules>(reasons, ({ onlyWork }) => onlyWork);
 
 /**
  * By the id that a wake got on the first PC which sent it on: how many PCs it has passed. What joined it here, and never
@@ -53,9 +71,6 @@ export interface WakeRequest extends WakeSubject {
 /** As an older version stored or sent it: it may not say whose words it was. */
 export type Unsigned<Some extends WakeSubject> = Omit<Some, 'wokenBy'> & { wokenBy?: WhoseWords };
 
-/** These only set an agent to work on a task, and have nothing left to say once it is no longer the agent's. */
-export const workReasons: readonly WakeReason[] = ['retry', 'review', 'task'];
-
 /** One reason for an agent to take a turn. */
 export interface Wake extends WakeSubject {
   /** Changes with every claim, so only the holder of the claim can finish the wake. */
@@ -72,9 +87,4 @@ export interface Wake extends WakeSubject {
 
 export interface ClaimedWake extends Wake {
   claimedAt: number;
-}
-
-export function reasonPriority(reason: WakeReason): number {
-  // A stored reason may come from another version of the app.
-  return reasonPriorities[reason] ?? unknownReasonPriority;
 }

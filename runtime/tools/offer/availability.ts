@@ -34,7 +34,7 @@ export function allowsElsewhere(services: Services, { worksWhen }: Pick<ToolDefi
 export function whyToolUnavailable(services: Services, tool: ToolDefinition): string {
   const { name, worksWhen } = tool;
   const other = worksElsewhere(services, tool) ? ' Another PC may do it: device takes its number.' : '';
-  if (worksWhen?.why && !worksWhen.here(services)) return worksWhen.why(name) + other;
+  if (worksWhen?.why && !worksWhen.here(services)) return worksWhen.why(name, services) + other;
   const modes = services.modes.list().filter((mode) => isToolAvailable(services, tool, mode));
   if (modes.length === 0) return `${name} cannot work here right now.`;
   return `${name} works in mode ${orList(modes.map(({ key }) => key))}.`;

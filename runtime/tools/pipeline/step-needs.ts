@@ -2,12 +2,12 @@ import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
-import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { pathFrom } from '../../../machine/files/real-path.ts';
 import { othersNeeds } from '../../security/gate/others-steps.ts';
 import { addressNeeds } from '../../security/gate/owners-turn.ts';
+import { stepsTouch } from '../../security/gate/steps-touch.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -17,14 +17,12 @@ import type { Need, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { verdictFor } from './pass-gate.ts';
 
-/** Whatever acts outside the app under these may fill in a secret, whether it says so or not. */
-const fillingGates: (GateCapability | undefined)[] = ['commands', 'web', 'computer', 'phone'];
-
 /** Everything the gate is asked for one step, in order. */
 export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEffect, context: ToolContext): Need[] {
   const { needs } = tool;
   const texts = textsIn(args);
-  const handles = needs.secrets || fillingGates.includes(needs.gate) ? texts.flatMap(secretHandleIds) : [];
+  const mayFill = needs.secrets || (needs.gate !== undefined && stepsTouch[needs.gate].outside);
+  const handles = mayFill ? texts.flatMap(secretHandleIds) : [];
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =
     handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];

@@ -93,10 +93,14 @@ export class AnswerDraft {
     this.#remove();
   }
 
-  /** Ends the draft as an answer, which says what has written it. A line that came by a chat block says nothing of that. */
+  /**
+   * Ends the draft as an answer, which says what has written it. A line that came by a chat block says nothing of that: beside
+   * colleagues, the page would take it for the answer of the model that somebody picked for another agent.
+   */
   answer(chatId: string, ending: Omit<AgentLine, 'state' | 'meta'>): Message {
-    const { modelName: model, effort } = this.turn.route;
-    return this.finish(chatId, { ...ending, state: 'final', meta: { model, effort } });
+    const { modelName: model, effort, temperature, temperatureSent } = this.turn.activity;
+    const meta = { model, effort, ...(temperatureSent && { temperature }) };
+    return this.finish(chatId, { ...ending, state: 'final', meta });
   }
 
   /**

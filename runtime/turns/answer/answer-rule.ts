@@ -11,7 +11,7 @@ import { addressedSeqs, markReplied, repliedSeqs } from '../../org/delivery/addr
 import type { ReadSoFar } from '../../org/delivery/read-through.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
-import type { Wake } from '../../tasks/wakes/wake.ts';
+import { rulesOfReason, type Wake } from '../../tasks/wakes/wake.ts';
 import { belongToTurn, speakersOf } from '../input/speakers.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -24,7 +24,7 @@ export function awaitingChat(services: Services, turn: Turn): string | undefined
   const asked =
     turn.splitResults?.isAnswer ||
     services.splits.hasReadAnswer(turn.runId, conversationId) ||
-    wakes.some(({ reason }) => reason === 'answer' || reason === 'manual');
+    wakes.some(({ reason }) => rulesOfReason(reason).person === 'waits');
   return asked || lastAddressedSeq(services, turn) > 0 || readQuotedRequest(services, turn)
     ? conversationId
     : undefined;
@@ -42,7 +42,7 @@ export function isPersonWaiting(
   };
   return wakes.some(
     ({ reason, conversationId }) =>
-      reason === 'answer' || reason === 'manual' || (conversationId !== undefined && isNew(conversationId)),
+      rulesOfReason(reason).person === 'waits' || (conversationId !== undefined && isNew(conversationId)),
   );
 }
 

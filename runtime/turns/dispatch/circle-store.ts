@@ -1,5 +1,6 @@
 import { numberOrUndefined, textOrUndefined, toJson } from '../../../common/columns.ts';
 import type { Database } from '../../storage/database.ts';
+import { anyOpen } from '../../storage/task-statuses.ts';
 
 const recentRuns = `SELECT * FROM (SELECT * FROM runs ORDER BY rowid DESC LIMIT 1000)
   WHERE ended_at IS NULL OR ended_at >= :since`;
@@ -18,7 +19,7 @@ export function heardFromOutside(db: Database, agentIds: readonly string[], sinc
   const sql = `SELECT 1 FROM ${newestLines} m JOIN members u ON u.conversation_id = m.conversation_id
       WHERE m.created_at >= :since AND author_kind IN ('human', 'external') AND u.member_id IN ${agents} AND u.left_at IS NULL
         AND m.meta ->> '$.scheduleId' IS NULL
-    UNION ALL SELECT 1 FROM tasks WHERE assignee_id IN ${agents} AND status IN ('open', 'waiting') AND updated_at >= :since
+    UNION ALL SELECT 1 FROM tasks WHERE assignee_id IN ${agents} AND status IN ${anyOpen} AND updated_at >= :since
       AND ((created_at >= :since AND ${isPerson('created_by')}) OR EXISTS (SELECT 1 FROM json_each(ledger, '$.changes')
         WHERE value ->> '$.at' >= :since AND ${isPerson("(value ->> '$.by')")}))
     UNION ALL SELECT 1 FROM (${recentRuns}) r JOIN tasks t ON t.id = r.task_id

@@ -10,7 +10,7 @@ import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import { isNewMail } from '../../tasks/wakes/mail-wakes.ts';
-import { type ClaimedWake, reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
+import { type ClaimedWake, rulesOfReason, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { hasUnread } from '../input/chat-delta.ts';
@@ -77,7 +77,7 @@ export function nextWork(
   if (spent.length > 0) services.wakes.done(wakeIds(spent));
 
   const isNext = ({ conversationId }: Wake) => nextChat !== undefined && conversationId === nextChat.chatId;
-  const rank = (wake: Wake) => (isNext(wake) ? -1 : reasonPriority(wake.reason));
+  const rank = (wake: Wake) => (isNext(wake) ? -1 : rulesOfReason(wake.reason).priority);
   const ordinary = waiting.filter((wake) => !spent.includes(wake) && !isReminder(wake));
   const reminders = dueReminders(waiting);
   const due = [...reminders, ...ordinary.sort((a, b) => rank(a) - rank(b))];

@@ -72,6 +72,19 @@ test('the model that the person picked answers their lines, and the agent then g
   expect(await asked()).toEqual(['cloud']);
 });
 
+test.each([
+  { temperatureSent: true, temperature: 0.2 },
+  { temperatureSent: false, temperature: undefined },
+])('an answer says at which temperature it was written, if it reached the model: $temperatureSent', async (row) => {
+  const { services, say, room, ben, next, answers } = await withTwoServers();
+  services.chats.update(room, { settings: { temperatures: { [ben]: 0.2 } } }, humanId);
+  say(room, 'Hello');
+  const { end } = await next();
+  for (const turn of services.turns.runner.live.keys()) turn.show({ temperatureSent: row.temperatureSent });
+  await end('Hello!');
+  expect(answers(room)[0]?.meta.temperature).toBe(row.temperature);
+});
+
 test('a hosted model reads nothing of what was said to one nearby, which knows the whole chat', async () => {
   const { services, say, room, ben, next } = await withTwoServers();
   const read = async (answer: string) => {

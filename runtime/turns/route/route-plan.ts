@@ -13,7 +13,7 @@ import { modelStance } from '../../models/routing/model-stance.ts';
 import { modelsAway, staysNearbyOn, worksApart } from '../../models/routing/policy/bond.ts';
 import type { RouteRequest } from '../../models/routing/route-request.ts';
 import type { Services } from '../../services.ts';
-import type { WakeReason } from '../../tasks/wakes/wake.ts';
+import { rulesOfReason } from '../../tasks/wakes/wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
 import { sessionBoundary } from '../sessions/session-boundary.ts';
@@ -24,8 +24,6 @@ const focusLines = 20;
 const focusChars = 4000;
 const runsLookedAt = 50;
 const linesLookedAt = 200;
-/** Work that goes on from the person's newest line, though that was read before. */
-const follows: readonly WakeReason[] = ['answer', 'message', 'manual', 'child', 'retry', 'split'];
 
 /** What the router is asked for one turn, and the one-off wishes that went into the question. */
 export interface RoutePlan {
@@ -130,7 +128,7 @@ function turnPick(services: Services, work: TurnWork): PickedModel {
     (line) => pickForReader(services, agent, line) ?? [],
   );
   const hints =
-    unread.length > 0 || !follows.includes(reason) ? unread : [chatModelHint(services, conversationId, agent.id)];
+    unread.length > 0 || !rulesOfReason(reason).goesOn ? unread : [chatModelHint(services, conversationId, agent.id)];
   const models = hints.flatMap(({ pin }) => pin ?? []);
   const pin = models.find((id) => staysNearbyOn(services, id)) ?? models.at(-1);
   return dropUndefined({ ...hints.at(-1), pin, free: pin ? undefined : hints.at(-1)?.free });

@@ -3,7 +3,7 @@ import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { MailServer } from '../../../runtime/storage/connectors/connector.ts';
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { freePort } from '../../support/free-port.ts';
 
 /** A web app of Debian's, on a server of its own. */

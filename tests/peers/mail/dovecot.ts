@@ -4,9 +4,9 @@ import { connect } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import type { MailLogin } from '../../../runtime/connectors/mail/mail-server.ts';
 import { testCertificate } from '../../../runtime/connectors/mail/wire/certificate.test-support.ts';
-import type { MailServer } from '../../../runtime/storage/connectors/connector.ts';
 import { freePort } from '../../support/free-port.ts';
 
 /** Debian's. The tests start one of their own, never the machine's. */

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { ImapConnection } from '../../../runtime/connectors/mail/imap/imap-connection.ts';
 import { imapLogin } from '../../../runtime/connectors/mail/imap/login-guard.ts';
 import { testMailTarget } from '../../../runtime/connectors/mail/mail-target.test-support.ts';
 import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts';
 import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
+import { letterText } from '../../../runtime/connectors/mail/mime/letter-text.ts';
 import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
-import type { MailServer } from '../../../runtime/storage/connectors/connector.ts';
 import { type Dovecot, startDovecot } from './dovecot.ts';
 import { composed, deliveryReport, japanese, judge, openPostOffice, type PostOffice } from './post-office.ts';
 
@@ -158,7 +159,8 @@ test('files go along, and lie in the copy in Sent', async () => {
 
 test('a text with an HTML twin is read as both', async () => {
   const [text, html] = ['Grüße\n--=_ot_', '<p>Grüße &amp; <b>Dank</b></p>'];
-  const { raw } = buildMessage({ from: { address: 'a@x.de' }, to: [{ address: 'b@x.de' }], subject: 'x', text, html });
+  const people = { from: { address: 'a@x.de' }, to: [{ address: 'b@x.de' }] };
+  const { raw } = buildMessage({ ...people, subject: 'x', text: letterText(text), html });
   expect(await judge(raw)).toMatchObject({ text, html, attachments: [] });
 });
 

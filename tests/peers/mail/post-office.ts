@@ -2,8 +2,8 @@ import { createRequire } from 'node:module';
 import type { AddressInfo, Server } from 'node:net';
 import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
+import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { testCertificate } from '../../../runtime/connectors/mail/wire/certificate.test-support.ts';
-import type { MailServer } from '../../../runtime/storage/connectors/connector.ts';
 import { installed } from '../installed.ts';
 
 interface Session {

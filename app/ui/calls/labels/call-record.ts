@@ -1,6 +1,6 @@
 // A call as its row in the chat, the calls page and the transcript tell of it.
 import { callCostUsd } from '../../../../common/calls/call-cost.ts';
-import { callStateAt } from '../../../../common/calls/call-state.ts';
+import { callStateAt, isCallOpen } from '../../../../common/calls/call-state.ts';
 import { callRecordOf, isSaid } from '../../../../common/chats/call-lines.ts';
 import type { CallLine, CallRecord } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
@@ -57,7 +57,7 @@ export function callTitle(
 /** "Call from Ava · 10:31 · missed". `lost`: there is no link to say what became of it. */
 export function callRowLine(record: CallRecord, now: number, ringer?: string, lost = false): string {
   const state = callStateAt(record, now);
-  const isOpen = state === 'ringing' || state === 'running';
+  const isOpen = isCallOpen(state);
   const spoken = durationText((record.endedAt ?? now) - answeredAt(record));
   const word = lost && isOpen ? 'connection lost' : state === 'ended' ? spoken : state;
   return [record.ring ? `Call from ${ringer ?? 'an agent'}` : 'Call', timeOf(record.startedAt), word].join(' · ');
@@ -71,7 +71,7 @@ export function shortDuration(ms: number): string {
 export function callStateWhen(record: CallTimes, now: number, lost = false): { state: string; when: string } {
   const at = timeOf(record.startedAt);
   const state = callStateAt(record, now);
-  if (lost && (state === 'ringing' || state === 'running')) return { state: 'Connection lost', when: at };
+  if (lost && isCallOpen(state)) return { state: 'Connection lost', when: at };
   if (state === 'ringing') return { state: 'Ringing…', when: at };
   if (state === 'missed') return { state: 'Missed call', when: at };
   if (state === 'declined') return { state: 'Declined call', when: at };

@@ -1,6 +1,7 @@
 import './calls-page.css';
 import '../call-marks.css';
 import { useEffect, useState } from 'preact/hooks';
+import { isCallOpen } from '../../../../common/calls/call-state.ts';
 import { listPart, type Part } from '../../../../common/list-part.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
@@ -164,7 +165,7 @@ function CallEntry({ entry }: { entry: CalledChat }) {
   const { conversationId, variant, last, count, state, line, incoming, unseen } = entry;
   const chat = chatsById.get(conversationId);
   const title = nameOfCall(chat, last.agents, last.title || undefined);
-  const isLive = state === 'running' || state === 'ringing';
+  const isLive = isCallOpen(state);
   const { members, device = last.devices?.join(', ') } = liveCallIn(conversationId) ?? {};
   const isPlaced = state === 'running' && !compactLayout.value && !hasSeveralPeople(members);
   const place = isPlaced && device ? ` · on ${device}` : '';

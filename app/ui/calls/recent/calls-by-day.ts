@@ -1,4 +1,4 @@
-import { callStateAt } from '../../../../common/calls/call-state.ts';
+import { callStateAt, isCallOpen } from '../../../../common/calls/call-state.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { dayMonth } from '../../../../common/time/format-time.ts';
@@ -46,7 +46,7 @@ export function recentByDay(
     const line = callStateLine(last, now, last.lost);
     return [{ conversationId, variant, count: all.length, last, state, line, incoming: !!last.ring, unseen }];
   });
-  const isOpen = ({ state }: CalledChat) => state === 'ringing' || state === 'running';
+  const isOpen = ({ state }: CalledChat) => isCallOpen(state);
   const days: CallDay[] = [];
   for (const entry of [...entries.filter(isOpen), ...entries.filter((other) => !isOpen(other))]) {
     const name = isOpen(entry) ? 'Today' : dayTitle(entry.last.startedAt, now);

@@ -1,4 +1,5 @@
 import { computed, signal } from '@preact/signals';
+import { isCallOpen } from '../../../../common/calls/call-state.ts';
 import type { ListedCall, LiveCallState } from '../../../../common/records/call.ts';
 import { liveList } from '../../data/live-list.ts';
 
@@ -39,9 +40,7 @@ export async function leaveCallIn(chatId: string, until: Promise<unknown>): Prom
 }
 
 export function callInChat(chatId: string): LiveCallState | undefined {
-  return callStateList.value.find(
-    ({ conversationId, state }) => conversationId === chatId && (state === 'running' || state === 'ringing'),
-  );
+  return callStateList.value.find(({ conversationId, state }) => conversationId === chatId && isCallOpen(state));
 }
 
 /** An answer that comes late never takes the place of newer news. */

@@ -1,7 +1,7 @@
 import './call-item.css';
 import './call-transcript.css';
 import { useState } from 'preact/hooks';
-import { callStateAt } from '../../../../common/calls/call-state.ts';
+import { callStateAt, isCallOpen } from '../../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../../common/chats/call-lines.ts';
 import type { CallLine, CallRecord } from '../../../../common/records/call.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
@@ -37,7 +37,7 @@ function RecordItem({ record, chatId }: { record: CallRecord; chatId: string }) 
   const [open, setOpen] = useState(false);
   const lost = !rpc.isOpen || isCallLost(record.id);
   const callState = callStateAt(record, now);
-  const isLive = !lost && (callState === 'running' || callState === 'ringing');
+  const isLive = !lost && isCallOpen(callState);
   // Of a call that another PC holds, there is no view here.
   const hasView = isVoiceActive(chatId) && callInChat(chatId)?.callId === record.id;
   const leadsBack = !lost && callState === 'running' && hasView;

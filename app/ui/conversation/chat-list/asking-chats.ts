@@ -1,5 +1,6 @@
 import { effect } from '@preact/signals';
 import { askInChat } from '../../../../common/blocks/message/message-blocks.ts';
+import { chatGroup, olderAfterDays } from '../../../../common/chats/chat-list-rules.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
@@ -8,7 +9,6 @@ import { lastShownLine } from '../../data/lines/lines-store.ts';
 import { takesPart } from '../../data/taking-part.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { askingChats } from '../../foundation/page-signals.ts';
-import { chatGroup, olderAfterDays } from './chat-groups.ts';
 
 const followers = new Map<string, () => void>();
 const asked = new WeakMap<Line, boolean>();

@@ -1,6 +1,7 @@
 import './chat-list-sidebar.css';
 import { signal } from '@preact/signals';
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { isGoingOn, olderAfterDays } from '../../../../common/chats/chat-list-rules.ts';
 import { asObject, type JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';
@@ -17,7 +18,6 @@ import { storeLoaded } from '../../data/load/store-state.ts';
 import { activeAgentsById } from '../../data/organisation.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import { type LocalKey, readLocal, readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
-import { isGoingOn, olderAfterDays } from './chat-groups.ts';
 import { ChatRow } from './chat-row.tsx';
 import { buildChatTree } from './chat-tree.ts';
 import { chatSearchState } from './chats-header.ts';

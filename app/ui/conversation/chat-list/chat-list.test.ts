@@ -1,7 +1,5 @@
 import { expect, test } from 'vitest';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
-import { dayMs } from '../../../../common/time/durations.ts';
-import { isRecentChat, sortChats } from './chat-groups.ts';
 import { buildChatTree } from './chat-tree.ts';
 
 const managers = { boss: undefined, lead: 'boss', worker: 'lead', ping: 'pong', pong: 'ping' };
@@ -26,25 +24,4 @@ test.each([
 ])('the tree: %s', (_, chats, rows) => {
   const nodes = buildChatTree(chats, agents);
   expect(nodes.map(({ chat, children }) => [chat, ...children].map(({ id }) => id).join(' '))).toEqual(rows);
-});
-
-test('pinned chats come first and empty one-to-one chats last', () => {
-  const chats = [
-    direct('boss', { createdAt: 9 }),
-    chat('b'),
-    chat('a'),
-    chat('new', { lastMessageAt: 5 }),
-    chat('pin', { pinned: true }),
-  ];
-  expect(sortChats(chats, ({ id }) => id).map(({ id }) => id)).toEqual(['pin', 'new', 'a', 'b', 'boss']);
-});
-
-test.each([
-  [chat('six days quiet', { lastMessageAt: dayMs }), true],
-  [chat('a week quiet', { lastMessageAt: 0 }), false],
-  [chat('a week quiet, unread', { lastMessageAt: 0, unread: 1 }), true],
-  [direct('hired today by another agent', { createdAt: 7 * dayMs }), true],
-  [direct('hired a week ago, never written to'), false],
-])('$id is recent or not', (shown, recent) => {
-  expect(isRecentChat(shown, 7 * dayMs, false)).toBe(recent);
 });

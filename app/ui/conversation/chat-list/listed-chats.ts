@@ -1,10 +1,10 @@
 import { computed } from '@preact/signals';
+import { chatGroup, isRecentChat, sortChats } from '../../../../common/chats/chat-list-rules.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { liveRuns } from '../../data/organisation.ts';
 import { askingChats } from '../../foundation/page-signals.ts';
-import { chatGroup, isRecentChat, sortChats } from './chat-groups.ts';
 
 type ChatSections = Record<'recent' | 'older' | 'team' | 'archived', Chat[]>;
 

@@ -1,8 +1,9 @@
 import { isMuted } from '../../../../common/chats/chat-level.ts';
+import { chatGroup, sortChats } from '../../../../common/chats/chat-list-rules.ts';
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { Deed } from '../../../../common/methods/members-pc.ts';
+import type { Deed } from '../../../../common/methods/changing-methods.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { type MenuItem, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { openFollowingMenu } from '../../controls/menus/open-following-menu.ts';
@@ -21,7 +22,6 @@ import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
 import { activeChatId, goTo, navigate } from '../../foundation/routes/router.ts';
 import { taskMenu } from '../../tasks/actions/task-menu.ts';
 import { openTask } from '../../tasks/open-task.ts';
-import { chatGroup, sortChats } from '../chat-list/chat-groups.ts';
 import { changeChatImage, exportChat, renameChat, updateChat } from './change-chat.ts';
 
 const putUnderShown = 8;

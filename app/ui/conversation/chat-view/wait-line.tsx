@@ -14,7 +14,7 @@ import { isOwnLine } from '../../data/lines/line.ts';
 import { shownLines } from '../../data/lines/lines-store.ts';
 import { activeAgentsById, allAgentsById, authorName, mainRunOf, openWorkOf } from '../../data/organisation.ts';
 import { pcAway } from '../../data/pc-away.ts';
-import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
+import { attentionMoment, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 
 /** Why the person's last line waits, or else who is here. */
@@ -42,7 +42,7 @@ function restingLine(chat: Chat): string | undefined {
 function taskSummary(taskId: string): string {
   const task = taskRecords.get(taskId);
   if (!task) return 'Task';
-  const state = taskStateForPerson(task, humanTodos.value, attentionClock.value);
+  const state = taskStateForPerson(task, humanTodos.value, attentionMoment.value);
   return presentTexts([task.assigneeKind !== 'team' && authorName(assigneeOf(task)), taskChipStates[state]]).join(
     ' · ',
   );

@@ -1,5 +1,6 @@
 import '../../controls/layout/group.css';
 import './member-chats.css';
+import { chatGroup, compareChatRecency } from '../../../../common/chats/chat-list-rules.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { Button } from '../../controls/button.tsx';
@@ -7,7 +8,6 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
-import { chatGroup, compareChatRecency } from '../chat-list/chat-groups.ts';
 import { ChatRow } from '../chat-list/chat-row.tsx';
 import { createChat, newChatSpec } from './create-chat.ts';
 

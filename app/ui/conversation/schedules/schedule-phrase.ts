@@ -9,7 +9,7 @@ import { addDays, localDate } from '../../../../common/time/local-time.ts';
 
 export const scheduleUnits = { minutes: minuteMs, hours: hourMs, days: dayMs, weeks: weekMs };
 export type ScheduleUnit = keyof typeof scheduleUnits;
-export const scheduleUnitNames: ScheduleUnit[] = ['minutes', 'hours', 'days', 'weeks'];
+export const scheduleUnitNames = Object.keys(scheduleUnits) as ScheduleUnit[];
 
 interface PhraseOptions {
   tz?: string;

@@ -16,23 +16,10 @@ import { agentList, liveRuns, peopleList } from '../organisation.ts';
 import { replaceTasks } from '../tasks/task-store.ts';
 import { answerCalls } from './answer-calls.ts';
 import { HistoryPages } from './history-pages.ts';
-import { LocalChatStore, type Told } from './local-chat-store.ts';
+import { LocalChatStore, type Told, toldHere } from './local-chat-store.ts';
 import { type UnitStorage, UnitsStore } from './units-store.ts';
 
 const storage: UnitStorage = { entries: kvEntries, write: kvSetAll };
-const toldHere: Told['event'][] = [
-  'conversation.upserted',
-  'conversation.removed',
-  'message.created',
-  'message.updated',
-  'message.removed',
-  'task.upserted',
-  'task.removed',
-  'agent.upserted',
-  'agent.removed',
-  'person.upserted',
-  'person.removed',
-];
 
 /**
  * Keeps the phone's replica. Once a PC has filled it, the page reads its records there, with a link and without; until

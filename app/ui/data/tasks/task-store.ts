@@ -1,9 +1,11 @@
 import { batch, computed, signal } from '@preact/signals';
+import type { Task } from '../../../../common/records/task.ts';
+import { attentionOf, isHumanTodo, momentAt } from '../../../../common/tasks/attention.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { pageTimeZone } from '../calendar/calendar-window.ts';
 import { byId } from '../record-lists.ts';
 import { SignalMap } from '../signal-map.ts';
 import { takesPart } from '../taking-part.ts';
-import { countAttention, isHumanTodo, todoOrder } from './attention.ts';
 import { afterLoad, finishedAt, type IncomingTask, mergeTasks, type TaskRecord } from './task-records.ts';
 
 /** Without their steps. A view of one task follows only that task here. */
@@ -21,7 +23,10 @@ export const humanTodos = computed(() => todoRecords.list.value.filter(takesPart
 
 /** The time for which attention is counted; it moves on whenever a to-do may have become due. */
 export const attentionClock = signal(Date.now());
-export const attentionCount = computed(() => countAttention(humanTodos.value, attentionClock.value));
+export const attentionMoment = computed(() => momentAt(attentionClock.value, pageTimeZone.value));
+export const attentionCount = computed(
+  () => humanTodos.value.filter((todo) => attentionOf(todo, attentionMoment.value) === 'needs').length,
+);
 
 export function putTask(task: IncomingTask): void {
   putTasks([task]);
@@ -66,6 +71,16 @@ export function recentTasks(count: number): TaskRecord[] {
   const tasks = taskRecords.list.value;
   const others = tasks.filter((task) => !isOpenTask(task)).sort((a, b) => b.updatedAt - a.updatedAt);
   return [...tasks.filter(isOpenTask), ...others.slice(0, count)];
+}
+
+/** By it stand questions above a chat. In the lists of tasks, `placeOnBoard` says what comes first. */
+function todoOrder(a: Task, b: Task): number {
+  return (
+    Number(a.status === 'waiting') - Number(b.status === 'waiting') ||
+    (a.at ?? Number.MAX_VALUE) - (b.at ?? Number.MAX_VALUE) ||
+    b.priority - a.priority ||
+    a.createdAt - b.createdAt
+  );
 }
 
 function keep(id: string, task: TaskRecord): void {

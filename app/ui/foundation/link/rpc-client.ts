@@ -3,7 +3,6 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
-import { repeatedMethods } from '../../../../common/methods/making-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
@@ -14,6 +13,7 @@ import { isPcWindow } from '../platform.ts';
 import type { Refusal } from './access-mark.ts';
 import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
+import { lostAnswerOf } from './lost-answers.ts';
 import type { PageEvents } from './page-events.ts';
 import { RequestQueue } from './request-queue.ts';
 import { isPassingFailure, linkLost, RpcError } from './rpc-error.ts';
@@ -124,7 +124,7 @@ export class RpcClient {
       (id) => {
         const request: RpcRequest = dropUndefined({ id: Number(id), ...asked });
         checkSize(request);
-        if (asked.once || repeatedMethods.has(asked.method)) meta.again = request;
+        if (asked.once || lostAnswerOf(asked.method) === 'again') meta.again = request;
         if (link) this.#send(link, request);
         else this.#wait(request);
       },

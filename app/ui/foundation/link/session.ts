@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import type { PlainMethod } from '../../../../common/methods/members-pc.ts';
+import type { PlainMethod } from '../../../../common/methods/changing-methods.ts';
 import type { Method } from '../../../../common/methods/methods.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
 

@@ -1,8 +1,8 @@
 import { newId } from '../../../../common/ids.ts';
 import { asNumber, asObject, asText, isPlainObject } from '../../../../common/json.ts';
-import { makingMethods, secretMakingMethods } from '../../../../common/methods/making-methods.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { readLocalJson, writeLocal } from '../storage/local-store.ts';
+import { lostAnswerOf } from './lost-answers.ts';
 
 const key = 'ot.presses';
 /** After that, the same words are meant anew. */
@@ -20,8 +20,9 @@ let secretPresses: Record<string, unknown> = {};
  * secret.
  */
 export function pressOf(method: string, params: unknown): Press | undefined {
-  const isSecret = secretMakingMethods.has(method);
-  if (!isSecret && !makingMethods.has(method)) return undefined;
+  const lost = lostAnswerOf(method);
+  const isSecret = lost === 'secret';
+  if (!isSecret && lost !== 'once') return undefined;
   const { clientId: _, ...said } = isPlainObject(params) ? params : {};
   const name = `${method} ${JSON.stringify(said)}`;
   const once = asText(asObject(unanswered(isSecret)[name]).once) || newId('once');

@@ -29,6 +29,7 @@ export function backStep(route: Route, { overlay, cover, sheet, panel, area }: O
     case 'settings':
       return { go: { view: route.section ? 'settings' : 'tasks' } };
     default:
+      route.view satisfies 'chats';
       return { go: { view: 'tasks' } };
   }
 }

@@ -4,6 +4,7 @@ import {
   keyCode,
   longestInputText,
   type MouseButton,
+  mouseButtons,
   type PicturePoint,
   type TextInput,
 } from '../../../../common/browser/live-input.ts';
@@ -24,7 +25,6 @@ export interface Box extends Size {
 type HeldKeys = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>;
 
 const wheelUnits = [1, 40, 800];
-const buttonNames: (MouseButton | undefined)[] = ['left', 'middle', 'right'];
 /** They belong to the app, or to a character that is still being put together. */
 const unsentKeys = ['Escape', 'Unidentified', 'Process', 'Dead'];
 
@@ -59,7 +59,7 @@ export function modifierBits({ altKey, ctrlKey, metaKey, shiftKey }: HeldKeys): 
 }
 
 export function buttonName(button: number): MouseButton | undefined {
-  return buttonNames[button];
+  return mouseButtons[button];
 }
 
 /** `mode` is the unit of a wheel event: pixels, lines or pages. */

@@ -1,5 +1,6 @@
 import './new-tab-page.css';
 import { useRef, useState } from 'preact/hooks';
+import { chatGroup, compareChatRecency } from '../../../../common/chats/chat-list-rules.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
@@ -7,7 +8,6 @@ import { ListRow } from '../../controls/layout/list-row.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { shortTime } from '../../controls/time-texts.ts';
-import { chatGroup, compareChatRecency } from '../../conversation/chat-list/chat-groups.ts';
 import { showMessage } from '../../conversation/show-message.ts';
 import { chatList, chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { batchesOf } from '../../../../common/batches.ts';
 import type { ChatExport } from '../../../../common/chats/method-answers.ts';
 import { errorText } from '../../../../common/errors.ts';
-import type { BackupMade, CompanyBackup } from '../../../../common/records/company-backup.ts';
+import type { BackupMade, CompanyBackup, LastBackup } from '../../../../common/records/company-backup.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { Button } from '../../controls/button.tsx';
@@ -23,6 +23,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { entryMenu, openDataEntry } from '../open-data-entry.ts';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
 import { RestoreRow } from './restore-row.tsx';
@@ -56,23 +57,23 @@ function BackupRows() {
   useEffect(() => rpc.onOpen(reload), []);
   return (
     <>
-      <BackupRow newest={status?.backups[0]} onSaved={reload} />
+      <BackupRow last={status?.lastBackup} onSaved={reload} />
       <RestoreRow status={status} reload={reload} />
     </>
   );
 }
 
 interface BackupRowProps {
-  newest?: CompanyBackup;
+  last?: LastBackup;
   onSaved(): Promise<void>;
 }
 
-function BackupRow({ newest, onSaved }: BackupRowProps) {
+function BackupRow({ last, onSaved }: BackupRowProps) {
   const [saved, setSaved] = useState<BackupMade & { at: number }>();
   const [busy, run] = useBusyAction();
   const hasOthers = deviceList.use().some(({ kind, self, status }) => kind === 'pc' && !self && status === 'online');
 
-  const shown = saved?.path ?? newest?.path;
+  const shown = saved?.path ?? (last?.away ? undefined : last?.path);
   const backUp = (dir?: string) =>
     run(async () => {
       setSaved({ ...(await rpc.call('system.backup', { dir })), at: Date.now() });
@@ -91,8 +92,8 @@ function BackupRow({ newest, onSaved }: BackupRowProps) {
           ? 'Photos and files that only your other PCs have are copied here first'
           : saved
             ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · ${lacksText(saved)}without the agents’ files in ${saved.leftOut}`
-            : newest
-              ? `Last backup ${shortTime(newest.createdAt)} · ${lacksText(newest)}${backupHint}`
+            : last
+              ? `Last backup ${shortTime(last.createdAt)}${last.away ? `, in ${last.path}, which is not there now` : ''} · ${lacksText(last)}${backupHint}`
               : backupHint
       }
     >
@@ -222,7 +223,7 @@ function AutoDownloadRow() {
   if (isPcWindow ? !update : !canCall('settings.update')) return null;
   const isDevelopment = isPcWindow ? update?.status === 'development' : !systemInfo.value?.packaged;
   const quietRestart = isPcWindow ? 'Restarts only when you are idle' : 'On your PC: restarts only when you are idle';
-  const label = 'Download updates automatically';
+  const label = settingLabel('preferences.autoDownloadUpdates');
   return (
     <SettingsRow
       label={label}

@@ -30,7 +30,7 @@ import { ListState } from '../list-state.tsx';
 import { openDataEntry } from '../open-data-entry.ts';
 import { AddAppSection } from './add/add-app-section.tsx';
 import { saveAppSecret } from './add/add-servers.ts';
-import { changeMailPassword } from './add/mailbox.ts';
+import { changeMailbox } from './add/mailbox.ts';
 import { GitHubSection } from './github/github-section.tsx';
 import { NewMailDialog } from './new-mail-dialog.tsx';
 import { TokenDialog, type TokenTarget } from './token-dialog.tsx';
@@ -96,7 +96,7 @@ export function AppsPage() {
 function tokenTarget(app: ConnectedApp): TokenTarget {
   const { id, name, transport, address } = app;
   if (transports[transport].password) {
-    return { name, label: 'Password', connect: (password) => changeMailPassword(app, password) };
+    return { name, label: 'Password', connect: (password) => changeMailbox.password(app, password) };
   }
   return {
     name,

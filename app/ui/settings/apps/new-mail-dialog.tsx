@@ -6,7 +6,7 @@ import { DialogForm } from '../../controls/layers/dialog-form.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import { agentNames } from '../../data/namesakes.ts';
 import { activeAgentList } from '../../data/organisation.ts';
-import { changeMailAgent } from './add/mailbox.ts';
+import { changeMailbox } from './add/mailbox.ts';
 
 const label = 'Who looks after new mail?';
 
@@ -46,7 +46,7 @@ function NewMailForm({ app, onClose }: { app: ConnectedApp; onClose(): void }) {
     <DialogForm
       confirmLabel="Save"
       disabled={agentId === now}
-      onConfirm={() => changeMailAgent(app, agentId)}
+      onConfirm={() => changeMailbox.agent(app, agentId)}
       onClose={onClose}
     >
       <NewMailField value={agentId} onChange={setAgentId} />

@@ -1,4 +1,5 @@
 import './calendar-page.css';
+import { signal } from '@preact/signals';
 import { useEffect, useState } from 'preact/hooks';
 import {
   calendarKindFacts,
@@ -7,14 +8,11 @@ import {
   signInKinds,
 } from '../../../../common/connectors/calendar-kinds.ts';
 import type { CalendarSignIn, CalendarSourceView } from '../../../../common/records/calendar-source.ts';
-import type { DaySettings } from '../../../../common/settings/settings.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { clockMinutes } from '../../../../common/time/local-time.ts';
+import type { TimeWindow } from '../../../../common/time/time-window.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
-import { SettingsInput } from '../../controls/fields/settings-input.tsx';
-import { typedClock } from '../../controls/fields/typed-clock.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
@@ -36,11 +34,13 @@ import { needsHttps, opensOverHttps } from '../../foundation/link/needs-https.ts
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
+import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 import { TokenDialog } from '../apps/token-dialog.tsx';
+import { HoursFields } from '../hours-fields.tsx';
 import { ListState } from '../list-state.tsx';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { AddCaldavRow, AddIcsRow } from './add-source-rows.tsx';
-import { connectCalendar, connectMethods, signInPages } from './connect-calendar.ts';
 import { AdvancedCalendarApps } from './own-apps/advanced-calendar-apps.tsx';
 
 const signInTexts: Record<SignInKind, { label: string; usual: string; noApp: string }> = {
@@ -56,6 +56,19 @@ const signInTexts: Record<SignInKind, { label: string; usual: string; noApp: str
   },
 };
 
+const connectMethods = {
+  google: 'calendar.connectGoogle',
+  microsoft: 'calendar.connectMicrosoft',
+} as const satisfies Record<SignInKind, string>;
+
+const connectFailures: Record<SignInKind, string> = {
+  google: 'Could not connect Google Calendar',
+  microsoft: 'Could not connect Outlook / Microsoft 365',
+};
+
+/** The sign-in page that was opened last, for a person whose browser did not show it. */
+const signInPages = signal<Partial<Record<SignInKind, string>>>({});
+
 export function CalendarPage() {
   return (
     <>
@@ -65,40 +78,26 @@ export function CalendarPage() {
   );
 }
 
-type Hours = Pick<DaySettings, 'workStart' | 'workEnd'>;
-
 function WorkingHours() {
   const day = settingsValue.value?.day;
   if (!day) return null;
-  const { workStart, workEnd } = day;
   const editable = canEditSettings();
-  const time = (label: string, key: keyof Hours) => (
-    <SettingsInput
-      class="clock"
-      label={label}
-      disabled={!editable}
-      value={day[key]}
-      onCommit={(typed) =>
-        runOrNotify(() => saveHours({ workStart, workEnd, [key]: typedClock(typed) ?? typed }), 'Could not save')
-      }
-    />
-  );
   return (
     <SettingsGroup title="Tasks" hint={!editable && settingsLockNote()}>
-      <SettingsRow label="Working hours" disabled={!editable}>
-        {time('Work starts', 'workStart')}
-        to
-        {time('Work ends', 'workEnd')}
+      <SettingsRow label={settingLabel('day.workStart', 'day.workEnd')} disabled={!editable}>
+        <HoursFields
+          hours={{ from: day.workStart, to: day.workEnd }}
+          labels={{ from: 'Work starts', to: 'Work ends' }}
+          save={saveWorkingHours}
+        />
       </SettingsRow>
     </SettingsGroup>
   );
 }
 
-async function saveHours({ workStart, workEnd }: Hours): Promise<void> {
-  const [start, end] = [clockMinutes(workStart), clockMinutes(workEnd)];
-  if (start === undefined || end === undefined) throw new Error('Use a time like 08:00.');
-  if (start >= end) throw new Error('Work has to end after it starts.');
-  await updateSettings({ day: { workStart, workEnd } });
+async function saveWorkingHours({ from, to }: TimeWindow): Promise<void> {
+  if (from >= to) throw new Error('Work has to end after it starts.');
+  await updateSettings({ day: { workStart: from, workEnd: to } });
 }
 
 function CalendarsSection() {
@@ -291,4 +290,12 @@ function syncStatus(
     case 'ok':
       return { text: last ? `Synced ${last}` : 'Not synced yet' };
   }
+}
+
+/** The runtime opens the sign-in in the PC's browser. */
+async function connectCalendar(kind: SignInKind): Promise<void> {
+  const answer = await runOrNotify(() => rpc.call(connectMethods[kind]), connectFailures[kind]);
+  if (!answer) return;
+  signInPages.value = { ...signInPages.peek(), [kind]: answer.authUrl };
+  if (canOpenOnPc()) await openOnPc(answer.authUrl);
 }

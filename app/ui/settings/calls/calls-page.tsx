@@ -30,6 +30,7 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { ListState } from '../list-state.tsx';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings } from '../settings-lock.ts';
 
 const voiceTexts: Record<VoiceEngineChoice, { label: string; hint: string }> = {
@@ -67,7 +68,7 @@ export function CallsSettingsPage() {
   const disabled = !canEditSettings();
   return (
     <>
-      <SettingsGroup title="Voice for calls">
+      <SettingsGroup title={settingLabel('voice.engine')}>
         <SettingsRow
           label="Voice"
           hint={voiceTexts[voice.engine].hint}
@@ -79,7 +80,7 @@ export function CallsSettingsPage() {
           }
         >
           <Select
-            label="Voice for calls"
+            label={settingLabel('voice.engine')}
             value={voice.engine}
             options={voices}
             disabled={disabled}
@@ -87,11 +88,11 @@ export function CallsSettingsPage() {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SettingsGroup title="Ringing" hint="How each device may ring when an agent calls you">
+      <SettingsGroup title={settingLabel('calls.devices')} hint="How each device may ring when an agent calls you">
         <DeviceRingRows devices={calls.devices} />
-        <SettingsRow label="At night" hint="Your quiet hours, else 22:00–07:00">
+        <SettingsRow label={settingLabel('calls.ringNight')} hint="Your quiet hours, else 22:00–07:00">
           <Select
-            label="At night"
+            label={settingLabel('calls.ringNight')}
             value={calls.ringNight ?? 'display'}
             options={nightOptions}
             disabled={disabled}
@@ -124,18 +125,18 @@ function CallWordsGroup(chosen: CallWords) {
   );
   return (
     <SettingsGroup
-      title="Stop words"
+      title={settingLabel('calls.stopWords')}
       hint="Say one of these in a call, on its own, and the agents' work stops. Then explain; a continue word lets them go on."
     >
       <SettingsRow stack label="Stop">
-        {field('Stop words', stop, (words) => saveCallSettings({ stopWords: words }))}
+        {field(settingLabel('calls.stopWords'), stop, (words) => saveCallSettings({ stopWords: words }))}
       </SettingsRow>
       <SettingsRow
         stack
         label="Continue"
         below={<small>Separate words with commas. Empty: the built-in German and English words again.</small>}
       >
-        {field('Continue words', resume, (words) => saveCallSettings({ resumeWords: words }))}
+        {field(settingLabel('calls.resumeWords'), resume, (words) => saveCallSettings({ resumeWords: words }))}
       </SettingsRow>
     </SettingsGroup>
   );
@@ -216,9 +217,9 @@ function AudioPortGroup({ on }: { on: boolean }) {
       title="Connect other apps (Audio Port)"
       hint={pcText("Other apps on this PC can send and hear a call's audio – only from this PC, only with the token")}
     >
-      <SettingsRow label="Audio Port" hint={on ? note : undefined}>
+      <SettingsRow label={settingLabel('calls.audioPort')} hint={on ? note : undefined}>
         <Switch
-          label="Audio Port"
+          label={settingLabel('calls.audioPort')}
           checked={on}
           disabled={!canEditSettings()}
           onChange={(audioPort) => saveCallSettings({ audioPort })}

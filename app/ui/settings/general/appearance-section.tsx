@@ -6,6 +6,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { labelSize, setTextSize, textSize } from '../../foundation/text-size.ts';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 
 const themes = [
   { value: 'system', label: 'System' },
@@ -18,9 +19,13 @@ export function AppearanceSection({ theme }: { theme: Theme }) {
   return (
     <SettingsGroup title="Appearance">
       {isPcWindow && (
-        <SettingsRow label="Theme" reserve hint="More of the look is theme.css in the data folder – ask your AI">
+        <SettingsRow
+          label={settingLabel('preferences.theme')}
+          reserve
+          hint="More of the look is theme.css in the data folder – ask your AI"
+        >
           <Segmented
-            label="Theme"
+            label={settingLabel('preferences.theme')}
             value={theme}
             options={themes}
             onChange={(chosen) => saveSettings({ preferences: { theme: chosen } })}

@@ -16,6 +16,7 @@ import { pcText } from '../../foundation/pc-text.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { phoneAudioOption, setPhoneAudio } from '../../voice/phone/phone-audio.ts';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 const speeds = [
@@ -51,18 +52,18 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
         <>
           {row(
             'openAtLogin',
-            pcOs === 'windows' ? 'Start with Windows' : 'Start at login',
+            pcOs === 'windows' ? 'Start with Windows' : settingLabel('preferences.openAtLogin'),
             `${toPc}Opens the app when the PC starts and keeps agents working in the background${installed ? '' : ' – in the installed app'}`,
             !installed,
           )}
           {row(
             'keepPcAwake',
-            pcText('Keep this PC awake'),
+            settingLabel('preferences.keepPcAwake'),
             `${toPc}Stays awake on mains power; on battery only for active turns or queued night work. The screen may turn off.`,
           )}
           {row(
             'memoryAwareTurns',
-            'Wait when memory is low',
+            settingLabel('preferences.memoryAwareTurns'),
             `${toPc}Wait before starting more agent turns when memory is low. Running turns are not stopped.`,
           )}
         </>
@@ -70,7 +71,11 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
       <PointerSpeedRow pace={pace} toPc={toPc} />
       {phoneHostPort && <PhoneAudioRow />}
       {isPcWindow &&
-        row('enterSends', 'Enter sends', preferences.enterSends ? 'Shift+Enter for a new line' : 'Ctrl+Enter sends')}
+        row(
+          'enterSends',
+          settingLabel('preferences.enterSends'),
+          preferences.enterSends ? 'Shift+Enter for a new line' : 'Ctrl+Enter sends',
+        )}
       <SandboxNote />
       <BubbleNote />
       {desktopApi?.broker && <BrokerRow broker={desktopApi.broker} />}
@@ -147,9 +152,9 @@ function PointerSpeedRow({ pace, toPc }: { pace?: number; toPc: string }) {
     'How fast the agents move the mouse in your style: Like you = the speed of your recorded hand; Default: 1 in the browsers, 0.5 for this PC',
   );
   return (
-    <SettingsRow label="Pointer speed" hint={editable ? toPc + about : settingsLockNote()}>
+    <SettingsRow label={settingLabel('pointer.pace')} hint={editable ? toPc + about : settingsLockNote()}>
       <Select
-        label="Pointer speed"
+        label={settingLabel('pointer.pace')}
         value={chosen}
         options={[...speeds, ...custom]}
         disabled={!editable}

@@ -9,14 +9,13 @@ import {
 import type { Settings } from '../../../../common/settings/settings.ts';
 import { usualNight } from '../../../../common/time/time-window.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
-import { SettingsInput } from '../../controls/fields/settings-input.tsx';
-import { typedClock } from '../../controls/fields/typed-clock.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { updateSettings } from '../../data/settings.ts';
 import { pcText } from '../../foundation/pc-text.ts';
+import { HoursFields } from '../hours-fields.tsx';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 type Notifications = Settings['notifications'];
@@ -32,9 +31,15 @@ export function NotificationsSection({ notifications }: { notifications: Notific
     />
   );
   return (
-    <SettingsGroup title="Notifications" hint={!editable && settingsLockNote()}>
-      <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
-        {toggle('sound', 'Sound')}
+    <SettingsGroup
+      title={settingLabel('notifications.enabled', 'notifications.pushFor')}
+      hint={!editable && settingsLockNote()}
+    >
+      <SettingsRow
+        label={settingLabel('notifications.sound')}
+        hint="To-dos for you, blockers and important messages always arrive"
+      >
+        {toggle('sound', settingLabel('notifications.sound'))}
       </SettingsRow>
       {optionalKinds.map((kind) => (
         <SettingsRow key={kind} label={optionalNotices[kind].label} hint={optionalNotices[kind].hint}>
@@ -48,7 +53,7 @@ export function NotificationsSection({ notifications }: { notifications: Notific
       ))}
       <QuietHoursRow hours={notifications.quietHours} />
       <SettingsRow
-        label={pcText('While an agent uses this PC')}
+        label={settingLabel('notifications.computerUse')}
         hint="A line at the bottom says who and what, with Watch to open the screen"
       >
         {toggle('computerUse', pcText('Show a line while an agent uses this PC'))}
@@ -68,38 +73,25 @@ function withKind(notifications: Notifications, kind: OptionalKind, on: boolean)
   };
 }
 
-type Hours = NonNullable<Settings['notifications']['quietHours']>;
-
-function QuietHoursRow({ hours }: { hours: Hours | undefined }) {
-  const time = (label: string, key: keyof Hours) =>
-    hours && (
-      <SettingsInput
-        class="clock"
-        label={label}
-        disabled={!canEditSettings()}
-        value={hours[key]}
-        onCommit={(typed) => runOrNotify(() => saveHours({ ...hours, [key]: typedClock(typed) }), 'Could not save')}
-      />
-    );
+function QuietHoursRow({ hours }: { hours: Notifications['quietHours'] }) {
   return (
     <SettingsRow
-      label="Quiet hours"
+      label={settingLabel('notifications.quietHours')}
       hint="Replies and finished work don’t notify you then, and agents’ calls make no sound"
     >
-      {time('Quiet from', 'from')}
-      {hours && 'to'}
-      {time('Quiet until', 'to')}
+      {hours && (
+        <HoursFields
+          hours={hours}
+          labels={{ from: 'Quiet from', to: 'Quiet until' }}
+          save={(quietHours) => updateSettings({ notifications: { quietHours } })}
+        />
+      )}
       <Switch
-        label="Quiet hours"
+        label={settingLabel('notifications.quietHours')}
         checked={hours !== undefined}
         disabled={!canEditSettings()}
         onChange={(on) => saveSettings({ notifications: { quietHours: on ? usualNight : null } })}
       />
     </SettingsRow>
   );
-}
-
-async function saveHours({ from, to }: Partial<Hours>): Promise<void> {
-  if (!from || !to) throw new Error('Use a time like 08:00.');
-  await updateSettings({ notifications: { quietHours: { from, to } } });
 }

@@ -14,6 +14,7 @@ import { zoneLabel } from '../../data/zone-names.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { squareAvatarPng } from '../../team/profile/editor/square-avatar-png.ts';
 import { saveSettings } from '../save-settings.ts';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 type Profile = Settings['profile'];
@@ -25,17 +26,20 @@ export function ProfileSection({ profile }: { profile: Profile }) {
   return (
     <SettingsGroup title="Profile" hint={!editable && lockNote}>
       <PhotoRow avatarFileId={profile.avatarFileId} editable={editable} />
-      <SettingsRow label="Your name">
+      <SettingsRow label={settingLabel('profile.name')}>
         <SettingsInput
-          label="Your name"
+          label={settingLabel('profile.name')}
           value={profile.name}
           disabled={!editable}
           onCommit={(name) => saveSettings({ profile: { name: name.trim() } })}
         />
       </SettingsRow>
-      <SettingsRow label="Company" hint={colleague ? 'Used by its agents' : 'Used by your agents'}>
+      <SettingsRow
+        label={settingLabel('profile.company')}
+        hint={colleague ? 'Used by its agents' : 'Used by your agents'}
+      >
         <SettingsInput
-          label="Company"
+          label={settingLabel('profile.company')}
           value={profile.company}
           disabled={!editable}
           onCommit={(company) => saveSettings({ profile: { company: company.trim() } })}
@@ -61,7 +65,10 @@ function PhotoRow({ avatarFileId, editable }: Pick<Profile, 'avatarFileId'> & { 
   }
 
   return (
-    <SettingsRow label="Photo" hint={editable && !canUpload && 'Uploading a photo needs file access on this device'}>
+    <SettingsRow
+      label={settingLabel('profile.avatarFileId')}
+      hint={editable && !canUpload && 'Uploading a photo needs file access on this device'}
+    >
       <OwnAvatar size={36} />
       {editable && canUpload && (
         <Button busy={busy} onClick={choose}>
@@ -84,10 +91,10 @@ function PhotoRow({ avatarFileId, editable }: Pick<Profile, 'avatarFileId'> & { 
 function TimeZoneRow({ zone, editable }: { zone: string; editable: boolean }) {
   const options = useMemo(() => zoneOptions(zone), [zone]);
   return (
-    <SettingsRow label="Time zone" hint="Calendars, routines and quiet hours go by it">
+    <SettingsRow label={settingLabel('profile.timezone')} hint="Calendars, routines and quiet hours go by it">
       <Select
         native
-        label="Time zone"
+        label={settingLabel('profile.timezone')}
         value={zone}
         options={options}
         disabled={!editable}

@@ -1,14 +1,14 @@
 import { useEffect } from 'preact/hooks';
-import { type ModelUse, modelUses, modelUseTexts } from '../../../../common/models/model-uses.ts';
+import { modelUses, modelUseTexts } from '../../../../common/models/model-uses.ts';
 import { accountProviders, providerName } from '../../../../common/models/providers.ts';
 import { permissionLabels } from '../../../../common/security/security-settings.ts';
-import type { Settings } from '../../../../common/settings/settings.ts';
 import { holdsWords } from '../../../../common/text/holds-words.ts';
 import type { HeldList } from '../../controls/hooks/use-list.ts';
 import { together } from '../../controls/listen.ts';
 import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../../data/lists.ts';
 import { accountList } from '../../data/models.ts';
 import { pcText } from '../../foundation/pc-text.ts';
+import { settingRows } from '../setting-rows.ts';
 import { allowedPages, type SettingsPage, type SettingsPageId } from '../settings-pages.ts';
 
 /** The pages that hold every word of the query, in their title, their keywords or what they list. */
@@ -30,8 +30,7 @@ function holdSearchData(): () => void {
 }
 
 function settingWords(page: SettingsPageId): string[] {
-  const rows = Object.values(settingRows).flatMap((section) => Object.values<Row>(section));
-  return rows.flatMap((row) => (row[0] === page ? row[1] : []));
+  return settingRows.flatMap(({ label, words, ...row }) => (row.page === page ? [label(), ...words] : []));
 }
 
 interface SearchedWords {
@@ -69,6 +68,7 @@ const searchedWords: Readonly<Record<SettingsPageId, SearchedWords>> = {
       'usage',
       'uses',
       'dictation',
+      'reading voice',
       ...modelUses.map((use) => modelUseTexts[use].label),
       ...accountProviders.map(providerName),
     ],
@@ -147,97 +147,3 @@ const searchedWords: Readonly<Record<SettingsPageId, SearchedWords>> = {
     keywords: ['version', 'data folder', 'settings.json', 'backup', 'back up', 'restore', 'export chats'],
   },
 };
-
-/** The page that has the setting's row, and the words by which people look for it. */
-type Row = 'no row' | readonly [SettingsPageId, string];
-
-const settingRows: {
-  readonly [Section in keyof WithRows]-?: { readonly [Key in keyof NonNullable<WithRows[Section]>]-?: Row };
-} = {
-  profile: {
-    name: ['general', 'your name'],
-    company: ['general', 'company'],
-    avatarFileId: ['general', 'photo'],
-    language: 'no row',
-    timezone: ['general', 'time zone'],
-    notes: 'no row',
-  },
-  preferences: {
-    theme: ['general', 'theme, dark'],
-    sidebarOpen: 'no row',
-    sidebarWidth: 'no row',
-    workspaceOpen: 'no row',
-    workspaceWidth: 'no row',
-    enterSends: ['general', 'enter sends'],
-    openAtLogin: ['general', 'start at login'],
-    autoDownloadUpdates: ['about', 'download updates automatically'],
-    keepPcAwake: ['general', pcText('keep this PC awake')],
-    memoryAwareTurns: ['general', 'wait when memory is low'],
-    navOrder: 'no row',
-    declinedLogins: 'no row',
-  },
-  notifications: {
-    enabled: ['general', 'notifications'],
-    sound: ['general', 'sound'],
-    computerUse: ['general', pcText('while an agent uses this PC')],
-    pushFor: ['general', 'replies and finished work'],
-    quietHours: ['general', 'quiet hours'],
-  },
-  day: {
-    workStart: ['calendar', 'working hours'],
-    workEnd: ['calendar', 'working hours'],
-    bufferMin: 'no row',
-    planAt: 'no row',
-    aiHelps: 'no row',
-  },
-  ai: { language: ['ai', 'team language'], partsAtOnce: ['ai', 'parts at once'] },
-  routing: {
-    costMode: ['models', 'model choice, cost'],
-    allowPaidFallback: ['models', 'paid use'],
-  },
-  voice: {
-    ttsVoice: ['models', 'reading voice'],
-    realtime: 'no row',
-    talker: 'no row',
-    engine: ['calls', 'voice for calls'],
-    localStt: ['models', 'speech models'],
-    localTts: ['models', 'speech models'],
-    localTtsSteps: 'no row',
-    vocabulary: ['models', 'learned words'],
-  },
-  calls: {
-    devices: ['calls', 'ringing'],
-    ringNight: ['calls', 'ring at night'],
-    stopWords: ['calls', 'stop words'],
-    resumeWords: ['calls', 'continue words'],
-    audioPort: ['calls', 'Audio Port'],
-    audioPortNumber: 'no row',
-    floor: 'no row',
-  },
-  pwa: { enabled: 'no row', bind: 'no row' },
-  devices: {
-    peer: 'no row',
-    peerPort: 'no row',
-    findable: ['devices', 'accept join requests'],
-    rtc: 'no row',
-    wakeHelper: ['devices', 'wake while closed'],
-    relay: ['devices', 'meeting server'],
-    stun: 'no row',
-  },
-  pointer: { pace: ['general', 'pointer speed'] },
-  calendar: {
-    googleClientId: ['calendar', 'your own Google app'],
-    googleSecretId: ['calendar', 'client secret'],
-    microsoftClientId: ['calendar', 'your own Microsoft app'],
-    googleBlocks: 'no row',
-  },
-  apps: { resultProjection: 'no row' },
-  library: { publish: ['security', 'share in the public library'] },
-  lifecycle: { retention: 'no row' },
-  feedback: { includeDiagnostics: 'no row' },
-  usage: { count: 'no row' },
-  onboarding: { completed: 'no row', step: 'no row' },
-};
-
-/** Each account, each use of models and each permission has a row of its own, by whose name it is found. */
-type WithRows = Omit<Settings, 'providers' | 'routing' | 'security'> & { routing: Omit<Settings['routing'], ModelUse> };

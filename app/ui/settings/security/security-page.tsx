@@ -9,7 +9,7 @@ import {
   type SecurityMode,
   securityModes,
 } from '../../../../common/security/security-settings.ts';
-import { trustAgreements, trustSwitches } from '../../../../common/security/security-topics.ts';
+import { topicsApart, trustAgreements, trustSwitches } from '../../../../common/security/security-topics.ts';
 import { Button } from '../../controls/button.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -28,13 +28,14 @@ import { canCall } from '../../foundation/link/session.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { isOnPc } from '../../foundation/platform.ts';
 import { ListState } from '../list-state.tsx';
+import { settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { changeMode, changeSecurity, currentSecurity } from './change-security.ts';
 import { ChosenList } from './chosen-list.tsx';
 import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
 import { SecurityHistory } from './history/security-history.tsx';
 import { WaitingRequests } from './requests/waiting-requests.tsx';
-import { confirmText, secureAgreements } from './rules/agreements.ts';
+import { modeQuestions, questionBefore } from './rules/agreements.ts';
 import {
   closedMoneyHint,
   modeHints,
@@ -48,7 +49,6 @@ import { TopicNote, TopicRow } from './topic-editor.tsx';
 import { type TopicTexts, useTopicTexts } from './use-topic-texts.ts';
 
 const grantList = liveList({ method: 'security.grants', reread: ['task.upserted', 'person.upserted'] });
-const sharingLabel = 'Share in the public library';
 const sharingHint =
   'Each text is checked for secrets, paths, e-mail addresses and internal names first; what fails a check stays here. Off: nothing is shared, the agents still read the library.';
 
@@ -118,7 +118,7 @@ function SecureSections({ texts }: { texts: TopicTexts }) {
         title="Agreements"
         hint="These are written agreements, not access controls. They do not override the switches above. Agents can suggest a change, but a person must apply it here."
       >
-        {secureAgreements.map((topic) => (
+        {topicsApart.map((topic) => (
           <TopicRow key={topic} texts={texts} topic={topic} />
         ))}
       </SettingsGroup>
@@ -178,9 +178,9 @@ function LibrarySharing({ shared }: { shared: boolean }) {
       title="Public library"
       hint="Skills and notes your agents find worth sharing go to the public library on GitHub for everyone (public, CC0)"
     >
-      <SettingsRow label={sharingLabel} hint={canEditSettings() ? sharingHint : settingsLockNote()}>
+      <SettingsRow label={settingLabel('library.publish')} hint={canEditSettings() ? sharingHint : settingsLockNote()}>
         {canEditSettings() ? (
-          <Switch label={sharingLabel} checked={shared} onChange={turn} />
+          <Switch label={settingLabel('library.publish')} checked={shared} onChange={turn} />
         ) : (
           <span class="muted">{shared ? 'On' : 'Off'}</span>
         )}
@@ -209,7 +209,7 @@ function ModeRow({ mode }: { mode: SecurityMode }) {
     value,
     label: `${value === mode ? '✓ ' : ''}${modeCards[value].title}`,
   }));
-  const hint = guard.state === 'confirm' ? <span role="alert">{confirmText(mode, 'mode')}</span> : modeHints[mode];
+  const hint = guard.state === 'confirm' ? <span role="alert">{modeQuestions[mode]}</span> : modeHints[mode];
   return (
     <SettingsRow label="Mode" hint={hint} reserve={2}>
       <FocusArea class="guarded" onLeave={() => busy || guard.lock()}>
@@ -255,7 +255,7 @@ function SwitchRow({ name, unset, children }: SwitchRowProps) {
   }
 
   const confirming = guard.state === 'confirm';
-  const hint = confirming ? <span role="alert">{confirmText(mode, 'money')}</span> : switchHint(mode, name, value);
+  const hint = confirming ? <span role="alert">{questionBefore(mode, 'money')}</span> : switchHint(mode, name, value);
   return (
     <SettingsRow label={label} hint={hint} below={children}>
       <FocusArea class="guarded" onLeave={guard.lock}>

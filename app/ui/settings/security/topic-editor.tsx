@@ -13,7 +13,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
-import { confirmText, isPlainNote, needsConfirmation, topicTextToSave } from './rules/agreements.ts';
+import { isPlainNote, questionBefore, topicTextToSave } from './rules/agreements.ts';
 import type { TopicTexts } from './use-topic-texts.ts';
 
 /** What differs from the stored texts that it was written over, until it is saved. */
@@ -59,7 +59,8 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
   const key = `${texts.mode}.${topic}`;
   const edited = typedTopics.get(key);
   const discardEdit = () => typedTopics.delete(key);
-  const guard = useGuardedChange(needsConfirmation(texts.mode, topic));
+  const question = questionBefore(texts.mode, topic);
+  const guard = useGuardedChange(question !== undefined);
   const [busy, run] = useBusyAction();
   const stored = texts.entries?.find((entry) => entry.topic === topic);
   const writable = canEditSettings() && stored !== undefined && guard.state === 'open' && !busy;
@@ -145,7 +146,7 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
       </div>
       {guard.state === 'confirm' && (
         <div role="alert">
-          <Callout tone="warn">{confirmText(texts.mode, topic)}</Callout>
+          <Callout tone="warn">{question}</Callout>
         </div>
       )}
     </FocusArea>

@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import type { Changeable, PlainField } from '../../../../common/methods/task-fields.ts';
+import type { Changeable, Wording } from '../../../../common/methods/task-fields.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
@@ -55,8 +55,8 @@ const maxPartOfOptions = 8;
 
 type Item = (task: Task) => RecordItem | false;
 
-/** Where people change what they may: by an item of the menu, and only its texts and its time elsewhere. */
-const changes: Record<PlainField, Item> & Record<Changeable, Item | 'in its details' | 'in its chat'> = {
+/** Where people change what they may: by an item of the menu or in its details, and only its texts in its chat. */
+const changes = {
   priority: (task) =>
     task.kind !== 'quest' &&
     todoActionsFor(task).mark &&
@@ -70,7 +70,12 @@ const changes: Record<PlainField, Item> & Record<Changeable, Item | 'in its deta
   minutes: 'in its details',
   notes: 'in its chat',
   doneWhen: 'in its chat',
-};
+} satisfies Record<Exclude<Changeable, Wording>, Item | 'in its details'> & Record<Wording, Item | 'in its chat'>;
+
+/** What `task-facts-panel.tsx` has a control for. */
+export type ChangedInDetails = {
+  [Name in Changeable]: (typeof changes)[Name] extends 'in its details' ? Name : never;
+}[Changeable];
 
 export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);

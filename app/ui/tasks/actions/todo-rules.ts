@@ -2,7 +2,7 @@ import { signal } from '@preact/signals';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asText, isPlainObject } from '../../../../common/json.ts';
-import type { Deed } from '../../../../common/methods/members-pc.ts';
+import type { Deed } from '../../../../common/methods/changing-methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import type { MenuItem } from '../../controls/menus/menu-sections.ts';

@@ -1,8 +1,8 @@
 import { humanId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
+import { attentionOf, isHumanTodo } from '../../../../common/tasks/attention.ts';
 import { assignerOf, isOpenTask, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
-import { isDueLater, isHumanTodo, needsAttentionNow } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { finishedAt } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
@@ -69,11 +69,10 @@ export function placeOnBoard(task: TaskRecord, facts: BoardFacts): (Place & { gr
   return { group: 'waiting', order: [task.waitingOn?.since ?? Math.min(task.updatedAt, ...waits)] };
 }
 
-function todoSection(task: TaskRecord, facts: BoardFacts): 'needs' | 'now' | 'later' | undefined {
+function todoSection(task: TaskRecord, facts: BoardFacts): ReturnType<typeof attentionOf> {
   if (!isHumanTodo(task)) return undefined;
   if (task.parentId && facts.task(task.parentId)?.kind === 'quest' && facts.otherOnly()) return undefined;
-  const [now, endOfDay] = [facts.now(), facts.today().to];
-  return needsAttentionNow(task, now, endOfDay) ? 'needs' : isDueLater(task, now, endOfDay) ? 'later' : 'now';
+  return attentionOf(task, { now: facts.now(), endOfDay: facts.today().to });
 }
 
 /** Its result stays for today, and until the person has seen it. */

@@ -1,5 +1,6 @@
 import { computed, effect, signal } from '@preact/signals';
 import { humanId } from '../../../../common/ids.ts';
+import { isHumanTodo } from '../../../../common/tasks/attention.ts';
 import { buildCards } from '../../../../common/tasks/cards/build-cards.ts';
 import { isOpenTask, waitsOnMember, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { threadNews } from '../../conversation/chat-list/thread-news.ts';
@@ -7,7 +8,6 @@ import { liveRuns } from '../../data/organisation.ts';
 import { pageNow, todayRange } from '../../data/page-clock.ts';
 import { SignalMap } from '../../data/signal-map.ts';
 import { takesPart } from '../../data/taking-part.ts';
-import { isHumanTodo } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';

@@ -4,7 +4,7 @@ import { Icon } from '../../controls/icon.tsx';
 import type { IconName } from '../../controls/icon-names.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { linePreview } from '../../data/lines/line-preview.ts';
-import { attentionClock, humanTodos } from '../../data/tasks/task-store.ts';
+import { attentionMoment, humanTodos } from '../../data/tasks/task-store.ts';
 import { useTask } from '../../data/tasks/use-task.ts';
 import { openTask } from '../open-task.ts';
 import { taskChipStates, taskStateForPerson } from './task-state-for-person.ts';
@@ -23,7 +23,7 @@ export function TaskChip({ id, text, card }: { id: string; text: string; card?: 
         {task === null && <small>Removed</small>}
       </span>
     );
-  const state = taskStateForPerson(task, humanTodos.value, attentionClock.value);
+  const state = taskStateForPerson(task, humanTodos.value, attentionMoment.value);
   return (
     <button
       type="button"

@@ -28,6 +28,7 @@ import { useTask } from '../../data/tasks/use-task.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { takeTask } from '../actions/change-task.ts';
+import type { ChangedInDetails } from '../actions/task-menu.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { nextReminder } from '../board/next-reminder.ts';
 import { partsOf } from '../board/task-parts.ts';
@@ -64,7 +65,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
     <section class="task-facts stack" aria-label="Task">
       <FactsActions task={task} />
       <div class="line wrap">
-        <TimeChip task={task} />
+        <Controls task={task} />
         {marksOfTask(task).map(({ sign, text }) => (
           <Tag key={text} tone={sign ? 'warn' : undefined}>
             {presentTexts([sign, text]).join(' ')}
@@ -108,6 +109,17 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
   );
 }
 
+const controls: Record<ChangedInDetails, typeof TimeChip | 'with the time'> = {
+  at: TimeChip,
+  minutes: 'with the time',
+};
+
+function Controls({ task }: { task: Task }) {
+  return Object.entries(controls).map(([field, Control]) =>
+    typeof Control === 'string' ? null : <Control key={field} task={task} />,
+  );
+}
+
 function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) {
   const since = rangeOf(weekStart(today.value)).from;
   const worked = useLoad(() => rpc.call('tasks.get', { id: task.id, workedSince: since }), [task.id, since]).data
@@ -148,7 +160,7 @@ function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; on
         <div class="stack">
           {part.assigneeKind === 'human' && isOpenTask(part) && (
             <div>
-              <TimeChip task={part} />
+              <Controls task={part} />
             </div>
           )}
           <TaskAge task={part} />

@@ -9,7 +9,8 @@ import { voiceProblem } from '../takes/voice-problem.ts';
 import { dictatingChat, speechInto, startingDictation } from '../voice-state.ts';
 import { cancelTranscription } from './transcriptions.ts';
 
-// What a composer shows of dictation. All that records is loaded when somebody speaks.
+// What a field shows of dictation: a chat's (`composer.tsx`), that for new tasks (`task-input.tsx`) and that for feedback
+// (`report-dock.tsx`). All that records is loaded when somebody speaks.
 const dictation = () => import('./dictation.ts');
 
 interface DictationButtonProps {

@@ -63,7 +63,10 @@ export async function startDictation(
   }
 }
 
-/** Ends the dictation, wherever it runs. */
+/**
+ * Ends the dictation, wherever it runs, and gives its words. Only those of an earlier page (`left-takes.ts`) and of a recording that
+ * is heard again come another way.
+ */
 export async function finishDictation({ attach = true } = {}): Promise<DictationResult> {
   const ending = leaveCurrent();
   if (!ending) return nothing;

@@ -6,7 +6,7 @@ import { dictatingChat, speechInto, startingDictation, transcribingChats } from 
 
 export interface SpokenField {
   /** What the window knows its dictation by. */
-  key: string;
+  key: 'feedback' | 'tasks:main' | 'tasks:pane';
   onWords(words: string): unknown;
 }
 

@@ -2,8 +2,10 @@ import { strand } from '../../foundation/storage/stranded.ts';
 import type { WordsWanted } from './failed-dictation.ts';
 import type { SpokenField } from './spoken-field.ts';
 
+type Load = () => Promise<SpokenField>;
+
 /** By key: where words go that outlived their page. */
-const fields: Record<string, () => Promise<SpokenField>> = {
+const fields: Record<SpokenField['key'], Load> & Record<string, Load> = {
   async feedback() {
     const [{ feedbackSpeech }, { startReportOutbox }] = await Promise.all([
       import('../../feedback/talk/feedback-speech.ts'),

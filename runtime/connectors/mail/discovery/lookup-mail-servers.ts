@@ -6,6 +6,7 @@ import {
   mailServiceAt,
   mailServiceOfHost,
 } from '../../../../common/connectors/mail-services.ts';
+import type { MailServer } from '../../../../common/connectors/mailbox-settings.ts';
 import { isLoopbackUrl } from '../../../../common/models/server-base-url.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
@@ -13,7 +14,6 @@ import { baseDomain, domainAllowed, isHostName } from '../../../../common/web-ho
 import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
 import type { Addresses } from '../../../outside/addresses.ts';
 import type { Outside } from '../../../outside/outside.ts';
-import type { MailServer } from '../../../storage/connectors/connector.ts';
 import { asciiDomain } from '../mime/mail-address.ts';
 
 /** Whose servers take the mail of other domains, too. */

@@ -1,4 +1,4 @@
-import type { MailServer } from '../../../storage/connectors/connector.ts';
+import type { MailServer } from '../../../../common/connectors/mailbox-settings.ts';
 import { type FakeLine, fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
 
 export interface ImapScript {

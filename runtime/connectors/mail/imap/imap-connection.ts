@@ -1,11 +1,11 @@
 import type { Socket } from 'node:net';
+import type { MailServer } from '../../../../common/connectors/mailbox-settings.ts';
 import { deferred } from '../../../../common/deferred.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
-import type { MailServer } from '../../../storage/connectors/connector.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { MailSockets } from '../mail-server.ts';
 import { ImapLineReader } from '../wire/line-reader.ts';

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { encodeHeaderText } from './encoded-words.ts';
 import { foldHeader } from './fold-header.ts';
+import type { LetterText } from './letter-text.ts';
 import { formatAddress, type MailAddress } from './mail-address.ts';
 import { encodeQuotedPrintable } from './quoted-printable.ts';
 
@@ -9,7 +10,7 @@ interface MessageToBuild {
   to: readonly MailAddress[];
   cc?: readonly MailAddress[];
   subject: string;
-  text: string;
+  text: LetterText;
   html?: string;
   date?: Date;
   messageId?: string;

@@ -9,9 +9,10 @@ import { filePart } from './file-part.ts';
 import { foldHeader } from './fold-header.ts';
 import { brokenMails, hostileMails } from './hostile-mails.test-support.ts';
 import { htmlToText } from './html-to-text.ts';
+import { letterText, quoteReply } from './letter-text.ts';
 import { formatAddress, formatAddressList, isMailAddress, parseAddresses } from './mail-address.ts';
 import { openAttachments, parseMessage } from './parse-message.ts';
-import { quoteReply, replyRecipients, replySubject, replyThreading } from './replies.ts';
+import { replyRecipients, replySubject, replyThreading } from './replies.ts';
 
 const parsed = (text: string) => parseMessage(Buffer.from(text, 'latin1'));
 const partsOf = (type: string, ...parts: string[]) =>
@@ -150,7 +151,7 @@ test('a message is built line by line', () => {
     from: { address: 'me@x.de' },
     to: [{ address: 'a@x.de' }],
     subject: 'Hi\r\nBcc: b@x.de',
-    text: `ü \n.\n${'x'.repeat(100)}`,
+    text: letterText(`ü \n.\n${'x'.repeat(100)}`),
     date: new Date(Date.UTC(2026, 9, 5, 8)),
     inReplyTo: '<1@x>\r\nBcc: c@x.de',
     references: ['<1@x>'],
@@ -216,7 +217,7 @@ test('a reply keeps subject, thread and text', () => {
     ['<24@x>', '<me@x>'],
   ]);
   expect(replyThreading({ messageId: `<${'x'.repeat(2000)}>`, references: [] })).toEqual({ references: [] });
-  expect(quoteReply('Yes \n', { date: 'Monday', from: [ann], text: 'Due?\n\n> No' })).toBe(
+  expect(quoteReply(letterText('Yes \n'), { date: 'Monday', from: [ann], text: 'Due?\n\n> No' })).toBe(
     'Yes\n\nOn Monday, Ann wrote:\n> Due?\n>\n> > No\n',
   );
 });
@@ -235,7 +236,7 @@ test('files arrive as they were, whatever they are called', () => {
   ];
   const people = { from: { address: 'me@x.de' }, to: [{ address: 'a@x.de' }] };
   const fileParts = files.map((file) => atOnce(filePart(file)));
-  const { raw } = buildMessage({ ...people, subject: 'Hi', text: 'Here', fileParts });
+  const { raw } = buildMessage({ ...people, subject: 'Hi', text: letterText('Here'), fileParts });
   expect(
     raw
       .toString()
@@ -254,7 +255,7 @@ test('files arrive as they were, whatever they are called', () => {
 test.each(Object.keys(hostileMails))('a mail of %s is read', (name) => {
   const mail = parseMessage(Buffer.from(hostileMails[name]!));
   expect(mail.attachments.length).toBeLessThanOrEqual(1000);
-  quoteReply(snippetOf(mail.text), mail);
+  quoteReply(letterText(snippetOf(mail.text)), mail);
   expect(failedLetter(Buffer.from(hostileMails[name]!))).toBeUndefined();
 });
 
@@ -267,7 +268,7 @@ test('thousands of broken mails are read, and can be answered', () => {
       to,
       cc,
       subject: replySubject(mail.subject),
-      text: quoteReply('Yes', mail),
+      text: quoteReply(letterText('Yes'), mail),
       ...replyThreading(mail),
     });
     const lines = answer.raw.toString().split('\r\n');

@@ -1,9 +1,7 @@
-import { textPortion } from '../../../../common/portion.ts';
 import { isMailAddress, type MailAddress } from './mail-address.ts';
 import type { ParsedMail } from './parse-message.ts';
 
 const maxReferences = 20;
-const maxQuoted = 8000;
 
 export function replySubject(subject: string): string {
   return (/^\s*(re|aw|sv|antw)\s*:/i.test(subject) ? subject : `Re: ${subject}`).trim();
@@ -36,15 +34,6 @@ export function replyThreading({ messageId, references }: Pick<ParsedMail, 'mess
   const known = references.filter(isSendableId);
   if (!messageId || !isSendableId(messageId)) return { references: known.slice(-maxReferences) };
   return { inReplyTo: messageId, references: [...known.slice(1 - maxReferences), messageId] };
-}
-
-export function quoteReply(reply: string, { date, from, text }: Pick<ParsedMail, 'date' | 'from' | 'text'>): string {
-  const [author] = from;
-  const quoted = textPortion(text, maxQuoted, (left) => `${left} more characters`)
-    .split('\n')
-    .map((line) => `> ${line}`.trimEnd());
-  const intro = `On ${date ?? 'an earlier date'}, ${author?.name ?? author?.address ?? 'someone'} wrote:`;
-  return [reply.trimEnd(), '', intro, ...quoted, ''].join('\n');
 }
 
 /** Ids come from strangers too; one that fits no header line would keep the reply from being sent. */

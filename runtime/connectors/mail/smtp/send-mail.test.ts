@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MailServer } from '../../../storage/connectors/connector.ts';
+import type { MailServer } from '../../../../common/connectors/mailbox-settings.ts';
 import { fakeSmtp, type SmtpAnswers } from './fake-smtp.test-support.ts';
 import { dotStuffed, type SendRequest, sendMail } from './send-mail.ts';
 

@@ -1,8 +1,8 @@
 import type { Socket } from 'node:net';
+import type { MailServer } from '../../../../common/connectors/mailbox-settings.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
-import type { MailServer } from '../../../storage/connectors/connector.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { MailLogin, MailSockets } from '../mail-server.ts';
 import { asciiAddress } from '../mime/mail-address.ts';

@@ -14,8 +14,9 @@ import { MailError } from '../mailbox/mail-error.ts';
 import type { FolderRole } from '../mailbox/mail-folders.ts';
 import { buildMessage } from '../mime/build-message.ts';
 import { filePart, type MailFile } from '../mime/file-part.ts';
+import { type LetterText, letterText, quoteReply } from '../mime/letter-text.ts';
 import type { MailAddress } from '../mime/mail-address.ts';
-import { quoteReply, replyRecipients, replySubject, replyThreading } from '../mime/replies.ts';
+import { replyRecipients, replySubject, replyThreading } from '../mime/replies.ts';
 import { checkContactStops } from '../rules/contact-stops.ts';
 import { addressParam, refuseTooMany, requiredText, textParam } from '../rules/mail-params.ts';
 import { type SendResult, SmtpError, sendMail } from '../smtp/send-mail.ts';
@@ -45,7 +46,7 @@ export const sendLetter: MailTool = async (context, args) => {
 };
 
 export const replyToMail: MailTool = async (context, args) => {
-  const text = requiredText(args, 'text', maxText);
+  const text = letterText(requiredText(args, 'text', maxText));
   const { id, mail, isAnswered, ...head } = await replyHead(context, args);
   await refuseMovedOn(context, args, { mail, isAnswered });
   const letter = { ...head, bcc: [], text, quotes: mail, files: filesOf(args), ...replyThreading(mail) };
@@ -71,7 +72,7 @@ async function writeLetter(context: MailToolContext, args: JsonObject, bcc: Mail
     cc: addressParam(args, 'cc'),
     bcc,
     subject: textParam(args, 'subject', { max: maxSubject }) ?? '',
-    text: requiredText(args, 'text', maxText),
+    text: letterText(requiredText(args, 'text', maxText)),
     files: filesOf(args),
   };
   const answered = textParam(args, 'replyTo');
@@ -89,7 +90,7 @@ async function replyHead(context: MailToolContext, args: JsonObject) {
   return { id, mail, isAnswered, to, cc, subject: cutText(replySubject(mail.subject), maxSubject) };
 }
 
-/** Of a letter or a draft. What it adds to the agent's words belongs into the question, too: `shownLetter`. */
+/** Of a letter or a draft. */
 async function build({ target }: MailToolContext, { quotes, ...letter }: Letter, args: JsonObject = {}) {
   const fileParts: Buffer[] = [];
   for (const file of letter.files) fileParts.push(await inTurns(filePart(file)));
@@ -265,8 +266,7 @@ interface Letter {
   cc: MailAddress[];
   bcc: MailAddress[];
   subject: string;
-  /** As the agent wrote it. */
-  text: string;
+  text: LetterText;
   /** What it answers, which stands below. */
   quotes?: LoadedMessage['mail'];
   files: readonly MailFile[];

@@ -2,7 +2,7 @@ import type { AddressInfo } from 'node:net';
 import { createServer, type Server, type Socket } from 'node:net';
 import { TLSSocket } from 'node:tls';
 import { onTestFinished } from 'vitest';
-import type { MailServer } from '../../../storage/connectors/connector.ts';
+import type { MailServer } from '../../../../common/connectors/mailbox-settings.ts';
 import { testCertificate } from './certificate.test-support.ts';
 
 /** One connection as the server sees it. */

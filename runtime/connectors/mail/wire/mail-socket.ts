@@ -1,8 +1,8 @@
 import { connect, isIP, type Socket } from 'node:net';
 import { connect as connectTls, TLSSocket } from 'node:tls';
+import type { MailServer } from '../../../../common/connectors/mailbox-settings.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
-import type { MailServer } from '../../../storage/connectors/connector.ts';
 import type { MailSockets } from '../mail-server.ts';
 import { mailTransportError } from './mail-transport-error.ts';
 

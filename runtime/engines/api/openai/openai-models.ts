@@ -2,8 +2,8 @@ import type { Effort } from '../../../../common/models/effort-levels.ts';
 import { nearestEffort } from '../../shared/nearest-effort.ts';
 import { clampTemperature } from '../clamp-temperature.ts';
 
-const upToMax: Effort[] = ['none', 'low', 'medium', 'high', 'xhigh', 'max'];
 const upToHigh: Effort[] = ['low', 'medium', 'high'];
+const upToMax: Effort[] = ['none', ...upToHigh, 'xhigh', 'max'];
 
 /** The efforts that a model takes. The first match holds; a name without one does not reason. */
 const effortsOf: [RegExp, Effort[]][] = [

@@ -7,7 +7,7 @@ import { weeklyWindow } from '../../../../common/models/accounts/usage-windows.t
 import { isCliProvider } from '../../../../common/models/coding-agents.ts';
 import { engineKindOf, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, UsageLimits, UsageSummary } from '../../../../common/records/account.ts';
-import type { Run } from '../../../../common/records/run.ts';
+import { type Run, stageOfRun } from '../../../../common/records/run.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -125,7 +125,7 @@ export class AccountChecker {
 
   #onRun(run: Run): void {
     this.#work.note(run, this.services.clock.now());
-    const used = endsTurn(run) && run.accountId ? this.accounts.get(run.accountId) : undefined;
+    const used = stageOfRun(run) === 'over' && run.accountId ? this.accounts.get(run.accountId) : undefined;
     if (used && this.#isDue(used, this.accounts.list(), { working: true })) this.checkOnce(used.id);
     this.activity();
   }
@@ -290,10 +290,6 @@ function isStale({ readAt, windows }: UsageLimits, now: number, allowedMs: numbe
   return now - readAt > allowedMs || windows.some(({ resetsAt }) => resetsAt !== undefined && resetsAt <= now);
 }
 
-function endsTurn({ status }: Pick<Run, 'status'>): boolean {
-  return status === 'done' || status === 'failed' || status === 'interrupted';
-}
-
 /** Whether agents work, and on which accounts. They count as working for a while after the last turn. */
 class WorkInFlight {
   readonly #accountOfRun = new Map<string, string | undefined>();
@@ -301,10 +297,11 @@ class WorkInFlight {
   #since = 0;
 
   note(run: Pick<Run, 'id' | 'status' | 'accountId'>, now: number): void {
-    if (run.status === 'queued' || run.status === 'running') {
+    const stage = stageOfRun(run);
+    if (stage === 'goes on') {
       if (!this.working(now)) this.#since = now;
       this.#accountOfRun.set(run.id, run.accountId);
-    } else if (this.#accountOfRun.delete(run.id) || endsTurn(run)) this.#lastEnd = now;
+    } else if (this.#accountOfRun.delete(run.id) || stage === 'over') this.#lastEnd = now;
   }
 
   working(now: number): boolean {

@@ -5,7 +5,7 @@ import { isPaidUseOffError, paidUseReason, paidUseRefusal } from '../../../../co
 import { type PaidUseCause, paidUseHint, paidUseOffText } from '../../../../common/models/accounts/paid-use-texts.ts';
 import { fullWindowsReset } from '../../../../common/models/accounts/usage-windows.ts';
 import { connectionIdOf } from '../../../../common/models/connection-entry.ts';
-import type { Effort } from '../../../../common/models/effort-levels.ts';
+import { type Effort, effortLevels } from '../../../../common/models/effort-levels.ts';
 import { tierIndex } from '../../../../common/models/model-tiers.ts';
 import { providerName } from '../../../../common/models/providers.ts';
 import type { Account, AccountTestResult } from '../../../../common/records/account.ts';
@@ -27,7 +27,6 @@ import { markAccountAfterError, releaseAccountHold } from '../marks/mark-account
 import { claudeFreePlanText, limitText, speaksOfPlan } from './failure-texts.ts';
 
 const testTurnLimitMs = minuteMs;
-const effortOrder: Effort[] = ['low', 'none', 'medium', 'high', 'xhigh', 'max'];
 
 type Failure = Extract<AccountTestResult, { ok: false }>;
 
@@ -223,5 +222,9 @@ function cheaperFirst(a: CatalogModel, b: CatalogModel): number {
 }
 
 function testEffort({ efforts, defaultEffort }: Pick<CatalogModel, 'efforts' | 'defaultEffort'>): Effort {
-  return effortOrder.find((effort) => efforts.includes(effort)) ?? defaultEffort ?? 'low';
+  return (
+    (efforts.includes('low') ? 'low' : effortLevels.find((effort) => efforts.includes(effort))) ??
+    defaultEffort ??
+    'low'
+  );
 }

@@ -86,7 +86,7 @@ function factsLine(task: Task, wording: TaskWords, time: string | false): string
   return dotted([
     task.id,
     taskStatusText(task, wording),
-    ...plainWords(task),
+    ...plainWords(task, wording),
     time,
     task.conversationId ? `asked in ${task.conversationId}` : originChat && `started from chat ${originChat}`,
   ]);

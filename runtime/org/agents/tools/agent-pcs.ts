@@ -88,7 +88,7 @@ export function readHomes(
   if (numbers.length === 0) return [];
   const here = services.pcs.self()?.id;
   const ids = new Set([worksOn ?? here ?? [], numbers.map((number) => requirePc(services, number).id)].flat());
-  const foreign = [...ids].find((id) => id !== here && !services.pcs.isOwn(id));
+  const foreign = [...ids].find((id) => id !== here && !services.pcs.isOwnPc(id));
   if (!foreign) return [...ids];
   const subject = agent.id === context.agent.id ? 'I am' : `${agent.name} is`;
   return throwBadRequest(

@@ -6,6 +6,7 @@ import type { ChatSummary, Conversation, Member } from '../../../../common/recor
 import { messageFromRow } from '../../../../common/records/message.ts';
 import { noticedLine, shownLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
+import { anyOpen } from '../../../storage/task-statuses.ts';
 
 export interface ChatWithMembers extends Conversation {
   members: Member[];
@@ -17,7 +18,7 @@ const lastLineAndWork = `
     EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin'
       AND key IN ('conversations/' || chat.value, 'tasks/' || chat.value)) AS of_company,
     (SELECT count(*) FROM tasks
-     WHERE conversation_id = chat.value AND +parent_id IS NULL AND +status IN ('open', 'waiting')) AS open_tasks,
+     WHERE conversation_id = chat.value AND +parent_id IS NULL AND +status IN ${anyOpen}) AS open_tasks,
     (SELECT count(*) > 1 AND count(left_at) = count(*) - 1 FROM members WHERE conversation_id = chat.value) AS deserted,
     (SELECT text FROM drafts WHERE conversation_id = chat.value) AS draft
   FROM json_each(?) chat LEFT JOIN messages line ON line.rowid = (

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DeviceStatus } from '../../../../common/records/device.ts';
+import type { DeviceStatus } from '../../../../common/devices/device-status.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';

@@ -13,7 +13,7 @@ import { colleagueMaySeeFile, fileForColleague } from '../../../visibility/colle
 import { colleagueUploaded } from '../../../visibility/colleague-uploads.ts';
 import { idFromColleague } from '../../../visibility/ids-for-colleague.ts';
 import { colleagueChatView } from '../../callers/chat-caller.ts';
-import { requireColleague } from '../../callers/colleague-caller.ts';
+import { requireColleague } from '../../callers/who-calls.ts';
 import type { Handler } from '../../registrar.ts';
 import { readAttachments, readLineLevel } from '../messages/line-params.ts';
 

@@ -18,7 +18,7 @@ import { messageSchedulePayload } from '../../../tasks/schedules/message-schedul
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { callSeatOf } from '../../callers/call-seat.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
-import { personOfCall } from '../../callers/person-of-call.ts';
+import { personOfCall } from '../../callers/who-calls.ts';
 import type { Handler } from '../../registrar.ts';
 import { emptySentDraft } from '../../system/drafts.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';

@@ -15,7 +15,7 @@ import { knownMemberName } from '../../../visibility/member-names.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
 import { takeBackStops } from '../../../work-stop/far-stops.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
-import { personOfCall } from '../../callers/person-of-call.ts';
+import { personOfCall } from '../../callers/who-calls.ts';
 import type { Handler } from '../../registrar.ts';
 
 export const stopMessages: Handler<'messages.stop'> = async (params, context) => {

@@ -1,6 +1,7 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { GroupKind, SecretKind, secretRoutes } from '../../../../common/records/secret.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { rulesByWord } from '../../../../common/word-rules.ts';
 import type { GroupRow, ListedSecret } from './secret-store.ts';
 
 export const maxLabelChars = 120;
@@ -10,6 +11,22 @@ const maxTags = 12;
 
 const serverWords =
   /\b(?:ssh|s?ftp|server|vps|hosting|database|postgres(?:ql)?|mysql|mariadb|mongo(?:db)?|redis|rdp|vpn|imap|smtp|router|nas)\b/i;
+
+const usualRouteOf = rulesByWord<SecretKind | GroupKind, (typeof secretRoutes)[number]>(
+  {
+    api_key: 'keys',
+    token: 'keys',
+    password: 'logins',
+    totp: 'logins',
+    login: 'logins',
+    card: 'payment',
+    note: 'notes',
+    text: 'notes',
+    'input-sequence': 'notes',
+    other: 'notes',
+  },
+  'notes',
+);
 
 /** A route names a catalog file. Nothing for an empty one. */
 export function normalizeRoute(given: string | undefined): string | undefined {
@@ -27,10 +44,10 @@ export function guessRoute(
   text: string,
   groupKind?: GroupKind,
 ): (typeof secretRoutes)[number] {
-  if (kind === 'card' || groupKind === 'card') return 'payment';
+  const route = usualRouteOf(kind);
+  if (route === 'payment' || groupKind === 'card') return 'payment';
   if (serverWords.test(text)) return 'servers';
-  if (kind === 'api_key' || kind === 'token') return 'keys';
-  return kind === 'password' || kind === 'totp' || groupKind === 'login' ? 'logins' : 'notes';
+  return route === 'notes' && groupKind === 'login' ? 'logins' : route;
 }
 
 export function effectiveRoute(entry: ListedSecret | GroupRow): string {

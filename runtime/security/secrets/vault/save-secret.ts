@@ -1,6 +1,7 @@
 import { throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import { type SecretInfo, type SecretKind, secretKinds } from '../../../../common/records/secret.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { rulesOfKind } from '../kind-rules.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import {
   guessRoute,
@@ -35,11 +36,6 @@ export interface SaveSecretRequest {
   createdBy?: string;
 }
 
-/** Kinds whose stored text or masking differs from a plain value's. */
-const specialKinds: SecretKind[] = ['totp', 'text', 'input-sequence'];
-/** Kinds whose hint tells of the value, and so must go with it. */
-const hintedKinds: SecretKind[] = ['card', ...specialKinds];
-
 export async function saveSecret(vault: SecretVault, request: SaveSecretRequest): Promise<SecretInfo> {
   const { kind, existing } = checkRequest(vault, request);
   const groupId = existing?.groupId ?? request.groupId;
@@ -70,7 +66,7 @@ function checkRequest(vault: SecretVault, request: SaveSecretRequest) {
     throwBadRequest('A secret description may have at most 4000 characters.');
   }
   const changed = existing && existing.kind !== kind ? [existing.kind, kind] : [];
-  if (!request.value && changed.some((either) => specialKinds.includes(either))) {
+  if (!request.value && changed.some((either) => rulesOfKind(either).ownForm)) {
     throwBadRequest(
       'Changing a secret to or from a 2FA key, a text field or an input recording needs its value again.',
     );
@@ -93,7 +89,7 @@ function planRow(
     request.id ||
     newSecretId(store, store.ids('secrets'), store.ids('secret_groups'), cleanerFor('new')(label, Infinity));
   const clean = cleanerFor(id);
-  const keptHint = value && existing && hintedKinds.includes(existing.kind) ? undefined : existing?.hint;
+  const keptHint = value && existing && rulesOfKind(existing.kind).hintTells ? undefined : existing?.hint;
   return {
     id,
     label: clean(label, maxLabelChars),

@@ -32,6 +32,7 @@ export function prepareValue(kind: SecretKind, value: string, field?: string): P
     case 'text':
       return { stored: value, hint: textHint(value) };
     default:
+      kind satisfies 'api_key' | 'token' | 'password' | 'note';
       return { stored: value };
   }
 }

@@ -5,8 +5,7 @@ import { patternRoles } from '../../../../tests/support/pattern-roles.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import { resultText } from '../../../tools/tool-result.ts';
-import { checkPattern } from './check-pattern.ts';
-import { readYaml } from './read-yaml.ts';
+import { checkPattern, readYaml } from './check-pattern.ts';
 
 const pattern = (header: string, body = '## Lead') => `---\n${header}\n---\n${body}`;
 

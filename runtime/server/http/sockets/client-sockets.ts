@@ -1,7 +1,8 @@
 import type { RawData, WebSocket } from 'ws';
+import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
-import { asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { PageWelcome } from '../../../../common/page-line.ts';
 import type { CallerScope, RpcEvent } from '../../../../common/rpc.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
@@ -13,19 +14,22 @@ import { isStartsToken } from '../../../devices/web-app/pwa-service.ts';
 import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
+import { runOfProof } from '../../../security/agent-proof.ts';
 import { hasOldKey } from '../../../security/start-address.ts';
 import type { Services } from '../../../services.ts';
-import type { ProvenKey } from '../../../storage/devices/token-rows.ts';
+import type { AccessProof, ProvenKey } from '../../../storage/devices/token-rows.ts';
+import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
 import { type ConnectionLimits, hasRoomForConnection } from '../connection-limits.ts';
 import { withLineFacts } from '../line-facts.ts';
 import { RemovalWatch } from '../removal-watch.ts';
-import type { TokenChecks } from '../token-checks.ts';
-import { checkHello, type Refusal, scopeOfToken, type Welcome } from './hello.ts';
+import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
 import { meetPage, type PageLine, pageLineKey } from './page-line.ts';
 import { SocketConnection } from './socket-connection.ts';
 
 const maxBrowserName = 60;
+const maxToken = 512;
+const noHello = { code: 4400, reason: 'expected hello' };
 
 export interface ClientSocketParts {
   services: Services;
@@ -227,4 +231,53 @@ function answerPageHello(
 interface Parts {
   services: Pick<Services, 'pwa' | 'people'>;
   tokens: TokenChecks;
+}
+
+interface Refusal {
+  code: number;
+  reason: string;
+}
+
+interface Welcome {
+  scope: CallerScope;
+  /** What the client calls itself: "pwa" is the web app, "external" an outside agent. */
+  client: unknown;
+}
+
+/** Judges the first frame of a program's socket; a binary or over-long one comes as nothing. */
+function checkHello(
+  text: string | undefined,
+  origin: TokenOrigin,
+  { services, tokens }: { services: Services; tokens: TokenChecks },
+): Welcome | Refusal {
+  const hello = tryParseJson(text ?? '');
+  if (!isPlainObject(hello)) return noHello;
+  const { token, protocol = 1, client, agent, proof } = hello;
+  if (typeof token !== 'string' || token === '' || token.length > maxToken) return noHello;
+  if (protocol !== 1) return { code: 4400, reason: 'unsupported protocol' };
+  if (agent !== undefined && (typeof agent !== 'string' || !/^[\w.:-]{1,128}$/.test(agent))) return noHello;
+
+  const scope = scopeOfToken(token, client === 'pwa', origin, tokens);
+  if ('code' in scope) return scope;
+  if (agent === undefined) return { scope, client };
+
+  if (scope.kind !== 'owner' || scope.person) return { code: 4400, reason: 'agent only with the owner token' };
+  const runId = runOfProof(agent, proof);
+  if (!runId) return { code: 4403, reason: 'agent without its proof' };
+  if (!attempt(() => isLiveAgentId(services, agent))) return { code: 4403, reason: 'agent gone' };
+  return { scope: { kind: 'owner', agentId: agent, runId }, client };
+}
+
+/** The caller behind what was shown, or why there is none. */
+function scopeOfToken(
+  shown: AccessProof,
+  isPage: boolean,
+  origin: TokenOrigin,
+  tokens: TokenChecks,
+): CallerScope | Refusal {
+  const scope = tokens.bearerScope(shown, origin);
+  if (scope === 'revoked') return { code: 4403, reason: 'revoked' };
+  if (!scope && isPage && !tokens.isOwnerToken(shown)) return { code: 4404, reason: 'unknown here' };
+  // Whoever gets the owner to open a link with an outside agent's token would otherwise sign them out of their own page.
+  return !scope || (scope.kind === 'external' && isPage) ? { code: 4401, reason: 'unauthorized' } : scope;
 }

@@ -8,43 +8,16 @@ import { type CallerScope, type ExternalScope, isAgentOrScript } from '../../../
 import { connectorPrefix } from '../../../org/external/connector-prefix.ts';
 import { chatSummaryForAgent } from '../../../visibility/chats-for-others.ts';
 import { messageForOutsider } from '../../../visibility/lines-for-others.ts';
-import { textIn, topicVisibleTo } from './topics.ts';
-
-const internalEvents = new Set(['task.changed', 'phoneUse.request', 'phoneUse.reply', 'phoneUse.attached']);
-
-/** Of the topics "providers" and "system", all that may cross plain http. */
-const plainHttpEvents = new Set([
-  'usage.updated',
-  'models.updated',
-  'update.state',
-  'theme.updated',
-  'securityTexts.changed',
-  'notify',
-  'settings.updated',
-  'knowledge.upserted',
-  'knowledge.removed',
-  'knowledge.sharing',
-  'people.piles',
-  'modes.changed',
-  'skills.changed',
-  'calendar.sources',
-  'agentCore.changed',
-  'computer.activity',
-  'work.state',
-  'tabs.changed',
-  'tabs.position',
-  'sync.seen',
-]);
+import { mayCrossPlainHttp, textIn, topicVisibleTo } from './topics.ts';
 
 /** For every caller but colleagues, who have a filter of their own. */
 export function eventVisibleTo(scope: CallerScope, topic: string, event: string, data: unknown): boolean {
-  if (internalEvents.has(event) || !topicVisibleTo(scope, topic)) return false;
+  if (!topicVisibleTo(scope, topic)) return false;
   if (scope.kind === 'external') return visibleToOutsider(scope, event, data);
   if (isAgentOrScript(scope) && (event === 'pointers.changed' || (event === 'browser.frame' && asObject(data).held))) {
     return false;
   }
-  const onPlainHttp = scope.kind === 'device' && !scope.secure;
-  return !onPlainHttp || (topic !== 'providers' && topic !== 'system') || plainHttpEvents.has(event);
+  return mayCrossPlainHttp(event) || scope.kind !== 'device' || scope.secure === true;
 }
 
 export function eventDataFor(scope: CallerScope, event: string, data: unknown): unknown {

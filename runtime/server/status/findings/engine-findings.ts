@@ -1,3 +1,4 @@
+import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { type Finding, groupFindings } from '../../../storage/status-entry.ts';
 import type { EngineFact } from '../status-facts.ts';
 
@@ -5,7 +6,7 @@ export function engineFindings(accounts: EngineFact[]): Finding[] {
   if (accounts.length === 0) {
     return [['needs you', 'no account connected – the person connects one in Settings › Models']];
   }
-  const othersRun = accounts.some(({ state, hold }) => ['ok', 'unknown', 'cooling'].includes(state) && !hold);
+  const othersRun = accounts.some(({ state, hold }) => accountReady({ enabled: true, state }) && !hold);
   const problems: Finding[] = [];
   const fine: string[] = [];
   for (const account of accounts) {

@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../../../common/json.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
 import { type KeyDefinition, type Loosens, rejectSetting, type SectionDefinition, type Way } from './definitions.ts';
@@ -6,21 +7,39 @@ type Details = Partial<Omit<KeyDefinition, 'key' | 'way' | 'about' | 'type'>>;
 type Range = { min: number; max: number };
 type Test = (value: unknown) => boolean;
 
-type Written<Name extends SettingsSection, Key extends string> = Omit<SectionDefinition, 'keys'> & {
+/** Says of a choice which words it allows, as "theme=dark", for the types alone. */
+interface Allows<Choice extends string> {
+  allows?: Choice;
+}
+
+type Written<Name extends SettingsSection, Key extends string, Choice extends string> = Omit<
+  SectionDefinition,
+  'keys'
+> & {
   key: Name;
-  keys: KeyDefinition<Key>[];
+  keys: (KeyDefinition<Key> & Allows<Choice>)[];
 };
 
 /** What `Settings` has in the section beside these keys. One that is typed as any text counts for none. */
-type Lacking<Name extends SettingsSection, Key> = Exclude<
-  keyof NonNullable<Settings[Name]>,
-  string extends Key ? never : Key
->;
+type Lacking<Name extends SettingsSection, Key> = Exclude<keyof NonNullable<Settings[Name]>, Told<Key>>;
+type Told<Text> = string extends Text ? never : Text;
 type Whole<Lacks> = [Lacks] extends [never] ? unknown : { lacks: Lacks };
 
-/** Compiles once each setting that `Settings` has in the section is defined: the app refuses all others. */
-export function section<Name extends SettingsSection, Key extends string>(
-  definition: Written<Name, Key> & Whole<Lacking<Name, Key>>,
+/** The same words for the choices among the settings of the section. */
+type ChoicesOf<Section> = {
+  [Key in keyof Section & string]-?: Section[Key] extends infer Value extends string | undefined
+    ? `${Key}=${Told<NonNullable<Value>>}`
+    : never;
+}[keyof Section & string];
+type Differing<One, Other> = Exclude<One, Other> | Exclude<Other, One>;
+
+/**
+ * Compiles once each setting that `Settings` has in the section is defined, and each choice allows what it has there: the app
+ * refuses all else.
+ */
+export function section<Name extends SettingsSection, Key extends string, Choice extends string>(
+  definition: Written<Name, Key, Choice> &
+    Whole<Lacking<Name, Key> | Differing<Told<Choice>, ChoicesOf<NonNullable<Settings[Name]>>>>,
 ): SectionDefinition {
   return definition;
 }
@@ -58,13 +77,13 @@ export function toggle<Key extends string>(key: Key, way: Way, about: string, by
 }
 
 /** Takes the list from which the type in `Settings` is made (`common/settings/choices.ts`). */
-export function choice<Key extends string>(
+export function choice<Key extends string, Option extends string>(
   key: Key,
   way: Way,
   about: string,
-  options: readonly string[],
-  byDefault?: string,
-): KeyDefinition<Key> {
+  options: readonly Option[],
+  byDefault?: NoInfer<Option>,
+): KeyDefinition<Key> & Allows<`${Key}=${Option}`> {
   const check = expecting(options.join(' | '), isOneOf(options));
   return { key, way, about, type: 'string', options, default: byDefault, check };
 }
@@ -134,6 +153,23 @@ export function clockSetting<Key extends string>(
   });
 }
 
+/** From one time of day to another, maybe over midnight; null for no such hours. `inTimeWindow` reads them. */
+export function hours<Key extends string>(key: Key, way: Way, about: string, ifNull: string): KeyDefinition<Key> {
+  const time = { type: 'string', pattern: settingPatterns.clock.source };
+  const isTime = matches(settingPatterns.clock);
+  const isHours = (value: unknown) =>
+    isPlainObject(value) && Object.keys(value).length === 2 && isTime(value.from) && isTime(value.to);
+  return {
+    key,
+    way,
+    about,
+    type: 'object',
+    allowed: `{ "from": "HH:MM", "to": "HH:MM" }, or null (${ifNull})`,
+    schema: { properties: { from: time, to: time }, required: ['from', 'to'], additionalProperties: false },
+    check: expecting('{ from: "HH:MM", to: "HH:MM" }', isHours),
+  };
+}
+
 export function list<Key extends string>(
   key: Key,
   way: Way,
@@ -151,7 +187,9 @@ export function list<Key extends string>(
 }
 
 /** For what changes neither the PC nor what agents do. */
-export function alsoOverHttp<Key extends string>(keys: KeyDefinition<Key>[]): KeyDefinition<NoInfer<Key>>[] {
+export function alsoOverHttp<Key extends string, Choice extends string = never>(
+  keys: (KeyDefinition<Key> & Allows<Choice>)[],
+): (KeyDefinition<NoInfer<Key>> & Allows<Choice>)[] {
   return keys.map((definition) => ({ ...definition, overHttp: true }));
 }
 

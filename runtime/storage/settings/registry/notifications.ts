@@ -1,4 +1,3 @@
-import { isPlainObject } from '../../../../common/json.ts';
 import {
   listedKinds,
   newerKinds,
@@ -6,24 +5,11 @@ import {
   type OptionalKind,
   optionalNotices,
 } from '../../../../common/notice-kinds.ts';
-import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import {
-  alsoOverHttp,
-  expecting,
-  isOneOf,
-  matches,
-  section,
-  sharedFreely,
-  togetherFreely,
-  toggle,
-} from './builders.ts';
+import { alsoOverHttp, expecting, hours, isOneOf, section, sharedFreely, togetherFreely, toggle } from './builders.ts';
 
 const meanings = Object.entries(optionalNotices).flatMap(([kind, { meaning }]) =>
   isOneOf(listedKinds)(kind) ? `${kind} = ${meaning}` : [],
 );
-
-const isTime = matches(settingPatterns.clock);
-const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
 
 export const notifications = section({
   key: 'notifications',
@@ -59,21 +45,11 @@ export const notifications = section({
         noticeKinds[kind].push === 'on',
       ),
     ),
-    {
-      key: 'quietHours',
-      way: togetherFreely,
-      about: 'Hours in which replies and finished work do not notify you; they may run over midnight',
-      type: 'object',
-      allowed: '{ "from": "HH:MM", "to": "HH:MM" }, or null (no quiet hours)',
-      schema: {
-        properties: { from: timeSchema, to: timeSchema },
-        required: ['from', 'to'],
-        additionalProperties: false,
-      },
-      check: expecting(
-        '{ from: "HH:MM", to: "HH:MM" }',
-        (value) => isPlainObject(value) && Object.keys(value).length === 2 && isTime(value.from) && isTime(value.to),
-      ),
-    },
+    hours(
+      'quietHours',
+      togetherFreely,
+      'Hours in which replies and finished work do not notify you; they may run over midnight',
+      'no quiet hours',
+    ),
   ]),
 });

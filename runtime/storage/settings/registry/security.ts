@@ -41,11 +41,11 @@ function chosen<Key extends string>(key: Key, about: string, kind: keyof typeof 
   };
 }
 
-function permission<Key extends Capability>(key: Key, meaning: string, options: string[]): KeyDefinition<Key> {
+function permission<Key extends Capability, Option extends string>(key: Key, meaning: string, options: Option[]) {
   return choice(key, stays, `${permissionLabels[key]}: ${meaning}`, options);
 }
 
-function yesOrAsk<Key extends Capability>(key: Key, modes = 'Secure mode'): KeyDefinition<Key> {
+function yesOrAsk<Key extends Capability>(key: Key, modes = 'Secure mode') {
   const meaning = `yes = the team does it on its own, ask = the app asks you before each time (${modes})`;
   return permission(key, meaning, ['yes', 'ask']);
 }

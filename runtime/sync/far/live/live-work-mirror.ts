@@ -50,7 +50,7 @@ export class LiveWorkMirror {
   }
 
   linkUp(deviceId: string): void {
-    if (this.services.pcs.isOwn(deviceId)) this.#sender.linkUp(deviceId);
+    if (this.services.pcs.isOwnPc(deviceId)) this.#sender.linkUp(deviceId);
     else this.#forMembers.linkUp(deviceId);
   }
 
@@ -67,7 +67,7 @@ export class LiveWorkMirror {
   }
 
   #refuseOthers(pc: string, text: string): void {
-    if (!this.services.pcs.isOwn(pc)) throw new OstrelError('forbidden', text);
+    if (!this.services.pcs.isOwnPc(pc)) throw new OstrelError('forbidden', text);
   }
 }
 
@@ -154,7 +154,7 @@ class WorkForMembers {
   linkUp(pcId: string): void {
     const { pcs } = this.services;
     const pc = pcs.store.get(pcId);
-    if (!pc || pcs.isMembers() || pcs.isOwn(pcId) || pcs.memberAt(pc) === undefined) return;
+    if (!pc || pcs.isMembers() || pcs.isOwnPc(pcId) || pcs.memberAt(pc) === undefined) return;
     this.#told.set(pcId, '[]');
     this.#tell(pcId);
   }

@@ -30,7 +30,7 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
   const { op: asked, by, for: askedFor, ...given } = asObject(sent);
   if (!Object.hasOwn(pathMethods, asText(asked))) throwBadRequest('Unknown file request.');
   const op = asked as PathOp;
-  const isOwn = services.pcs.isOwn(pc) && askedFor === undefined;
+  const isOwn = services.pcs.isOwnPc(pc) && askedFor === undefined;
   const params = isOwn ? given : { ...given, path: sharedPath(services, op, given.path, { pc, askedFor }) };
   if (!isOwn && op === 'write') refuseColleaguesWrite(services, asText(params.path));
   if (!isOwn && op === 'store') return bytesOf(asText(params.path));

@@ -1,31 +1,62 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
+import {
+  joinTexts,
+  type Line,
+  type MarkedText,
+  markedText,
+  marksAfterEdit,
+  marksOf,
+  textOfLines,
+} from '../../../../common/text/joined-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { noteLeftFile } from '../../../devices/company/opened-ways.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { memoryFolderName } from '../../../memory/folder/memory-folder.ts';
+import { textOfFile, textsIn } from '../../../prompts/agent-core/others-text.ts';
 import { readSecurityFile, usableText } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles } from '../../../storage/agent-folder.ts';
+import { connectorSections } from '../../../storage/connectors/connector-files.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
-import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, NewRecord, OutsideKind } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
+import { type Disk, realDisk } from '../mirror/disk.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
 import { identityOf } from '../mirror/folder-identity.ts';
 import { Mirror } from '../mirror/mirror.ts';
+import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
+import type { MirroredTree } from '../mirror/mirrored-tree.ts';
 import { takeNewFiles } from '../mirror/new-files.ts';
+import { mirrorNamespaces } from '../mirror/renumber-edits.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
-import { isObeyed, isSharedPath, isSkillPath, skillTops } from './data-path.ts';
-import { dataTree } from './data-tree.ts';
+import {
+  copyBesideData,
+  isObeyed,
+  isSharedPath,
+  isSkillPath,
+  placeOfShared,
+  sharedTops,
+  skillTops,
+} from './data-path.ts';
 import { tellOfClashInFile } from './tell-of-clash.ts';
+
+/** Each PC begins with a file that names no apps. */
+const emptyLists = new Set(
+  Object.values(connectorSections).map((section) => sha256Hex(`${JSON.stringify({ [section]: {} }, null, 2)}\n`)),
+);
+
+const { prompts, modes, agents, security } = dataEntries;
 
 type Needs = Pick<
   Services,
@@ -114,7 +145,7 @@ export class DataFilesKind implements OutsideKind {
     return Boolean(this.#state(pathOf(key))?.sha);
   }
 
-  async write(key: string, state: JsonObject, arrival: Arrival): Promise<Written> {
+  async write(key: string, state: JsonObject, arrival: Arrival): Promise<HowWritten> {
     const written = await takeState(this.#mirror, pathOf(key), state, arrival);
     if (this.#mirror.tree.entries.get(pathOf(key))?.waits) this.#ask();
     return written;
@@ -254,4 +285,76 @@ function watchDataFiles(
 
 function pathOf(key: string): string {
   return key.startsWith(prefix) ? key.slice(prefix.length) : '';
+}
+
+function dataTree(
+  { kv, paths, securityTexts }: Pick<Services, 'kv' | 'paths' | 'securityTexts'>,
+  disk: Disk = realDisk,
+): MirroredTree {
+  const root = (path: string) => {
+    if (!isSkillPath(path)) return paths.data;
+    if (!existsSync(paths.workspace)) throw new Error('the workspace is not there');
+    return paths.workspace;
+  };
+  return {
+    disk,
+    root,
+    placeOf: placeOfShared,
+    entries: new MirrorEntries(kv, mirrorNamespaces.file),
+    starts: sharedTops,
+    maxBytes: Number.MAX_SAFE_INTEGER,
+    mode: 0o600,
+    carries: isSharedPath,
+    copyPath: copyBesideData,
+    joins: joinOf,
+    // Their owners watch them.
+    keepsFolder: (path) => !path.includes('/') || /^agent(s|-skills)\/[^/]+$/.test(path),
+    isBare: (path, sha) => path.startsWith(`${dataEntries.connectors}/`) && emptyLists.has(sha),
+    /** Whoever may not change a security text can still write into its file. */
+    isMeant: (path) =>
+      !parseSecurityTextPath(path) ||
+      securityTexts.isAccepted(path, usableText(readSecurityFile(join(root(path), path)))),
+  };
+}
+
+/**
+ * What a person writes for agents to go by, on one page wherever they sit: there nobody would find a version that lay beside it. A
+ * note is a thing of its own, and stays.
+ */
+function joinOf(path: string): ((a: MarkedText, b: MarkedText) => MarkedText) | undefined {
+  const [top = '', , file = ''] = path.split('/');
+  if (!path.endsWith('.md') || path.includes('.rejected')) return undefined;
+  if (top === agents && file === agentFiles.system) return joinInstructions;
+  const isOwnText = top === agents && (file === agentFiles.human || file === agentFiles.skills);
+  if (top === modes || isSkillPath(path) || isOwnText) return (a, b) => joinTexts(a, b, withEachFieldOnce);
+  return top === prompts || top === security ? joinTexts : undefined;
+}
+
+/** What the owner told the agent alone stays out of what others are told, whichever PC it was written on. */
+function joinInstructions(a: MarkedText, b: MarkedText): MarkedText {
+  const [ours, theirs] = [partsOf(a), partsOf(b)];
+  const own = joinTexts(ours.own, theirs.own);
+  const others = textOfLines(joinTexts(ours.others, theirs.others)).trimEnd();
+  const isKept = ours.isKept || theirs.isKept;
+  const text = `${textOfFile({ own: textOfLines(own).trimEnd(), others, isKept })}\n`;
+  // What others are told has its marks from the lines above.
+  return { ...markedText(text, marksAfterEdit(marksOf(own), text, 'others', 0)), clash: own.clash };
+}
+
+function partsOf(file: MarkedText): { own: MarkedText; others: MarkedText; isKept?: boolean } {
+  const { own: text, others, isKept } = textsIn(textOfLines(file));
+  const own = markedText(text.trimEnd(), marksOf(file));
+  return { own, others: markedText(others.trimEnd(), marksOf(own)), isKept };
+}
+
+/** At the head of a skill or mode stand its fields, of which the later change counts. */
+function withEachFieldOnce(lines: readonly Line[]): readonly Line[] {
+  const end = lines[0]?.text === '---' ? lines.findIndex(({ text }, at) => at > 0 && text === '---') : -1;
+  const latest = new Map<string, Line>();
+  const fieldOf = ({ text }: Line) => /^\s*[\w-]+:/.exec(text)?.[0];
+  for (const line of lines.slice(0, Math.max(0, end))) {
+    const [field, known] = [fieldOf(line) ?? '', latest.get(fieldOf(line) ?? '')];
+    if (!known || line.at >= known.at) latest.set(field, line);
+  }
+  return lines.filter((line, at) => at >= end || !fieldOf(line) || latest.get(fieldOf(line) ?? '') === line);
 }

@@ -7,7 +7,7 @@ import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
 import { noteRestored } from '../../../storage/sync-units/restored.ts';
 import { CompanySync } from '../../company-sync.ts';
-import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, NewRecord, OutsideKind } from '../../kinds/sync-kind.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
@@ -279,7 +279,7 @@ class PlayedKind implements OutsideKind {
   readNow = (key: string) => this.#state(pathOf(key));
   read = async (key: string) => this.readNow(key);
   has = async (key: string) => Boolean(this.#state(pathOf(key))?.sha);
-  write = (key: string, state: JsonObject, arrival: Arrival): Promise<Written> =>
+  write = (key: string, state: JsonObject, arrival: Arrival): Promise<HowWritten> =>
     takeState(this.mirror, pathOf(key), state, arrival);
   writeNew = (records: readonly NewRecord[], stored: (keys: readonly string[]) => void): Promise<void> =>
     takeNewFiles(this.mirror, records, pathOf, stored);

@@ -1,34 +1,43 @@
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
-import { asText, type JsonObject } from '../../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { isStamp } from '../../../../common/stamps.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
+import { readJsonFile } from '../../../../machine/files/read-json-file.ts';
 import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import { removeStale } from '../../../media/clean-up/remove-stale.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
 import { type FolderWatch, watchFolder } from '../../../storage/watcher/watch-folder.ts';
-import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, NewRecord, OutsideKind } from '../../kinds/sync-kind.ts';
 import { otherHomes } from '../../moves/home-pcs.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
+import { realDisk } from '../mirror/disk.ts';
+import type { FileVersion } from '../mirror/file-version.ts';
+import { identityOf } from '../mirror/folder-identity.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
+import type { MirroredTree } from '../mirror/mirrored-tree.ts';
 import { takeNewFiles } from '../mirror/new-files.ts';
+import { mirrorNamespaces } from '../mirror/renumber-edits.ts';
 import { Soon } from '../mirror/soon.ts';
 import { StandingFiles } from '../mirror/standing-files.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
 import { type HomeFolder, HomeHolder, type HomeHolderNeeds } from './home-holder.ts';
-import { isProjectPath, partEnding } from './home-path.ts';
-import { homeEntries, homeNamespace, homeTree } from './home-tree.ts';
+import { copyBesideProject, isProjectPath, partEnding } from './home-path.ts';
 import { HomeWords } from './home-words.ts';
 
 const filesMs = 500;
 const agentsMs = 300;
 const lookedAtMs = secondMs;
+const homeNamespace = mirrorNamespaces.home;
+const maxHomeFileBytes = 256 * mebibyte;
 
 interface Opened {
   at: number;
@@ -89,7 +98,7 @@ export class HomeProjectsKind implements OutsideKind {
     return state !== undefined && !isRemoval(state);
   }
 
-  async write(key: string, state: JsonObject, arrival: Arrival): Promise<Written> {
+  async write(key: string, state: JsonObject, arrival: Arrival): Promise<HowWritten> {
     const named = parseHomeKey(key);
     if (!named) throw new Error('not a home project file');
     const { agentId } = named;
@@ -333,4 +342,54 @@ interface Watched {
   root: string;
   agents: Set<string>;
   watch?: FolderWatch;
+}
+
+function homeEntries({ kv }: Pick<Services, 'kv'>, agentId: string): MirrorEntries {
+  return new MirrorEntries(kv, homeNamespace, `${agentId}:`);
+}
+
+/** `sharing`: other agents whose home project is the same folder. They tell of one version, not of several. */
+function homeTree(
+  services: Pick<Services, 'kv' | 'paths'>,
+  { agentId, root, id, key }: HomeFolder,
+  sharing: () => readonly string[] = () => [],
+): MirroredTree {
+  let agreed: ReturnType<typeof agreedFiles> | undefined;
+  return {
+    disk: realDisk,
+    entries: homeEntries(services, agentId),
+    starts: [''],
+    maxBytes: maxHomeFileBytes,
+    mode: 0o666 & ~process.umask(),
+    carries: isProjectPath,
+    copyPath: copyBesideProject,
+    agreed(path) {
+      agreed ??= agreedFiles(services.paths.data, key, id);
+      return agreed(path);
+    },
+    root() {
+      if (identityOf(root) !== id) throw new Error('the project folder is not the one it was');
+      return root;
+    },
+    twin(path, sha): FileVersion | undefined {
+      for (const other of sharing()) {
+        const { here, waits } = homeEntries(services, other).get(path) ?? {};
+        if (!waits && here?.sha === sha) return here;
+      }
+      return undefined;
+    },
+  };
+}
+
+/** The contents on which PCs had agreed before they mirrored a project folder: by path, their SHA-256. Seldom there. */
+function agreedFiles(data: string, key: string, identity: string): (path: string) => ReadonlySet<string> | undefined {
+  const file = join(data, 'share', `project-${sha256Hex(key).slice(0, 24)}.json`);
+  const { id, agreed } = asObject(readJsonFile(file));
+  const byPath = new Map<string, Set<string>>();
+  // It knows the folder by its place on the disk alone.
+  if (typeof id !== 'string' || !identity.startsWith(`${id}:`) || !isPlainObject(agreed)) return () => undefined;
+  for (const [path, sha] of Object.values(agreed).flatMap((each) => Object.entries(asObject(each)))) {
+    if (typeof sha === 'string' && sha) byPath.set(path, (byPath.get(path) ?? new Set()).add(sha));
+  }
+  return (path) => byPath.get(path);
 }

@@ -3,7 +3,7 @@ import { windowsDevice } from '../../../../machine/files/safe-file-name.ts';
 
 export const partEnding = '.tamsel-part';
 /** What arrives from a phone lies in such a folder until it is whole. */
-export const copyFolder = '.tamsel-copy-';
+export const copyFolderPrefix = '.tamsel-copy-';
 
 const maxChars = 1024;
 /** Each PC makes these for itself, and git would run what lies in its own. */
@@ -21,7 +21,7 @@ export function isProjectPath(path: string): boolean {
       !/[. ]$/.test(name) &&
       !windowsDevice.test(name) &&
       !leftOut.has(plain) &&
-      !plain.startsWith(copyFolder) &&
+      !plain.startsWith(copyFolderPrefix) &&
       !/^git~\d/.test(plain)
     );
   });

@@ -29,7 +29,7 @@ export interface FileFacts {
   mode?: number;
 }
 
-export interface Entry {
+export interface DiskEntry {
   kind: 'file' | 'folder' | 'other';
   /** As the folder spells it. */
   name: string;
@@ -42,8 +42,8 @@ export interface Entry {
  */
 export interface Disk {
   /** Links are not followed. */
-  at(path: string): Entry | undefined;
-  names(folder: string): { name: string; kind: Entry['kind'] }[];
+  at(path: string): DiskEntry | undefined;
+  names(folder: string): { name: string; kind: DiskEntry['kind'] }[];
   ignoresCase(folder: string): boolean;
   sha256(path: string): Promise<string>;
   /** Of a small file, which takes less time than to wait for it. Nothing for another one, or when it cannot be read. */
@@ -147,7 +147,7 @@ function factsOf({ size, mtimeMs: mtime, ctimeMs: ctime, mode }: Stats): FileFac
   return { size, mtime, ctime, ...(hasModes && { mode: mode & 0o777 }) };
 }
 
-function kindOf(entry: Pick<Stats, 'isFile' | 'isDirectory'>): Entry['kind'] {
+function kindOf(entry: Pick<Stats, 'isFile' | 'isDirectory'>): DiskEntry['kind'] {
   if (entry.isFile()) return 'file';
   return entry.isDirectory() ? 'folder' : 'other';
 }

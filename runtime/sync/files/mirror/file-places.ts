@@ -2,7 +2,7 @@ import type { FileFacts } from './disk.ts';
 import type { FileVersion } from './file-version.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import type { MirroredTree, MirrorHost } from './mirrored-tree.ts';
-import { isSame, type StandingFiles } from './standing-files.ts';
+import { isSameFile, type StandingFiles } from './standing-files.ts';
 
 /** Puts files of other PCs into their places. Each step is done at once. */
 export class FilePlaces {
@@ -66,7 +66,7 @@ export class FilePlaces {
   #shaOf(path: string): string | undefined {
     const { here, facts } = this.tree.entries.get(path) ?? {};
     const entry = this.tree.disk.at(this.files.full(path));
-    return entry && isSame(entry.facts, facts) ? here?.sha : undefined;
+    return entry && isSameFile(entry.facts, facts) ? here?.sha : undefined;
   }
 
   put(path: string, given: FileVersion, part: string | undefined, replaced?: FileFacts): void {

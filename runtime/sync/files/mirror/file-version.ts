@@ -34,7 +34,7 @@ export function hasAllOf(edits: Edits, others: Edits): boolean {
   return Object.entries(others).every(([pc, count]) => (edits[pc] ?? 0) >= count);
 }
 
-export function mergeEdits(a: Edits, b: Edits): Edits {
+export function editsOfBoth(a: Edits, b: Edits): Edits {
   const merged = { ...a };
   for (const [pc, count] of Object.entries(b)) merged[pc] = Math.max(merged[pc] ?? 0, count);
   return merged;

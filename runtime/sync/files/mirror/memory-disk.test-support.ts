@@ -1,10 +1,10 @@
 import { sha256Hex } from '../../../../machine/encodings.ts';
-import type { Disk, Entry, FileFacts } from './disk.ts';
+import type { Disk, DiskEntry, FileFacts } from './disk.ts';
 
 interface Node {
   /** The whole path, as it was spelled when it was made. */
   path: string;
-  kind: Entry['kind'];
+  kind: DiskEntry['kind'];
   text: string;
   facts: FileFacts;
 }
@@ -21,12 +21,12 @@ export class MemoryDisk implements Disk {
 
   constructor(readonly isCaseless = false) {}
 
-  at(path: string): Entry | undefined {
+  at(path: string): DiskEntry | undefined {
     const node = this.nodes.get(this.#key(path));
     return node && { kind: node.kind, name: nameOf(node.path), facts: { ...node.facts } };
   }
 
-  names(folder: string): { name: string; kind: Entry['kind'] }[] {
+  names(folder: string): { name: string; kind: DiskEntry['kind'] }[] {
     const start = this.#key(`${folder}/`);
     return [...this.nodes]
       .filter(([key]) => key.startsWith(start) && !key.slice(start.length).includes('/'))
@@ -67,7 +67,7 @@ export class MemoryDisk implements Disk {
     this.write(path, text, mtime, mode, true);
     this.removeFile(part);
     this.placed(text);
-    return { ...(this.at(path) as Entry).facts };
+    return { ...(this.at(path) as DiskEntry).facts };
   }
 
   setMode(path: string, mode: number): void {

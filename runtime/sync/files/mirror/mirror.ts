@@ -13,11 +13,11 @@ import { sha256Hex } from '../../../../machine/encodings.ts';
 import { mostThreads } from '../../../../machine/files/hash-threads.ts';
 import type { FileFacts } from './disk.ts';
 import { FilePlaces, mayRun, modeFor } from './file-places.ts';
-import { addEdit, chooseVersion, editsBefore, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
+import { addEdit, chooseVersion, editsBefore, editsOfBoth, type FileVersion, hasAllOf } from './file-version.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import { type MirroredTree, type MirrorHost, NobodyHasIt } from './mirrored-tree.ts';
 import { pauses } from './pauses.ts';
-import { type Found, StandingFiles } from './standing-files.ts';
+import { type StandingFile, StandingFiles } from './standing-files.ts';
 
 type Taken = 'kept' | undefined;
 
@@ -148,7 +148,7 @@ export class Mirror {
       size: Buffer.byteLength(text),
       // Whoever has read either of them sees that this is another one.
       mtime: Math.max(here.mtime, given.mtime) + 1,
-      vv: addEdit(mergeEdits(here.vv, given.vv), by, now),
+      vv: addEdit(editsOfBoth(here.vv, given.vv), by, now),
       by,
       lines: marksOf(both),
       ...(here.run && { run: here.run }),
@@ -199,7 +199,7 @@ export class Mirror {
   }
 
   /** Writes down what was found, and tells the other PCs of it. */
-  #follow(path: string, found: Found, entry?: MirrorEntry): void {
+  #follow(path: string, found: StandingFile, entry?: MirrorEntry): void {
     if (found.isCutOff && entry?.here) {
       this.tree.entries.put(path, { waits: entry.here, facts: entry.facts });
       this.host.later([path]);
@@ -224,7 +224,7 @@ export class Mirror {
   }
 
   /** The version that stands on the disk: the known one, or a new one when somebody changed the file. */
-  #versionHere(path: string, { sha, facts, isCutOff }: Found, entry?: MirrorEntry): FileVersion {
+  #versionHere(path: string, { sha, facts, isCutOff }: StandingFile, entry?: MirrorEntry): FileVersion {
     const { here: known, waits } = entry ?? {};
     const self = this.host.self();
     const run = facts && facts.mode === undefined ? known?.run : mayRun(facts);
@@ -232,11 +232,11 @@ export class Mirror {
     if (isCutOff || (!known && !sha)) return { ...gone, vv: {} };
     if (known && known.sha === sha && (!sha || known.run === run)) return this.#marked(path, known, entry);
     // The program had ended when it had just put it there.
-    if (sha && waits?.sha === sha) return { ...waits, vv: mergeEdits(known?.vv ?? {}, waits.vv) };
+    if (sha && waits?.sha === sha) return { ...waits, vv: editsOfBoth(known?.vv ?? {}, waits.vv) };
     const twin = this.tree.twin?.(path, sha);
     if (twin) return twin;
     const agreed = known || !sha ? undefined : this.tree.agreed?.(path);
-    const before = known ? mergeEdits(known.vv, known.seenHere ?? {}) : agreed ? { 0: 1 } : {};
+    const before = known ? editsOfBoth(known.vv, known.seenHere ?? {}) : agreed ? { 0: 1 } : {};
     const vv = agreed?.has(sha) ? before : addEdit(before, self, this.#editedAt(facts));
     const asked = this.host.asksHere?.(path) ? { asked: true as const } : {};
     if (!facts) return { ...gone, vv, ...asked };
@@ -283,8 +283,8 @@ export class Mirror {
   }
 
   /** Both PCs have the same content, perhaps by different edits. */
-  #join(path: string, given: FileVersion, here: FileVersion, found: Found, entry?: MirrorEntry): Taken {
-    const vv = entry?.here ? mergeEdits(given.vv, here.vv) : given.vv;
+  #join(path: string, given: FileVersion, here: FileVersion, found: StandingFile, entry?: MirrorEntry): Taken {
+    const vv = entry?.here ? editsOfBoth(given.vv, here.vv) : given.vv;
     const isNews = !hasAllOf(given.vv, vv);
     const seen = hasAllOf(given.vv, here.vv)
       ? given.run

@@ -1,6 +1,6 @@
 import { eachField } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, HowWritten, OutsideKind } from '../../kinds/sync-kind.ts';
 import type { SyncRecords } from '../../records/sync-records.ts';
 import { addEdit, type FileVersion, readVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
@@ -24,7 +24,7 @@ export async function takeState(
   state: JsonObject,
   { from, at }: Arrival,
   isHeld = false,
-): Promise<Written> {
+): Promise<HowWritten> {
   const { tree } = mirror;
   const read = tree.carries(path) ? readVersion(state, tree.maxBytes, mirror.host.now()) : undefined;
   if (!read) throw new Error('no file of this folder');

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { isMissingFile } from '../../../../machine/files/read-text-file.ts';
-import type { Entry, FileFacts } from './disk.ts';
+import type { DiskEntry, FileFacts } from './disk.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import type { MirroredTree } from './mirrored-tree.ts';
 import { pauses } from './pauses.ts';
 
 /** Nothing stands there when `sha` is empty. */
-export interface Found {
+export interface StandingFile {
   sha: string;
   facts?: FileFacts;
   /** The computer went down before all of it was on the disk. */
@@ -51,7 +51,7 @@ export class StandingFiles {
   }
 
   /** Whether what stands there is that very file. Some disks write names in another form, and on some one name has several. */
-  isAt(path: string, { name }: Pick<Entry, 'name'>): boolean {
+  isAt(path: string, { name }: Pick<DiskEntry, 'name'>): boolean {
     const there = path.slice(0, path.lastIndexOf('/') + 1) + name;
     if (there === path) return true;
     return there.normalize() === path.normalize() && !this.#isOfOwn(there);
@@ -64,7 +64,7 @@ export class StandingFiles {
   }
 
   /** The first on the way to the path that is no folder. */
-  inTheWay(path: string): (Pick<Entry, 'kind'> & { path: string }) | undefined {
+  inTheWay(path: string): (Pick<DiskEntry, 'kind'> & { path: string }) | undefined {
     const folder = path.slice(0, path.lastIndexOf('/') + 1);
     if (this.#folders?.has(folder)) return this.#folders.get(folder);
     const found = this.#firstInTheWay(path);
@@ -72,7 +72,7 @@ export class StandingFiles {
     return found;
   }
 
-  #firstInTheWay(path: string): (Pick<Entry, 'kind'> & { path: string }) | undefined {
+  #firstInTheWay(path: string): (Pick<DiskEntry, 'kind'> & { path: string }) | undefined {
     for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
       const folder = path.slice(0, end);
       const entry = this.tree.disk.at(this.full(folder));
@@ -83,7 +83,7 @@ export class StandingFiles {
   }
 
   /** Reads a file only when it may have changed. Nothing when that is unclear. */
-  async find(path: string, known?: MirrorEntry): Promise<Found | undefined> {
+  async find(path: string, known?: MirrorEntry): Promise<StandingFile | undefined> {
     for (let read = 0; read < maxReads; read++) {
       const facts = this.at(path);
       if (facts === 'unclear') return undefined;
@@ -99,7 +99,7 @@ export class StandingFiles {
   }
 
   /** What can be found in this very step. Nothing when `find` has to say more. */
-  findNow(path: string, known?: MirrorEntry): Found | undefined {
+  findNow(path: string, known?: MirrorEntry): StandingFile | undefined {
     const facts = this.at(path);
     if (facts === 'unclear') return undefined;
     const found = foundUnread(facts, known);
@@ -108,9 +108,9 @@ export class StandingFiles {
     return sha && this.isStill(path, { sha, facts }) ? { sha, facts } : undefined;
   }
 
-  isStill(path: string, { facts }: Found): boolean {
+  isStill(path: string, { facts }: StandingFile): boolean {
     const now = this.at(path);
-    return typeof now === 'object' ? isSame(now, facts) : now === 'gone' && !facts;
+    return typeof now === 'object' ? isSameFile(now, facts) : now === 'gone' && !facts;
   }
 
   /** Those under the path, or everywhere. */
@@ -149,13 +149,13 @@ export class StandingFiles {
 }
 
 /** Nothing when the file has to be read. */
-function foundUnread(facts: FileFacts | 'gone', known?: MirrorEntry): Found | undefined {
+function foundUnread(facts: FileFacts | 'gone', known?: MirrorEntry): StandingFile | undefined {
   if (facts === 'gone') return { sha: '' };
-  if (known?.here?.sha && isSame(facts, known.facts)) return { sha: known.here.sha, facts };
+  if (known?.here?.sha && isSameFile(facts, known.facts)) return { sha: known.here.sha, facts };
   return known?.facts && isCutOff(facts, known.facts) ? { sha: '', facts, isCutOff: true } : undefined;
 }
 
-export function isSame(a: FileFacts, b: FileFacts | undefined): boolean {
+export function isSameFile(a: FileFacts, b: FileFacts | undefined): boolean {
   return b !== undefined && a.size === b.size && a.mtime === b.mtime && a.ctime === b.ctime;
 }
 

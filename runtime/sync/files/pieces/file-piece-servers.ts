@@ -32,7 +32,7 @@ export async function serveFilePiece(
   request: JsonObject,
   caller: string,
 ): Promise<FileBytes | FilePiece | { pieces: unknown[] }> {
-  if (!services.pcs.isOwn(caller)) throw new OstrelError('forbidden', "Files come only from the CEO's own PCs.");
+  if (!services.pcs.isOwnPc(caller)) throw new OstrelError('forbidden', "Files come only from the CEO's own PCs.");
   if (request.op === togetherOp) {
     const pieces = await piecesOf(services, asObjects(request.of), caller);
     return request.joined === true ? join(pieces) : { pieces: pieces.map((piece) => piece && inText(piece)) };

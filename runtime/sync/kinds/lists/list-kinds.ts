@@ -7,7 +7,7 @@ import type { Services } from '../../../services.ts';
 import { mark } from '../../../storage/sync-units/mark-changes.ts';
 import { ComesAgain } from '../../members/piles.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
-import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, RecordKind } from '../sync-kind.ts';
 
 type Needs = Pick<Services, 'kv' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'bus' | 'db' | 'sync'>;
 
@@ -57,7 +57,7 @@ class ListKind implements RecordKind {
     return this.read(key) !== undefined;
   }
 
-  write(key: string, state: JsonObject, { from, at, local }: Arrival): Written {
+  write(key: string, state: JsonObject, { from, at, local }: Arrival): HowWritten {
     const { numbers, clock, devices: mesh } = this.services;
     const given = admittedEntry(this.services, { k: this.name, id: key, s: state }, from);
     if (!given) throw new Error('that device has no say in this');

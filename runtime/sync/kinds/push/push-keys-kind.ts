@@ -3,7 +3,7 @@ import { ownPushKey } from '../../../devices/push/vapid-key.ts';
 import { heldKeysNamespace } from '../../../devices/push/web-push.ts';
 import type { Services } from '../../../services.ts';
 import { openSealed } from '../open-sealed.ts';
-import type { OutsideKind, ReportChange, Written } from '../sync-kind.ts';
+import type { HowWritten, OutsideKind, ReportChange } from '../sync-kind.ts';
 
 const maxKeyLength = 200;
 
@@ -37,7 +37,7 @@ export class PushKeysKind implements OutsideKind {
     return this.#sealed(key) !== undefined;
   }
 
-  async write(key: string, { priv }: JsonObject): Promise<Written> {
+  async write(key: string, { priv }: JsonObject): Promise<HowWritten> {
     const { kv, host, clock } = this.services;
     if (ownPushKey(kv)?.publicKey === key) return undefined;
     const isKey = typeof priv === 'string' && priv.length <= maxKeyLength && key.length <= maxKeyLength;

@@ -7,7 +7,7 @@ import { ownPushKey } from '../../../devices/push/vapid-key.ts';
 import { type HeldTarget, heldTargetsNamespace } from '../../../devices/push/web-push.ts';
 import { readerAt } from '../../../devices/web-app/device-reader.ts';
 import type { Services } from '../../../services.ts';
-import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, RecordKind, ReportChange } from '../sync-kind.ts';
 
 const maxKeyLength = 200;
 const maxPersonLength = 64;
@@ -39,7 +39,7 @@ export class SubscriptionsKind implements RecordKind {
     return this.#isOwn(key) || this.services.kv.has(heldTargetsNamespace, key);
   }
 
-  write(endpoint: string, { data: given, key, device, person }: JsonObject, _: Arrival): Written {
+  write(endpoint: string, { data: given, key, device, person }: JsonObject, _: Arrival): HowWritten {
     const { kv, clock, numbers } = this.services;
     if (this.#isOwn(endpoint)) return undefined;
     const data = readPushSubscription(given);

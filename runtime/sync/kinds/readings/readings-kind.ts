@@ -5,7 +5,7 @@ import { isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, ResetCredits, UsageLimits, UsageWindow } from '../../../../common/records/account.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
-import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, RecordKind, ReportChange } from '../sync-kind.ts';
 
 const maxListed = 20;
 const maxName = 64;
@@ -34,7 +34,7 @@ export class ReadingsKind implements RecordKind {
     return this.services.accounts.get(key) !== undefined;
   }
 
-  write(key: string, { limits }: JsonObject, { from }: Arrival): Written {
+  write(key: string, { limits }: JsonObject, { from }: Arrival): HowWritten {
     const { accounts, devices: mesh, clock } = this.services;
     const account = accounts.get(key);
     if (!account || !isPlanProvider(account.provider)) return undefined;

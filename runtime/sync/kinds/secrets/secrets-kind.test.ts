@@ -84,7 +84,7 @@ test('two secrets that had one id before the PCs met are both kept, and what was
   const { home, laptop, meet } = await twoPcs(async (home, laptop) => {
     await home.secrets.save({ id: 'sec_wifi', label: 'Wifi', kind: 'password', value: 'office-wifi' });
     await laptop.secrets.save({ id: 'sec_wifi', label: 'Wifi', kind: 'password', value: 'train-wifi' });
-    allowLogin(laptop, toGuests(laptop), true);
+    allowLogin(laptop, toGuests(laptop), 'place');
   });
   await meet();
   for (const pc of [home, laptop]) {

@@ -24,10 +24,14 @@ import {
 } from '../dated-values.ts';
 import { openSealed } from '../open-sealed.ts';
 import { keepConnectionsOf } from '../settings/own-connections.ts';
-import type { Arrival, OutsideKind, ReportChange, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, OutsideKind, ReportChange } from '../sync-kind.ts';
 
-/** What the owner's other PCs get of an entry, beside its values. */
-type Fact = Exclude<keyof GroupRow, 'id' | 'kind' | 'createdAt' | 'createdBy' | 'lastUsedAt' | 'uses'>;
+/** What of an entry each PC notes for itself. */
+type NotedHere = 'createdAt' | 'createdBy' | 'conversationId' | 'lastUsedAt' | 'uses';
+/** What travels with its values, or is made of them. */
+type WithValues = 'id' | 'kind' | 'groupId' | 'field' | 'cipher' | 'hint';
+/** What the owner's other PCs get besides. */
+type Fact = Exclude<keyof GroupRow | keyof SecretRow, NotedHere | WithValues>;
 const facts = Object.keys({
   label: 0,
   description: 0,
@@ -74,7 +78,7 @@ export class SecretsKind implements OutsideKind {
     return entryOf(this.services.secrets, key) !== undefined;
   }
 
-  async write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+  async write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<HowWritten> {
     const isEntry =
       typeof state.label === 'string' && typeof state.kind === 'string' && typeof state.group === 'boolean';
     if (!isEntry) throw new Error('not a secret unit');
@@ -125,7 +129,7 @@ export class SecretsKind implements OutsideKind {
   }
 
   /** Two PCs that changed different fields of one login keep both. */
-  async #merge(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written> {
+  async #merge(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<HowWritten> {
     const isFirst = arrival.at === 0 && arrival.local?.at === 0;
     if (existed && isFirst) await this.#keepOwn(key, state);
     const own = existed && !isFirst ? await this.read(key) : undefined;
@@ -264,7 +268,7 @@ function printsOf({ group, rows }: Entry, state: JsonObject): Prints {
   return dropUndefined(Object.fromEntries([...told, ...sealed]));
 }
 
-/** Stores the entry as it came, with its values sealed anew. */
+/** Stores the entry as it came, with all its values sealed anew, also when only its name has changed. */
 async function saveEntry(
   { secrets, security }: Pick<Services, 'secrets' | 'security'>,
   key: string,

@@ -3,9 +3,9 @@ import { databaseAt } from '../../../../tests/support/database-at.ts';
 import { insertRows, lookUp } from '../../../../tests/support/insert-rows.ts';
 import { randomNumbers } from '../../../../tests/support/random-numbers.ts';
 import { currentSchema } from '../../../storage/data-file/schema-version.ts';
-import { allMoves, type Moves, mergeMembers } from './merge-members.ts';
+import { allMoves, type MemberMoves, mergeMembers } from './conversations.ts';
 
-interface Pc extends Moves {
+interface Pc extends MemberMoves {
   moves: number[];
 }
 

@@ -4,7 +4,7 @@ import { dropClosedWebTabs, mergeSideTabs } from '../../../pane/merge-side-tabs.
 import { dropClosedTabs, sharedSpace, vanishedRemoteTabs } from '../../../pane/space-copies.ts';
 import type { Services } from '../../../services.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
-import type { Arrival, RecordKind, ReportChange, Written } from '../sync-kind.ts';
+import type { Arrival, HowWritten, RecordKind, ReportChange } from '../sync-kind.ts';
 
 const viewsNamespace = 'sync.tabs';
 const maxClosed = 50;
@@ -38,7 +38,7 @@ export class SideTabsKind implements RecordKind {
     return this.read(key) !== undefined;
   }
 
-  write(key: string, state: JsonObject, _: Arrival): Written {
+  write(key: string, state: JsonObject, _: Arrival): HowWritten {
     const { sideTabs } = this.services;
     if (!isSpaceKey(key)) throw new Error('not a place for tabs');
     const before = sideTabs.layout();

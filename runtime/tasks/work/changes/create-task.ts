@@ -1,7 +1,7 @@
 import { dropUndefined, type EachField, setFields } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
-import { type Changeable, changeable } from '../../../../common/methods/task-fields.ts';
+import { type Changeable, changeable, type PlainField } from '../../../../common/methods/task-fields.ts';
 import { chatOrigin, normalizeOrigin, type Origin, origins } from '../../../../common/origin.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { AssigneeKind, Task, TaskView, WaitingOn } from '../../../../common/records/task.ts';
@@ -109,18 +109,19 @@ function taskRecord(services: Services, input: NewTask, options: CreateOptions, 
   return dropUndefined(task);
 }
 
-function wordsOf(input: NewTask): EachField<Pick<NewTask, Changeable>> {
-  const words = Object.values(changeable).map((field) => [field, input[field]]);
-  return Object.fromEntries(words) as EachField<Pick<NewTask, Changeable>>;
+function wordsOf(input: NewTask): EachField<Partial<Pick<Task, Changeable>>> {
+  const words = Object.values(changeable).map((field) => [field, input[field] ?? undefined]);
+  return Object.fromEntries(words) as EachField<Partial<Pick<Task, Changeable>>>;
 }
 
-type Content = Changeable | 'kind' | 'widget' | 'files' | 'dependsOn';
+type Plain = { [Name in PlainField]?: Task[Name] | null };
+type Content = Exclude<Changeable, PlainField> | 'kind' | 'widget' | 'files' | 'dependsOn';
 type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';
 
 /** A wait as a caller gives it; its start is the service's to set. */
 export type NewWait = Omit<WaitingOn, 'since'>;
 
-export interface NewTask extends Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'behind'> {
+export interface NewTask extends Plain, Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'behind'> {
   title: string;
   createdBy: string;
   /** Which task's words it repeats, and whose those are. */

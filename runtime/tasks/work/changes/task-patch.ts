@@ -34,22 +34,8 @@ type Patchable = { [Name in keyof Task]: undefined extends Task[Name] ? Task[Nam
 
 /** What the patch says in the task's own fields. The rest is the ledger's and the state's, or takes a look at other tasks. */
 function valuesOf(patch: TaskPatch): Partial<Task> {
-  const {
-    plan,
-    tick,
-    checklist,
-    facts,
-    fact,
-    doneCount,
-    status,
-    waitingOn,
-    dependsOn,
-    private: isPrivate,
-    pasted,
-    ...rest
-  } = patch;
+  const { plan, tick, checklist, facts, fact, doneCount, status, waitingOn, dependsOn, pasted, ...rest } = patch;
   const values: Partial<Patchable> = dropUndefined(rest);
-  if (isPrivate !== undefined) values.private = isPrivate || null;
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value ?? undefined]));
 }
 

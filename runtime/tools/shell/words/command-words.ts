@@ -76,6 +76,7 @@ function groupText(services: Places, group: readonly [FileStep, ...FileStep[]]):
     case 'delete':
       return `delete for good ${what} in ${at}`;
     default:
+      verb satisfies 'read';
       return `${verb} ${what} in ${at}`;
   }
 }

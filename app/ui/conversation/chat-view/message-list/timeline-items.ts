@@ -1,7 +1,6 @@
 import { isCallNoteRow, isCallRecord } from '../../../../../common/chats/call-lines.ts';
 import { isEditNote } from '../../../../../common/chats/line-rules.ts';
 import type { Line } from '../../../data/lines/line.ts';
-import { nextMidnight } from '../../../data/tasks/attention.ts';
 import { keptQuote } from './status/kept-quote.ts';
 import { begunOf } from './steady-drafts.ts';
 
@@ -22,7 +21,8 @@ export function timelineItems(lines: readonly Line[]): TimelineItem[] {
     const at = begunOf(line);
     // What another PC brings that was away may be older than the lines above it.
     const opensDay = !before || at < dayStart || at >= dayEnd;
-    if (opensDay) [dayStart, dayEnd] = [new Date(at).setHours(0, 0, 0, 0), nextMidnight(at)];
+    const day = new Date(at);
+    if (opensDay) [dayStart, dayEnd] = [day.setHours(0, 0, 0, 0), day.setHours(24, 0, 0, 0)];
     if (!opensDay && isPlainStatus(line) && isPlainStatus(before.first)) before.lines.push(line);
     else items.push({ first: line, lines: [line], opensDay });
   }

@@ -1,3 +1,4 @@
+import { chatGroup } from '../../../../../common/chats/chat-list-rules.ts';
 import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { hasMember } from '../../../../../common/chats/members.ts';
 import { humanId } from '../../../../../common/ids.ts';
@@ -9,7 +10,6 @@ import { activeMembers } from '../../../data/chats/chat-members.ts';
 import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
 import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { chatGroup } from '../../chat-list/chat-groups.ts';
 import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
 import { formFromSchedule, nowScheduleForm } from '../schedule-form.ts';

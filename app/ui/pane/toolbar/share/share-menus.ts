@@ -1,9 +1,9 @@
 import { signal } from '@preact/signals';
+import { compareChatRecency } from '../../../../../common/chats/chat-list-rules.ts';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import { chatSpace, type PaneTarget, type StoredTab } from '../../../../../common/records/side-tabs.ts';
 import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { runOrNotify, showToast, toastError } from '../../../controls/notices/toasts.ts';
-import { compareChatRecency } from '../../../conversation/chat-list/chat-groups.ts';
 import { type Chat, chatList } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { deviceList } from '../../../data/devices.ts';

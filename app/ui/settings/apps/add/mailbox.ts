@@ -1,3 +1,10 @@
+import type { EachField } from '../../../../../common/columns.ts';
+import type {
+  LaterMailboxField,
+  MailboxFieldOnPage,
+  MailboxSettings,
+  MailServer,
+} from '../../../../../common/connectors/mailbox-settings.ts';
 import { asObject, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../../../common/json.ts';
 import type { ConnectedApp } from '../../../../../common/records/connected-app.ts';
 import { secretHandle, secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
@@ -20,23 +27,12 @@ export interface MailboxFields {
   agent: string;
 }
 
-interface MailServerEntry {
-  host: string;
-  port: number;
-  tls: 'starttls' | 'implicit';
-}
-
-interface MailboxEntry {
-  address: string;
-  imap?: MailServerEntry;
-  smtp?: MailServerEntry;
-  /** The id of the agent that looks after new mail; false: nobody does. */
-  agent: string | false;
-}
+/** The mailbox as it is written down, without its password. */
+type MailboxEntry = Omit<EachField<Pick<MailboxSettings, MailboxFieldOnPage>>, 'password'>;
 
 const starttlsPorts = [143, 587, 25, 2525];
 
-/** The mailbox without its password. Without servers, the runtime finds them by the address. Throws what is wrong. */
+/** Without servers, the runtime finds them by the address. Throws what is wrong. */
 export function mailEntry({
   password,
   imapHost,
@@ -47,14 +43,18 @@ export function mailEntry({
   ...typed
 }: MailboxFields): MailboxEntry {
   const address = typed.address.trim();
-  const agent = chosen || false;
   if (!/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(address)) throw new Error('Enter an email address like anna@example.com');
   if (!password) throw new Error('Enter the password');
-  if (![imapHost, imapPort, smtpHost, smtpPort].some((text) => text.trim())) return { address, agent };
-  return { address, agent, imap: mailServer(imapHost, imapPort, 993), smtp: mailServer(smtpHost, smtpPort, 465) };
+  const isNamed = [imapHost, imapPort, smtpHost, smtpPort].some((text) => text.trim());
+  return {
+    address,
+    agent: chosen || false,
+    imap: isNamed ? mailServer(imapHost, imapPort, 993) : undefined,
+    smtp: isNamed ? mailServer(smtpHost, smtpPort, 465) : undefined,
+  };
 }
 
-function mailServer(typedHost: string, typedPort: string, usualPort: number): MailServerEntry {
+function mailServer(typedHost: string, typedPort: string, usualPort: number): MailServer {
   const host = typedHost.trim();
   if (!host) throw new Error('Enter both servers, or leave them all empty');
   if (!/^[a-z\d.-]+$/i.test(host)) throw new Error('A server is a host name like imap.example.com');
@@ -74,20 +74,21 @@ export async function addMailbox(mailbox: MailboxEntry, password: string): Promi
   showConnected();
 }
 
-/** From now on new mail wakes this agent, or nobody. */
-export async function changeMailAgent({ name }: ConnectedApp, agent: string): Promise<void> {
-  const { mailboxes, put } = await openMailFile();
-  await put(name, { ...asObject(mailboxes[name]), agent: agent || false });
-}
-
-/** Into the same secret as before, if its entry names one. */
-export async function changeMailPassword({ id, name, transport, address }: ConnectedApp, value: string): Promise<void> {
-  const { mailboxes, put } = await openMailFile();
-  const entry = asObject(mailboxes[name]);
-  const secretId = secretIdOf(asText(entry.password));
-  if (await changeSecretValue(secretId, value)) await rpc.call('apps.reconnect', { id, name, transport });
-  else await put(name, { ...entry, password: await savePassword(address, value) });
-}
+export const changeMailbox: Record<LaterMailboxField, (app: ConnectedApp, value: string) => Promise<void>> = {
+  /** From now on new mail wakes this agent, or nobody. */
+  async agent({ name }, agent) {
+    const { mailboxes, put } = await openMailFile();
+    await put(name, { ...asObject(mailboxes[name]), agent: agent || false });
+  },
+  /** Into the same secret as before, if its entry names one. */
+  async password({ id, name, transport, address }, value) {
+    const { mailboxes, put } = await openMailFile();
+    const entry = asObject(mailboxes[name]);
+    const secretId = secretIdOf(asText(entry.password));
+    if (await changeSecretValue(secretId, value)) await rpc.call('apps.reconnect', { id, name, transport });
+    else await put(name, { ...entry, password: await savePassword(address, value) });
+  },
+};
 
 /** Gives the new secret's handle. */
 async function savePassword(address: string, value: string): Promise<string> {

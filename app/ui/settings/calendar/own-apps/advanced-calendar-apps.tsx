@@ -13,6 +13,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import { SecretField } from '../../../secrets/secret-input.tsx';
 import { settingsQuery } from '../../search/settings-query.ts';
+import { settingLabel } from '../../setting-rows.ts';
 import { canEditSettings } from '../../settings-lock.ts';
 
 const advancedOpen = signal(false);
@@ -45,7 +46,7 @@ export function AdvancedCalendarApps() {
 function OwnGoogleApp() {
   return (
     <OwnAppRow
-      label="Use your own Google app"
+      label={settingLabel('calendar.googleClientId')}
       needs="Client ID and secret of a Google Cloud desktop app"
       inUse={Boolean(settingsValue.value?.calendar?.googleClientId)}
     >
@@ -95,7 +96,7 @@ function GoogleAppForm({ onClose }: { onClose(): void }) {
         onChange={setTypedId}
       />
       <SecretField
-        label="Client secret"
+        label={settingLabel('calendar.googleSecretId')}
         placeholder={secretId ? 'Secret saved' : undefined}
         value={secret}
         onChange={setSecret}
@@ -114,7 +115,7 @@ async function saveSecret(value: string, id: string | undefined): Promise<string
 function OwnMicrosoftApp() {
   return (
     <OwnAppRow
-      label="Use your own Microsoft app"
+      label={settingLabel('calendar.microsoftClientId')}
       needs="Client ID of a Microsoft Entra app (no secret)"
       inUse={Boolean(settingsValue.value?.calendar?.microsoftClientId)}
     >

@@ -19,6 +19,7 @@ import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import { hostedShell } from '../../../foundation/hosts.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { saveSettings } from '../../save-settings.ts';
+import { settingLabel } from '../../setting-rows.ts';
 
 const ways = { direct: 'Direct', relay: 'Via the meeting server' };
 
@@ -34,20 +35,20 @@ export function ConnectionSection() {
   return (
     <SettingsGroup id="settings-connection" title="Connection" hint={encryptionNote(relay ?? {}, openToNetwork)}>
       <SwitchRow
-        label="Accept join requests"
+        label={settingLabel('devices.findable')}
         hint="Devices that enter a code may ask here; a person accepts each one"
         checked={pairing?.self.findable ?? devices?.findable ?? true}
         onChange={(findable) => saveSettings({ devices: { findable } })}
       />
       <SwitchRow
-        label="Wake while closed"
+        label={settingLabel('devices.wakeHelper')}
         hint="While Tamsel is closed, a small helper waits so Wake from another device and scheduled work start it again"
         checked={devices?.wakeHelper ?? true}
         onChange={(wakeHelper) => saveSettings({ devices: { wakeHelper } })}
       />
-      <SettingsRow label="Meeting server" hint={meetingServerHint(address, relay, now)}>
+      <SettingsRow label={settingLabel('devices.relay')} hint={meetingServerHint(address, relay, now)}>
         <SettingsInput
-          label="Meeting server"
+          label={settingLabel('devices.relay')}
           type="url"
           placeholder="wss://…"
           value={address}

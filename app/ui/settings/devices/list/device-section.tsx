@@ -1,7 +1,8 @@
 import '../devices.css';
 import { useEffect, useState } from 'preact/hooks';
+import { isPaired } from '../../../../../common/devices/device-status.ts';
 import { asObject, isPlainObject } from '../../../../../common/json.ts';
-import type { DeviceView } from '../../../../../common/records/device.ts';
+import { type DeviceView, deviceKinds } from '../../../../../common/records/device.ts';
 import { listText } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -31,7 +32,7 @@ export function DeviceSection() {
   const { devices, error, loading } = useShownDevices();
   const mayRemove = usePairing()?.self.ceo === true;
   const shown = devices
-    .filter(({ status }) => status !== 'revoked' && status !== 'pairing')
+    .filter(isPaired)
     .sort((a, b) => orderOfKinds[a.kind] - orderOfKinds[b.kind] || a.name.localeCompare(b.name));
   const others = shown.filter(({ self }) => !self);
   const row = (device: DeviceView) => (
@@ -147,5 +148,5 @@ async function readKeptDevices(): Promise<DeviceView[]> {
 function isDevice(value: unknown): value is DeviceView {
   const { id, name, status, kind, caps, fingerprint } = asObject(value);
   const hasTexts = [id, name, status, fingerprint].every((text) => typeof text === 'string');
-  return hasTexts && ['pc', 'phone', 'browser'].includes(String(kind)) && isPlainObject(caps);
+  return hasTexts && deviceKinds.some((known) => known === kind) && isPlainObject(caps);
 }

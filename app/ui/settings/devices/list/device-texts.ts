@@ -1,4 +1,5 @@
-import type { DeviceStatus, DeviceView } from '../../../../../common/records/device.ts';
+import type { DeviceStatus } from '../../../../../common/devices/device-status.ts';
+import type { DeviceView } from '../../../../../common/records/device.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { listText } from '../../../../../common/text/present-texts.ts';
 import { dayMs, minuteMs, secondMs } from '../../../../../common/time/durations.ts';

@@ -60,6 +60,7 @@ export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
     case 'cancelled':
       return { title: 'Cancelled', hint: 'A Company ID, or a person’s My ID to join as one of their devices' };
     default:
+      status satisfies 'failed';
       return {
         title: `Could not join${because}`,
         hint: 'Check the code, and that a device of the company is on',

@@ -140,6 +140,7 @@ function hintOf(status: PushStatus): string | undefined {
       // The way there stands in the next row.
       return session.value?.kind === 'person' ? needsHttps() : 'They need an HTTPS address: see “Connection”';
     default:
+      status satisfies 'off';
       return undefined;
   }
 }

@@ -1,3 +1,4 @@
+import { hasAnswered } from '../../../../../common/models/accounts/blocked.ts';
 import { type CliProvider, signsInByTerminal } from '../../../../../common/models/coding-agents.ts';
 import { isPlanProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
@@ -46,13 +47,9 @@ export function isFreeClaudePlan(account: Account): boolean {
   return account.provider === 'claude' && account.state === 'error' && planOf(account) === 'free';
 }
 
-export function answers({ state }: Account): boolean {
-  return state === 'ok' || state === 'cooling';
-}
-
 /** A free plan is signed in too; its row says what it lacks. */
 export function isSignedIn(account: Account): boolean {
-  return answers(account) || (account.state === 'error' && planOf(account) === 'free');
+  return hasAnswered(account) || (account.state === 'error' && planOf(account) === 'free');
 }
 
 /** A Codex or Claude Code login: it has limit windows, and the page can sign it out. */

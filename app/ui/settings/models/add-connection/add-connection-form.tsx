@@ -2,6 +2,7 @@ import './add-connection-form.css';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
 import type { Sent } from '../../../../../common/methods/methods.ts';
+import { hasAnswered } from '../../../../../common/models/accounts/blocked.ts';
 import { hostedProviders, localServers } from '../../../../../common/models/known-providers.ts';
 import { providerEntry } from '../../../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../../../common/records/account.ts';
@@ -18,7 +19,6 @@ import { pcText } from '../../../foundation/pc-text.ts';
 import { openOutside } from '../../../foundation/platform.ts';
 import { replaceAccount } from '../accounts/account-actions.ts';
 import { askWhoseServer } from '../accounts/own-server.ts';
-import { answers } from '../accounts/plans.ts';
 import { watchAccount } from '../accounts/watch-account.ts';
 import { apiProtocolOptions, type ConnectionDraft, checkDraft, modelsText, withService } from './connection-draft.ts';
 
@@ -189,5 +189,5 @@ async function addConnection(connection: Sent<'accounts.add'>, replaces?: Accoun
 
 async function announceWhenChecked(id: string): Promise<void> {
   const checked = await watchAccount(id, (account) => (account?.state === 'unknown' ? undefined : account));
-  if (checked && answers(checked)) showToast({ title: `${checked.label} added` });
+  if (checked && hasAnswered(checked)) showToast({ title: `${checked.label} added` });
 }

@@ -1,3 +1,4 @@
+import { hasAnswered } from '../../../../../common/models/accounts/blocked.ts';
 import { signsInByTerminal } from '../../../../../common/models/coding-agents.ts';
 import type { AccountProvider } from '../../../../../common/models/providers.ts';
 import { isPlanProvider, providerName } from '../../../../../common/models/providers.ts';
@@ -10,7 +11,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow, openOutside } from '../../../foundation/platform.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { stateLabel } from '../accounts/account-state.ts';
-import { answers, needsSignIn } from '../accounts/plans.ts';
+import { needsSignIn } from '../accounts/plans.ts';
 import { openSignInSheet, setupView } from './sign-in-state.ts';
 
 const watchMs = 30 * minuteMs;
@@ -60,10 +61,10 @@ function watchTerminal(id: string): void {
     if (!before || before.state === 'disabled' || Date.now() > until) return stop();
     if (checking) return;
     checking = true;
-    if (!answers(before)) await rpc.call('accounts.detect', {}).catch(() => {});
+    if (!hasAnswered(before)) await rpc.call('accounts.detect', {}).catch(() => {});
     checking = false;
     const account = findAccount(id);
-    if (!account || !answers(account)) return;
+    if (!account || !hasAnswered(account)) return;
     stop();
     showToast({ title: `${account.label} signed in` });
   });

@@ -9,7 +9,7 @@ import { isMediaProvider, providerName } from '../../../../../common/models/prov
 import { socketVoiceOf } from '../../../../../common/models/realtime-voices.ts';
 import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
 import { toldApart } from '../../../../../common/named.ts';
-import type { Account } from '../../../../../common/records/account.ts';
+import { type Account, hasKey } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../../common/records/catalog-model.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
@@ -112,8 +112,8 @@ function accountModels(entry: ModelUseEntry, account: Account, facts: UseFacts):
   const listed = modelsForUse(entry.use, facts.models)
     .filter((model) => accountServes(account, model))
     .map(({ id, name, model }) => ({ value: id, label: name || model, hint: fitWord(entry, id) }));
-  const hasKey = account.enabled && (account.auth === 'api_key' || account.auth === 'env');
-  const live = entry.use === 'voice' && listed.length === 0 && hasKey && socketVoiceOf(account.provider)?.model;
+  const isKeyed = account.enabled && hasKey(account);
+  const live = entry.use === 'voice' && listed.length === 0 && isKeyed && socketVoiceOf(account.provider)?.model;
   return live
     ? [{ value: `${routingKeyOf(account, facts)}:${live}`, label: live }]
     : [...planOptions(entry, account), ...listed];

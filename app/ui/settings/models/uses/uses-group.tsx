@@ -41,6 +41,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { settingsQuery } from '../../search/settings-query.ts';
+import { settingLabel } from '../../setting-rows.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { askWhoseModel } from '../accounts/own-server.ts';
 import { PaidUseRow } from '../paid-use-row.tsx';
@@ -122,9 +123,12 @@ export function UsesGroup() {
           <UseRow key={entry.use} entry={entry} facts={{ accounts, models, speechModels, settings }} />
         ))}
       {advanced && (
-        <SettingsRow label="Model choice" hint="What counts when the app picks among several models">
+        <SettingsRow
+          label={settingLabel('routing.costMode')}
+          hint="What counts when the app picks among several models"
+        >
           <Segmented
-            label="Model choice"
+            label={settingLabel('routing.costMode')}
             value={settings.routing.costMode}
             options={costModeOptions}
             disabled={!canCall('settings.update')}
@@ -171,10 +175,15 @@ function PaidUseSwitch({ accounts, routing: { allowPaidFallback: on } }: PaidUse
     runOrNotify(() => updateSettings({ routing: { allowPaidFallback } }), 'Could not save');
   return (
     <SettingsRow
-      label="Paid use"
+      label={settingLabel('routing.allowPaidFallback')}
       hint="Agents may work at extra cost, such as over an API key that is billed per use – otherwise that work waits"
     >
-      <Switch label="Paid use" checked={on} disabled={!canCall('settings.update')} onChange={allow} />
+      <Switch
+        label={settingLabel('routing.allowPaidFallback')}
+        checked={on}
+        disabled={!canCall('settings.update')}
+        onChange={allow}
+      />
     </SettingsRow>
   );
 }

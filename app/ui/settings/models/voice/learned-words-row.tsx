@@ -6,6 +6,7 @@ import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { saveSettings } from '../../save-settings.ts';
+import { settingLabel } from '../../setting-rows.ts';
 import { canEditSettings } from '../../settings-lock.ts';
 
 const purpose = 'Names and terms speech recognition should know';
@@ -17,11 +18,11 @@ export function LearnedWordsRow({ words }: { words: readonly string[] }) {
   const editable = canEditSettings();
   const close = () => setOpen(false);
   return (
-    <SettingsRow label={`Learned words (${words.length})`} hint={purpose}>
+    <SettingsRow label={`${settingLabel('voice.vocabulary')} (${words.length})`} hint={purpose}>
       <Button disabled={!editable} onClick={() => setOpen(true)}>
         Edit
       </Button>
-      <Dialog open={open && editable} width={640} title="Learned words" onClose={close}>
+      <Dialog open={open && editable} width={640} title={settingLabel('voice.vocabulary')} onClose={close}>
         <LearnedWordsEditor words={words} />
         <DialogActions>
           <Button large variant="primary" onClick={close}>

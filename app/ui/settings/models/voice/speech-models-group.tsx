@@ -22,6 +22,7 @@ import {
 } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
+import { settingLabel } from '../../setting-rows.ts';
 
 const mostNamed = 4;
 const purposeNames: Partial<Record<SpeechPurpose, string>> = { stt: 'Dictation', tts: 'Reading voice' };
@@ -35,7 +36,7 @@ export function SpeechModelsGroup() {
   const answer = localSpeechModels.value;
   const models = answer?.models.filter(({ id, installed }) => installed || isPulling(id));
   return (
-    <SettingsGroup id="settings-speech-models" title={pcText('Speech models on this PC')}>
+    <SettingsGroup id="settings-speech-models" title={settingLabel('voice.localStt', 'voice.localTts')}>
       {models?.length === 0 && (
         <SettingsRow
           label={<span class="muted">None yet</span>}

@@ -20,6 +20,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { routeHash } from '../../../foundation/routes/route.ts';
 import { ListState } from '../../list-state.tsx';
+import { settingLabel } from '../../setting-rows.ts';
 
 const fieldLabels = new Map(
   Object.entries({
@@ -28,7 +29,7 @@ const fieldLabels = new Map(
     mode: 'Mode',
     pcAccess: pcText('Access to this PC'),
     forEveryAgent: 'For every agent',
-    libraryPublish: 'Share in the public library',
+    libraryPublish: settingLabel('library.publish'),
     readFolders: 'Chosen folders for reading',
     writeFolders: 'Chosen folders for changes',
     computerApps: 'Chosen apps',

@@ -1,37 +1,39 @@
 import type { SecurityMode } from '../../../../../common/security/security-settings.ts';
-import type { SecurityTopic } from '../../../../../common/security/security-topics.ts';
+import { type SecurityTopic, topicsApart } from '../../../../../common/security/security-topics.ts';
 
-const guardedTopics: Record<SecurityMode, SecurityTopic[]> = {
-  trust: ['money'],
-  secure: ['money', 'accounts', 'setup', 'captcha'],
+/** What is asked before a topic's text changes. Where there is no question, it changes at once. */
+const questions: Record<SecurityTopic, Partial<Record<SecurityMode, string>>> = {
+  general: {},
+  captcha: { secure: 'This text decides what the team does at a bot check. Change it?' },
+  read: {},
+  write: {},
+  commands: {},
+  web: {},
+  computer: {},
+  phone: {},
+  message: {},
+  publish: {},
+  accounts: { secure: 'This text guards sign-ins, accounts and passwords. Change it?' },
+  setup: { secure: "This text guards Tamsel's own setup. Change it?" },
+  team: {},
+  money: {
+    trust: 'This text decides how the team spends money. Change it?',
+    secure: 'This text goes with money staying closed. Change it?',
+  },
 };
 
-/** The Secure texts that stand apart from the switches. */
-export const secureAgreements: SecurityTopic[] = ['general', 'captcha'];
+export const modeQuestions: Record<SecurityMode, string> = {
+  trust: 'Secure closes what you set to Ask until you answer. Change the mode?',
+  secure: 'Trust AI opens everything to the team. Change the mode?',
+};
 
-export function needsConfirmation(mode: SecurityMode, topic: SecurityTopic): boolean {
-  return guardedTopics[mode].includes(topic);
-}
-
-export function confirmText(mode: SecurityMode, topic: SecurityTopic | 'mode'): string {
-  const secure = mode === 'secure';
-  const questions: Partial<Record<typeof topic, string>> = {
-    mode: secure
-      ? 'Trust AI opens everything to the team. Change the mode?'
-      : 'Secure closes what you set to Ask until you answer. Change the mode?',
-    money: secure
-      ? 'This text goes with money staying closed. Change it?'
-      : 'This text decides how the team spends money. Change it?',
-    accounts: 'This text guards sign-ins, accounts and passwords. Change it?',
-    setup: "This text guards Tamsel's own setup. Change it?",
-    captcha: 'This text decides what the team does at a bot check. Change it?',
-  };
-  return questions[topic] ?? 'This is one of the key agreements. Change it?';
+export function questionBefore(mode: SecurityMode, topic: SecurityTopic): string | undefined {
+  return questions[topic][mode];
 }
 
 /** A note under a Secure switch, which has no title of its own. */
 export function isPlainNote(mode: SecurityMode, topic: SecurityTopic): boolean {
-  return mode === 'secure' && !secureAgreements.includes(topic) && !needsConfirmation(mode, topic);
+  return mode === 'secure' && !topicsApart.some((apart) => apart === topic) && !questionBefore(mode, topic);
 }
 
 /** Nothing when the text is unchanged; null brings the standard text back. */

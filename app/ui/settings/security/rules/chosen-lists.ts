@@ -1,6 +1,9 @@
 import type { RequestPlace } from '../../../../../common/records/security-request.ts';
-import type { PermissionCategory } from '../../../../../common/security/security-settings.ts';
-import { appKey } from '../../../../../common/security/security-settings.ts';
+import {
+  appKey,
+  type PermissionCategory,
+  type SecuritySettings,
+} from '../../../../../common/security/security-settings.ts';
 import { urlHost } from '../../../../../common/web-hosts.ts';
 
 export interface ChosenListRule {
@@ -22,7 +25,12 @@ const folders = {
   normalize: normalizeFolder,
 } as const;
 
-export const chosenLists: Partial<Record<PermissionCategory, ChosenListRule>> = {
+/** Those whose switch has a choice "chosen". */
+type ChosenCategory = {
+  [Name in PermissionCategory]: 'chosen' extends SecuritySettings[Name] ? Name : never;
+}[PermissionCategory];
+
+export const chosenLists: { [Name in PermissionCategory]?: ChosenListRule } & Record<ChosenCategory, ChosenListRule> = {
   read: { field: 'readFolders', ...folders },
   write: { field: 'writeFolders', ...folders },
   computer: {

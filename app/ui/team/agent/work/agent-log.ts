@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 import { errorText } from '../../../../../common/errors.ts';
-import type { Run, RunItem } from '../../../../../common/records/run.ts';
+import { type Run, type RunItem, stageOfRun } from '../../../../../common/records/run.ts';
 import { together } from '../../../controls/listen.ts';
 import { HeldEvents } from '../../../data/held-events.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -76,8 +76,8 @@ export class AgentLog {
   }
 }
 
-export function isLiveRun({ status }: Run): boolean {
-  return status === 'running' || status === 'queued';
+export function isLiveRun(run: Run): boolean {
+  return stageOfRun(run) === 'goes on';
 }
 
 function turnsOf({ runs, items }: { runs: Run[]; items: RunItem[] }): LoggedTurn[] {

@@ -8,6 +8,16 @@ export interface OpenForm {
   form: EditorForm;
 }
 
+const isText = (value: unknown) => typeof value === 'string';
+/** A form that an earlier version of the page has kept may lack a field. */
+const fields: Record<keyof EditorForm, (value: unknown) => boolean> = {
+  name: isText,
+  role: isText,
+  instructions: isText,
+  avatar: isPlainObject,
+  voice: isText,
+};
+
 /** By agent. */
 export const openForms = typedMap(
   'agent',
@@ -15,6 +25,5 @@ export const openForms = typedMap(
 );
 
 function isForm(value: unknown): value is EditorForm {
-  const isText = (field: string) => isPlainObject(value) && typeof value[field] === 'string';
-  return ['name', 'role', 'instructions', 'voice'].every(isText) && isPlainObject((value as EditorForm).avatar);
+  return isPlainObject(value) && Object.entries(fields).every(([name, isField]) => isField(value[name]));
 }

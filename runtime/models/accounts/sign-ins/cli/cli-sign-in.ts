@@ -1,4 +1,5 @@
 import { errorText, OstrelError } from '../../../../../common/errors.ts';
+import { hasAnswered } from '../../../../../common/models/accounts/blocked.ts';
 import {
   type AgentsWith,
   codingAgents,
@@ -38,8 +39,6 @@ interface SignInCommand {
   /** The CLI starts as an agent and would work on the folder it is started in. */
   ownFolder?: boolean;
 }
-
-const isSignedIn = (state?: AccountState) => state === 'ok' || state === 'cooling';
 
 /** Runs the coding CLIs' own sign-ins. Whether one worked is learned only from the account's check. */
 export class CliSignIn {
@@ -90,7 +89,8 @@ export class CliSignIn {
     }
     running.run.lease.child.stdin?.write(`${code.trim()}\n`);
     await running.run.within(pastedCodeWaitMs, running.ended);
-    return { ok: isSignedIn(this.accounts.get(id)?.state) };
+    const checked = this.accounts.get(id);
+    return { ok: checked !== undefined && hasAnswered(checked) };
   }
 
   async logout(account: Account): Promise<void> {
@@ -141,7 +141,7 @@ export class CliSignIn {
     if (run.job.action !== 'login' || this.accounts.disposed) return;
     const state = await this.#settle(id);
     if (this.accounts.disposed) return;
-    if (isSignedIn(state)) return this.#logEnd(account, 'ok');
+    if (state && hasAnswered({ state })) return this.#logEnd(account, 'ok');
     if (run.stopped === 'cancelled') return this.#logEnd(account, 'cancelled');
 
     const what = run.job.terminal ? 'terminal launcher' : provider;
@@ -159,7 +159,7 @@ export class CliSignIn {
     await this.accounts.monitor.checkNow(id, true);
     if (this.accounts.disposed) return undefined;
     const account = this.accounts.get(id);
-    if (!account?.enabled || isSignedIn(account.state)) this.#windows.delete(id);
+    if (!account?.enabled || hasAnswered(account)) this.#windows.delete(id);
     return account?.state;
   }
 

@@ -2,12 +2,12 @@ import { isPersonTextLine, quoteHiddenText } from '../../../../../../common/chat
 import { humanId, isHumanId } from '../../../../../../common/ids.ts';
 import type { Attachment } from '../../../../../../common/records/message.ts';
 import type { Task } from '../../../../../../common/records/task.ts';
+import { isHumanTodo } from '../../../../../../common/tasks/attention.ts';
 import { minuteMs } from '../../../../../../common/time/durations.ts';
 import { lazyView } from '../../../../controls/lazy.tsx';
 import { useContextMenu } from '../../../../controls/menus/use-context-menu.ts';
 import { fullTime, shortTime } from '../../../../controls/time-texts.ts';
 import { isSettled, type Line } from '../../../../data/lines/line.ts';
-import { isHumanTodo } from '../../../../data/tasks/attention.ts';
 import { useTask } from '../../../../data/tasks/use-task.ts';
 import { MessageAttachments } from '../../../attachments/message-attachments.tsx';
 import { MessageBody } from '../message-row/body/message-body.tsx';

@@ -1,5 +1,5 @@
 import { chatKind } from '../../../../../../../common/chats/chat-kind.ts';
-import type { Deed } from '../../../../../../../common/methods/members-pc.ts';
+import type { Deed } from '../../../../../../../common/methods/changing-methods.ts';
 import type { Attachment } from '../../../../../../../common/records/message.ts';
 import { writeClipboard } from '../../../../../controls/clipboard.ts';
 import { confirmDialog } from '../../../../../controls/layers/ask.ts';
