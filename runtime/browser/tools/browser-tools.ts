@@ -40,7 +40,8 @@ function withBrowser(tool: ToolDefinition): ToolDefinition {
     worksWhen: {
       here: (services) => whyNoBrowser(services) === undefined && tool.worksWhen?.here(services) !== false,
       elsewhere: (services) => allowsElsewhere(services, tool),
-      why: (name, services) => tool.worksWhen?.why?.(name, services) ?? whyNoBrowser(services) ?? '',
+      // Without a browser, a tool's own reason would point to others that don't work either.
+      why: (name, services) => whyNoBrowser(services) ?? tool.worksWhen?.why?.(name, services) ?? '',
     },
   };
 }

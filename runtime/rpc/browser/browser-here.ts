@@ -2,6 +2,7 @@ import { readLiveInput } from '../../../common/browser/read-live-input.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { pageMoves } from '../../../common/records/live-view.ts';
 import type { BrowserNavigation } from '../../browser/live/browser-live-view.ts';
+import { checkAgentsBrowser } from '../../browser/why-no-browser.ts';
 import type { Use, Viewer } from './viewer.ts';
 
 export type SharedBrowserMethod =
@@ -23,10 +24,12 @@ export const browserHere: { [Name in SharedBrowserMethod]: Use<Name> } = {
       viewer.services.browserPull.part({ caller: viewer.caller, view: agentId }, at, index),
     ),
 
-  'browser.navigate': ({ agentId, seat: _, ...to }, viewer) =>
-    unlessTaken(agentId, viewer, () =>
+  'browser.navigate'({ agentId, seat: _, ...to }, viewer) {
+    checkAgentsBrowser(viewer);
+    return unlessTaken(agentId, viewer, () =>
       viewer.services.browserView.steer(agentId, readNavigation(to), viewer.isAgent ? undefined : viewer.hands),
-    ),
+    );
+  },
 
   async 'browser.input'({ agentId, tab, input }, { services, hands }) {
     if (!isTab(tab)) {

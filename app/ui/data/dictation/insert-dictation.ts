@@ -26,7 +26,7 @@ export function insertDictation(text: string, selection: TextSelection | undefin
   return { text: before + dictated + gap + after, offset, caret: offset + dictated.length, dictated };
 }
 
-/** As `insertDictation`, with the marks of both texts. */
+/** As `insertDictation`, with the marks of both texts. All dictated words enter their field by it, whichever way they came. */
 export function joinDictation({ text, marks }: MarkedText, selection: TextSelection | undefined, piece: MarkedText) {
   const { text: next, offset, caret, dictated } = insertDictation(text, selection, piece.text);
   if (!dictated) return { text, marks, caret };

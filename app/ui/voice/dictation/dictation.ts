@@ -64,8 +64,8 @@ export async function startDictation(
 }
 
 /**
- * Ends the dictation, wherever it runs, and gives its words. Only those of an earlier page (`left-takes.ts`) and of a recording that
- * is heard again come another way.
+ * Ends the dictation, wherever it runs, and gives its words. Those of an earlier page or of a recording heard again come another
+ * way; all of them enter a field by `joinDictation`.
  */
 export async function finishDictation({ attach = true } = {}): Promise<DictationResult> {
   const ending = leaveCurrent();

@@ -6,6 +6,7 @@ import { maxLabelChars } from './filing.ts';
 import { guardChange } from './guard-change.ts';
 import type { PlannedField } from './plan-fields.ts';
 import { planGroup, type SaveGroupRequest } from './plan-group.ts';
+import { sealValue } from './seal-value.ts';
 import { groupInfo } from './secret-info.ts';
 import type { GroupRow, SecretRow, WrittenRow } from './secret-store.ts';
 
@@ -23,8 +24,8 @@ export async function saveGroup(
 ): Promise<SavedGroup> {
   const { store, options } = vault;
   const ciphers: (Uint8Array | undefined)[] = [];
-  for (const { value } of planGroup(vault, request).planned) {
-    ciphers.push(value && (await options.host.encrypt(value.stored)));
+  for (const { existing, value } of planGroup(vault, request).planned) {
+    ciphers.push(value && (await sealValue(vault, existing, value.stored)));
   }
   // Planned again after the wait: meanwhile another save may have changed the group.
   const { group, planned, untouched, remove } = planGroup(vault, request, createdBy);

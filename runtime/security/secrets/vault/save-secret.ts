@@ -13,6 +13,7 @@ import {
 } from './filing.ts';
 import { guardChange } from './guard-change.ts';
 import { newSecretId } from './new-secret-id.ts';
+import { sealValue } from './seal-value.ts';
 import type { SecretRow, WrittenRow } from './secret-store.ts';
 import { type PreparedValue, prepareValue } from './secret-values.ts';
 import { withoutValues } from './without-values.ts';
@@ -42,7 +43,7 @@ export async function saveSecret(vault: SecretVault, request: SaveSecretRequest)
   if (groupId) return saveField(vault, request, groupId, existing);
 
   const value = request.value ? prepareValue(kind, request.value) : undefined;
-  const cipher = value && (await vault.options.host.encrypt(value.stored));
+  const cipher = value && (await sealValue(vault, existing, value.stored));
   // Planned after the wait: meanwhile another save may have taken the id or changed the row.
   const current = checkRequest(vault, request);
   if (current.existing?.groupId) return saveField(vault, request, current.existing.groupId, current.existing);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { companyRoomId, systemId } from '../../../../common/ids.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
+import { watchKey } from '../../../models/accounts/keys/watch-key.ts';
 import { Yes } from '../../../security/gate/yes.ts';
 import { allowLogin, isLoginAllowed } from '../../../security/lasting-grants/lasting-grants.ts';
 import { loginPass } from '../../../security/secrets/login-pass.ts';
@@ -54,6 +55,31 @@ test('secrets reach the owner’s other PC with their values, which lie in the c
     expect(standsInClear(pc, words)).toEqual([]);
     expect(JSON.stringify(pc.log.entries)).not.toMatch(new RegExp(words.join('|')));
   }
+});
+
+test('a key and a login that only get another name go on in use on the other PC', async () => {
+  const { home, laptop, meet } = await twoPcs(async (home) => {
+    await home.secrets.saveGroup(login('Bank', 'open-sesame-1'));
+    await home.secrets.save({ id: 'sec_2fa', label: '2FA', kind: 'totp', value: 'JBSWY3DPEHPK3PXPJBSWY3DP' });
+  });
+  const { id: accountId } = await home.accounts.add({
+    provider: 'openai',
+    label: 'OpenAI',
+    apiKey: 'sk-gold-0123456789',
+  });
+  await meet();
+  const heard: string[] = [];
+  watchKey(laptop, accountId, (how) => heard.push(how));
+  const seals = () => laptop.secrets.store.oldestFirst().map(({ id, cipher }) => [id, cipher]);
+  const before = seals();
+  for (const { id, kind, group } of home.secrets.list()) {
+    if (!group) await home.secrets.save({ id, label: `My ${id}`, kind });
+  }
+  await home.secrets.saveGroup({ id: 'sgr_bank', label: 'My bank' });
+  await meet();
+  expect(laptop.secrets.groups().map(({ label }) => label)).toEqual(['My bank']);
+  expect(laptop.secrets.find('sec_2fa')?.row.label).toBe('My sec_2fa');
+  expect([heard, seals()]).toEqual([[], before]);
 });
 
 test('two PCs that change one login while they are apart keep what both did', async () => {

@@ -43,7 +43,7 @@ const fieldMark = 'field ';
 
 type Needs = Pick<Services, 'settings' | 'pcs' | 'secrets' | 'security' | 'kv' | 'numbers' | 'clock' | 'log' | 'sync'>;
 
-/** The vault's entries with their values, which only the sealed links ever carry: each PC encrypts them anew. */
+/** The vault's entries with their values, which only the sealed links ever carry: each PC encrypts them for itself. */
 export class SecretsKind implements OutsideKind {
   readonly name = 'secrets';
   readonly isOutside = true;
@@ -268,7 +268,7 @@ function printsOf({ group, rows }: Entry, state: JsonObject): Prints {
   return dropUndefined(Object.fromEntries([...told, ...sealed]));
 }
 
-/** Stores the entry as it came, with all its values sealed anew, also when only its name has changed. */
+/** Stores the entry as it came. */
 async function saveEntry(
   { secrets, security }: Pick<Services, 'secrets' | 'security'>,
   key: string,

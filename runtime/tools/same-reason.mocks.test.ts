@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import type { Method } from '../../common/methods/methods.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
+import { buildRpcRegistry } from '../rpc/registrars.ts';
+import { builtinToolGroups } from '../start/builtin-tools.ts';
+import { whyToolUnavailable } from './offer/availability.ts';
+
+vi.mock('../outside/browser-program.ts', () => ({ hasBrowser: () => false }));
+
+/** What agents still do by `ot` where no tool that does the same works, and why. */
+const worksAlone: Partial<Record<Method, string>> = {
+  'browser.input': 'no agent may call it anywhere',
+  'browser.pull': 'it looks at what is open already',
+  'browser.subscribe': 'it looks at what is open already',
+  'computer.preview': 'it needs a screen itself, and says so',
+  'pane.open': 'it shows more than pages',
+  'pane.share': 'it shows more than pages',
+};
+
+test('what no tool can do on this PC, `ot` refuses for the same reason', async () => {
+  const { services, mara } = await testCompany();
+  services.host.sideBrowser = async () => ({ ok: true, tab: 'web-b' });
+  const tools = builtinToolGroups();
+  const ways = new Set(tools.flatMap(({ needs }) => needs.byOt ?? []));
+  const lost = [...ways].flatMap((method) => {
+    const same = tools.filter(({ needs }) => needs.byOt?.includes(method));
+    const works = same.some(({ worksWhen }) => worksWhen?.here(services) !== false);
+    return works ? [] : { method, why: whyToolUnavailable(services, same[0]!) };
+  });
+  expect(lost.map(({ method }) => method)).toEqual(expect.arrayContaining(Object.keys(worksAlone)));
+
+  const url = 'https://example.com/';
+  const registry = buildRpcRegistry();
+  for (const { method, why } of lost.filter((one) => !worksAlone[one.method])) {
+    const given = Object.entries({ agentId: mara, url });
+    const params = given.filter(([name]) => registry.ruleOf(method)?.params?.properties?.[name]);
+    const call = callMethod(services, method, Object.fromEntries(params), callers.agent(mara));
+    await expect(call, method).rejects.toThrow(why);
+  }
+  // Their person does it all the same.
+  expect(await callMethod(services, 'side.open', { url })).toEqual({ ok: true, tab: 'web-b' });
+  const evalTool = tools.find(({ name }) => name === 'browser.eval')!;
+  expect(whyToolUnavailable(services, evalTool)).toContain('This PC has no Google Chrome');
+});
