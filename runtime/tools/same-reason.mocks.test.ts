@@ -16,11 +16,11 @@ const worksAlone: Partial<Record<Method, string>> = {
   'computer.preview': 'it needs a screen itself, and says so',
   'pane.open': 'it shows more than pages',
   'pane.share': 'it shows more than pages',
+  'side.open': 'it opens the page in the window of the person, which needs no browser of the agent',
 };
 
 test('what no tool can do on this PC, `ot` refuses for the same reason', async () => {
   const { services, mara } = await testCompany();
-  services.host.sideBrowser = async () => ({ ok: true, tab: 'web-b' });
   const tools = builtinToolGroups();
   const ways = new Set(tools.flatMap(({ needs }) => needs.byOt ?? []));
   const lost = [...ways].flatMap((method) => {
@@ -38,8 +38,6 @@ test('what no tool can do on this PC, `ot` refuses for the same reason', async (
     const call = callMethod(services, method, Object.fromEntries(params), callers.agent(mara));
     await expect(call, method).rejects.toThrow(why);
   }
-  // Their person does it all the same.
-  expect(await callMethod(services, 'side.open', { url })).toEqual({ ok: true, tab: 'web-b' });
   const evalTool = tools.find(({ name }) => name === 'browser.eval')!;
   expect(whyToolUnavailable(services, evalTool)).toContain('This PC has no Google Chrome');
 });

@@ -1,16 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { sideMethods } from '../../../common/methods/side.ts';
-import { isAgentOrScript } from '../../../common/rpc.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { openHere, readTab, type SharedSideMethod, sideHere } from './side-here.ts';
 import { askOtherPc, asViewer, viewerOf } from './viewer.ts';
 
 const openSideTab: Handler<'side.open'> = (params, context) => {
   const { url, device } = params;
-  const { services, scope } = context;
-  if (device === undefined || services.pcs.isThisPc(device)) {
-    return openHere(params, { services, isAgent: isAgentOrScript(scope) });
-  }
+  if (device === undefined || context.services.pcs.isThisPc(device)) return openHere(params, context.services);
   return askOtherPc('side.open', { pc: device }, { url }, context, 'this tab');
 };
 

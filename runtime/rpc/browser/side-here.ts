@@ -8,11 +8,11 @@ import type { Result } from '../../../common/methods/methods.ts';
 import { pageMoves } from '../../../common/records/live-view.ts';
 import { isWebTabId } from '../../../common/records/side-tabs.ts';
 import { webUrl } from '../../../common/web-address.ts';
-import { checkAgentsBrowser } from '../../browser/why-no-browser.ts';
 import { openSidePage } from '../../pane/live/open-side-page.ts';
 import type { SideNavigation } from '../../pane/live/side-view.ts';
+import type { Services } from '../../services.ts';
 import { isAddress } from './browser-here.ts';
-import type { Use, Viewer } from './viewer.ts';
+import type { Use } from './viewer.ts';
 
 export type SharedSideMethod = 'side.pull' | 'side.pullPart' | 'side.input' | 'side.nav';
 
@@ -38,11 +38,7 @@ export const sideHere: { [Name in SharedSideMethod]: Use<Name> } = {
   },
 };
 
-export async function openHere(
-  { url }: { url: string },
-  { services, isAgent }: Pick<Viewer, 'services' | 'isAgent'>,
-): Promise<Result<'side.open'>> {
-  checkAgentsBrowser({ services, isAgent });
+export async function openHere({ url }: { url: string }, services: Services): Promise<Result<'side.open'>> {
   const address = attempt(() => new URL(webUrl(url)).href);
   const tab = await openSidePage(services, address ?? rejectParam('url', 'an http(s) address without credentials'));
   return { ok: true, ...(tab && { tab }) };

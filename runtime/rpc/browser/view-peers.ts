@@ -20,10 +20,10 @@ export function registerViewPeers(services: Services): void {
   const { devices, pcs } = services;
   for (const name of Object.keys(here) as SharedMethod[]) registerPeer(services, name);
   devices.register('browser.list', () => services.browserView.list());
-  devices.register('side.open', (params, pc, signal) => {
+  devices.register('side.open', (params, pc) => {
     if (!pcs.isOwnPc(pc)) throw new OstrelError('forbidden', "Only the owner's own PCs see the browser of this PC.");
     const { url } = readFields(sideMethods['side.open'].fields, params);
-    return openHere({ url }, viewerAt(services, pc, { via: asObject(params).via }, signal));
+    return openHere({ url }, services);
   });
 }
 
