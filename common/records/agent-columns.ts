@@ -1,8 +1,8 @@
 import { jsonList, jsonObject, toJson } from '../columns.ts';
 import type { JsonObject } from '../json.ts';
-import type { AgentVoice, Avatar } from './agent.ts';
+import type { Agent, AgentVoice, Avatar } from './agent.ts';
 import { called, cell, list, maybeNumber, maybeText, number, object, text } from './cells.ts';
-import { read, type SharedColumn, single, whole, wholeRead } from './shared-column.ts';
+import { read, type SharedColumn, single, type Told, whole, wholeRead } from './shared-column.ts';
 
 const role = cell(
   (stored) => String(stored ?? ''),
@@ -58,3 +58,80 @@ export const agentColumns = {
   voice: { kept: voice, ...single },
   variant: single,
 } as const satisfies Readonly<Record<string, SharedColumn>>;
+
+export interface AgentField {
+  /** What a colleague gets of it who is a CEO, or a member. `agentForColleague` makes the forms. */
+  ceo: Told;
+  member: Told;
+  /**
+   * Which agents read it in `agents.list`: whoever may see the agent, the agent alone, or turns for the owner. "introduced": as
+   * "all", and it stands beside the agent's name where others are introduced to it: in calls, and to whoever gives out work.
+   */
+  agents: 'all' | 'introduced' | 'itself' | 'owner' | 'none';
+  /** Who changes it where the agent works for the owner personally. Of any other, a CEO changes all that people change. */
+  changedBy: 'each CEO' | 'the owner' | 'agents alone' | 'nobody';
+}
+
+/** The bound of a plain value that may be absent: of a text, a choice, or a yes. */
+export type Bound = { upTo: number } | { oneOf: readonly string[] } | 'yes or no';
+type BoundOf<Value> = undefined extends Value
+  ? [Value] extends [true | undefined]
+    ? 'yes or no'
+    : string extends Value
+      ? { upTo: number }
+      : { oneOf: readonly Extract<Value, string>[] }
+  : never;
+
+const toColleagues = { ceo: 'all', member: 'all' } as const;
+const toCeo = { ceo: 'all', member: 'none' } as const;
+const inForm = { ceo: 'form', member: 'form' } as const;
+const kept = { agents: 'none', changedBy: 'nobody' } as const;
+
+/**
+ * Who is told of each field, and who changes it. A member learns who the agent is, not how it is set up. With a bound (`plain`),
+ * its check, its argument in `agents.update` and its words in `agents.list` follow by themselves.
+ */
+export const agentFields = {
+  id: { ...toColleagues, agents: 'all', changedBy: 'nobody' },
+  name: { ...toColleagues, agents: 'all', changedBy: 'each CEO' },
+  role: { ...toColleagues, agents: 'introduced', changedBy: 'each CEO' },
+  // How it looks and sounds matters to an agent only of itself.
+  avatar: { ...toColleagues, agents: 'itself', changedBy: 'each CEO' },
+  /** No part of the record: `others-text.ts` has what others read of them. */
+  instructions: { ceo: 'form', member: 'none', agents: 'none', changedBy: 'the owner' },
+  mode: { ...toColleagues, agents: 'all', changedBy: 'the owner' },
+  skills: { ceo: 'all', member: 'form', agents: 'none', changedBy: 'the owner' },
+  modelPolicy: { ceo: 'all', member: 'form', agents: 'owner', changedBy: 'each CEO' },
+  managerId: { ...inForm, agents: 'all', changedBy: 'the owner' },
+  spaceId: { ...toColleagues, agents: 'all', changedBy: 'the owner' },
+  team: { ...toColleagues, agents: 'all', changedBy: 'each CEO', plain: { upTo: 80 } },
+  deviceId: { ...toCeo, agents: 'owner', changedBy: 'the owner' },
+  voice: { ...toCeo, agents: 'itself', changedBy: 'each CEO' },
+  look: { ...toCeo, agents: 'itself', changedBy: 'each CEO', plain: { upTo: 240 } },
+  status: { ...toColleagues, agents: 'all', changedBy: 'each CEO' },
+  homes: { ...toCeo, agents: 'none', changedBy: 'agents alone' },
+  template: { ...toCeo, ...kept },
+  createdBy: { ...inForm, ...kept },
+  createdAt: { ...toColleagues, ...kept },
+  updatedAt: { ...toColleagues, ...kept },
+  archivedAt: { ...toColleagues, ...kept },
+  ofCompany: { ...toCeo, ...kept },
+} as const satisfies { [Name in keyof Required<Agent>]: AgentField & { plain?: BoundOf<Agent[Name]> } } & {
+  instructions: AgentField;
+};
+
+type AgentFields = typeof agentFields;
+/** The fields of which that is said. */
+export type AgentFieldWith<Says> = {
+  [Name in keyof AgentFields]: AgentFields[Name] extends Says ? Name : never;
+}[keyof AgentFields];
+
+export function agentFieldsWith<Of extends keyof AgentField, const Word extends AgentField[Of]>(
+  of: Of,
+  ...words: Word[]
+): AgentFieldWith<Record<Of, Word>>[] {
+  const said = Object.entries<AgentField>(agentFields).filter(([, field]) => words.some((word) => word === field[of]));
+  return said.map(([name]) => name as AgentFieldWith<Record<Of, Word>>);
+}
+
+export type PlainField = AgentFieldWith<{ plain: Bound }>;
