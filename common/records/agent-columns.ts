@@ -68,11 +68,12 @@ export interface AgentField {
    * "all", and it stands beside the agent's name where others are introduced to it: in calls, and to whoever gives out work.
    */
   agents: 'all' | 'introduced' | 'itself' | 'owner' | 'none';
-  /** Who changes it where the agent works for the owner personally. Of any other, a CEO changes all that people change. */
-  changedBy: 'each CEO' | 'the owner' | 'agents alone' | 'nobody';
+  /** Which people change it where the agent works for the owner personally. Of any other, a CEO changes all that people change. */
+  changedBy: 'each CEO' | 'the owner' | 'nobody';
+  /** The tool `agents.update` changes it. With `ot`, agents change what people do, as far as they may. */
+  inTool: boolean;
 }
 
-/** The bound of a plain value that may be absent: of a text, a choice, or a yes. */
 export type Bound = { upTo: number } | { oneOf: readonly string[] } | 'yes or no';
 type BoundOf<Value> = undefined extends Value
   ? [Value] extends [true | undefined]
@@ -85,31 +86,32 @@ type BoundOf<Value> = undefined extends Value
 const toColleagues = { ceo: 'all', member: 'all' } as const;
 const toCeo = { ceo: 'all', member: 'none' } as const;
 const inForm = { ceo: 'form', member: 'form' } as const;
-const kept = { agents: 'none', changedBy: 'nobody' } as const;
+const kept = { agents: 'none', changedBy: 'nobody', inTool: false } as const;
 
 /**
- * Who is told of each field, and who changes it. A member learns who the agent is, not how it is set up. With a bound (`plain`),
- * its check, its argument in `agents.update` and its words in `agents.list` follow by themselves.
+ * Who is told of each field, and who changes it. A member learns who the agent is, not how it is set up. Of a text, a choice or
+ * a yes that may be absent, `plain` gives the bound: its check and what agents write and read of it then follow by themselves.
  */
 export const agentFields = {
-  id: { ...toColleagues, agents: 'all', changedBy: 'nobody' },
-  name: { ...toColleagues, agents: 'all', changedBy: 'each CEO' },
-  role: { ...toColleagues, agents: 'introduced', changedBy: 'each CEO' },
+  id: { ...toColleagues, agents: 'all', changedBy: 'nobody', inTool: false },
+  name: { ...toColleagues, agents: 'all', changedBy: 'each CEO', inTool: true },
+  role: { ...toColleagues, agents: 'introduced', changedBy: 'each CEO', inTool: true },
   // How it looks and sounds matters to an agent only of itself.
-  avatar: { ...toColleagues, agents: 'itself', changedBy: 'each CEO' },
+  avatar: { ...toColleagues, agents: 'itself', changedBy: 'each CEO', inTool: true },
   /** No part of the record: `others-text.ts` has what others read of them. */
-  instructions: { ceo: 'form', member: 'none', agents: 'none', changedBy: 'the owner' },
-  mode: { ...toColleagues, agents: 'all', changedBy: 'the owner' },
-  skills: { ceo: 'all', member: 'form', agents: 'none', changedBy: 'the owner' },
-  modelPolicy: { ceo: 'all', member: 'form', agents: 'owner', changedBy: 'each CEO' },
-  managerId: { ...inForm, agents: 'all', changedBy: 'the owner' },
-  spaceId: { ...toColleagues, agents: 'all', changedBy: 'the owner' },
-  team: { ...toColleagues, agents: 'all', changedBy: 'each CEO', plain: { upTo: 80 } },
-  deviceId: { ...toCeo, agents: 'owner', changedBy: 'the owner' },
-  voice: { ...toCeo, agents: 'itself', changedBy: 'each CEO' },
-  look: { ...toCeo, agents: 'itself', changedBy: 'each CEO', plain: { upTo: 240 } },
-  status: { ...toColleagues, agents: 'all', changedBy: 'each CEO' },
-  homes: { ...toCeo, agents: 'none', changedBy: 'agents alone' },
+  instructions: { ceo: 'form', member: 'none', agents: 'none', changedBy: 'the owner', inTool: true },
+  mode: { ...toColleagues, agents: 'all', changedBy: 'the owner', inTool: true },
+  skills: { ceo: 'all', member: 'form', agents: 'none', changedBy: 'the owner', inTool: true },
+  modelPolicy: { ceo: 'all', member: 'form', agents: 'owner', changedBy: 'each CEO', inTool: true },
+  managerId: { ...inForm, agents: 'all', changedBy: 'the owner', inTool: true },
+  spaceId: { ...toColleagues, agents: 'all', changedBy: 'the owner', inTool: true },
+  team: { ...toColleagues, agents: 'all', changedBy: 'each CEO', inTool: true, plain: { upTo: 80 } },
+  deviceId: { ...toCeo, agents: 'owner', changedBy: 'the owner', inTool: true },
+  voice: { ...toCeo, agents: 'itself', changedBy: 'each CEO', inTool: true },
+  look: { ...toCeo, agents: 'itself', changedBy: 'each CEO', inTool: true, plain: { upTo: 240 } },
+  // The tool pauses nobody.
+  status: { ...toColleagues, agents: 'all', changedBy: 'each CEO', inTool: false },
+  homes: { ...toCeo, agents: 'none', changedBy: 'nobody', inTool: true },
   template: { ...toCeo, ...kept },
   createdBy: { ...inForm, ...kept },
   createdAt: { ...toColleagues, ...kept },
@@ -121,6 +123,7 @@ export const agentFields = {
 };
 
 type AgentFields = typeof agentFields;
+
 /** The fields of which that is said. */
 export type AgentFieldWith<Says> = {
   [Name in keyof AgentFields]: AgentFields[Name] extends Says ? Name : never;

@@ -11,7 +11,6 @@ import { joined } from '../../../common/text/wording.ts';
 import { displayNameOf } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Reader } from '../../visibility/readers.ts';
-import { plainFields } from '../agents/plain-fields.ts';
 import { agentPcName } from '../agents/tools/agent-pcs.ts';
 import { activeSpace } from '../spaces/tools/active-space.ts';
 
@@ -25,13 +24,13 @@ interface Listing {
 type Fact = (agent: Agent, listing: Listing) => Record<string, unknown>;
 
 /** Those that some agent is told of. Who that is stands in `agentFields`. */
-type ToldField = Exclude<keyof Agent, AgentFieldWith<{ agents: 'none' }>>;
+type ToldField = AgentFieldWith<{ agents: Exclude<AgentField['agents'], 'none'> }>;
 
 /**
- * What agents learn of each other by what is kept of each, in this order. A plain field reads as it is kept, and may be left
- * out here. Prompts name agents only, with how they get on (`teamNowSection`).
+ * How agents read what is kept of each other, in this order. A plain field may be left out here: it reads as it is kept. Prompts
+ * name agents only, with how they get on (`teamNowSection`).
  */
-const ownFacts: Record<Exclude<ToldField, PlainField>, Fact> & { [Field in PlainField]?: Fact } = {
+const facts: Record<Exclude<ToldField, PlainField>, Fact> & { [Field in keyof Agent]?: Fact } = {
   id: ({ id }) => ({ id }),
   name: ({ name }) => ({ name }),
   role: ({ role }) => ({ role }),
@@ -50,11 +49,7 @@ const ownFacts: Record<Exclude<ToldField, PlainField>, Fact> & { [Field in Plain
     worksOn: deviceId && agentPcName(context.services, deviceId),
   }),
 };
-const others = plainFields.filter((field) => !(field in ownFacts));
-const facts = Object.entries<Fact>({
-  ...ownFacts,
-  ...Object.fromEntries(others.map((field) => [field, (agent: Agent) => ({ [field]: agent[field] })])),
-}) as [ToldField, Fact][];
+const fields = Object.keys({ ...facts, ...agentFields }) as (keyof Agent)[];
 
 export function listedAgent(agent: Agent, listing: Listing): Record<string, unknown> {
   const { context, reader } = listing;
@@ -65,19 +60,16 @@ export function listedAgent(agent: Agent, listing: Listing): Record<string, unkn
     owner: reader.isOwner,
     none: false,
   } satisfies Record<AgentField['agents'], boolean>;
-  return Object.assign({}, ...facts.map(([field, fact]) => isFor[agentFields[field].agents] && fact(agent, listing)));
+  const told = fields.filter((field) => isFor[agentFields[field].agents]);
+  return Object.assign({}, ...told.map((field) => facts[field]?.(agent, listing) ?? { [field]: agent[field] }));
 }
 
 const introduced = agentFieldsWith('agents', 'introduced');
 
 /** What stands beside an agent's name where others are introduced to it. */
 export function besideName(agent: Agent | undefined): string {
-  return agent
-    ? joined(
-        ', ',
-        introduced.map((field) => agent[field]),
-      )
-    : '';
+  const words = agent ? introduced.map((field) => agent[field]) : [];
+  return joined(', ', words);
 }
 
 function manager({ managerId = humanId }: Agent, { context, reader }: Listing) {

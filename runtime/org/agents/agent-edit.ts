@@ -19,7 +19,7 @@ import { checkPlain } from './plain-fields.ts';
 const maxSkills = 100;
 const maxHomes = 32;
 
-type EditedField = Exclude<keyof Agent, AgentFieldWith<{ changedBy: 'nobody' }>>;
+type EditedField = Exclude<AgentFieldWith<{ changedBy: 'each CEO' | 'the owner' } | { inTool: true }>, 'instructions'>;
 
 /** Values as the caller sent them. Only the keys present are touched; null clears an optional field. */
 export type AgentChanges = { [Field in EditedField | 'instructions']?: unknown };
@@ -55,11 +55,7 @@ export function applyAgentEdit(services: Services, agent: Agent, changes: AgentC
     field in changes ? [[field, check(changes[field as EditedField], services, agent)]] : [],
   );
   const belonging = Object.entries(alongside).map(([field, after]) => (field in changes ? after(agent) : {}));
-  const next: Agent = Object.assign(
-    { ...agent },
-    ...belonging,
-    Object.fromEntries([...edited, ...checkPlain(changes)]),
-  );
+  const next: Agent = Object.assign({ ...agent }, ...belonging, Object.fromEntries(edited), checkPlain(changes));
   if ('name' in changes && !('avatar' in changes)) next.avatar = avatarAfterRename(agent, next.name);
   return dropUndefined(next);
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { toolSchema } from '../../../common/fields/fields.ts';
+import { is } from '../../../common/fields/is.ts';
 import type { Bound } from '../../../common/records/agent-columns.ts';
-import { checkBound, plainArgument } from './plain-fields.ts';
+import { checkBound, plainArgument, withPlainArguments } from './plain-fields.ts';
 
 test.each<[Bound, object, unknown, unknown[], unknown[]]>([
   [{ upTo: 3 }, { type: 'string', maxLength: 3 }, 'abc', [' ', '', null], ['abcd', 7]],
@@ -12,4 +13,12 @@ test.each<[Bound, object, unknown, unknown[], unknown[]]>([
   expect(checkBound(bound, kept, 'field')).toBe(kept);
   for (const value of none) expect(checkBound(bound, value, 'field')).toBeUndefined();
   for (const value of refused) expect(() => checkBound(bound, value, 'field')).toThrow('field');
+});
+
+test('a plain field without an argument of its own gets one', () => {
+  const { properties } = toolSchema(withPlainArguments({ team: is.text().about('Mine') }));
+  expect(properties).toEqual({
+    team: { type: 'string', description: 'Mine' },
+    look: { type: 'string', maxLength: 240 },
+  });
 });

@@ -6,29 +6,28 @@ import { isGiven } from '../../../common/json.ts';
 import { type AgentField, agentFields, type Bound, type PlainField } from '../../../common/records/agent-columns.ts';
 import { checkBoundedText, rejectField } from '../fields/field-checks.ts';
 
-const bounds = Object.entries<AgentField & { plain?: Bound }>(agentFields).flatMap(([field, { plain }]) =>
-  plain ? [[field as PlainField, plain] as const] : [],
-);
-export const plainFields = bounds.map(([field]) => field);
-
+type Row = AgentField & { plain?: Bound };
 type Plain<Value> = { [Name in PlainField]: Value };
 
-/** With an argument for each plain field that has none among these, where it may be told more of. */
+const bounds = Object.entries<Row>(agentFields).flatMap(([field, { plain, inTool }]) =>
+  plain ? { field: field as PlainField, bound: plain, inTool } : [],
+);
+
+/** `fields` may have one of its own, which says more to agents. */
 export function withPlainArguments<Of extends Fields>(fields: Of): Of & Omit<Plain<Field<unknown>>, keyof Of> {
-  const others = bounds.filter(([field]) => !(field in fields)).map(([field, bound]) => [field, plainArgument(bound)]);
-  return { ...fields, ...Object.fromEntries(others) };
+  const lacking = bounds.filter(({ field, inTool }) => inTool && !(field in fields));
+  const others = Object.fromEntries(lacking.map(({ field, bound }) => [field, plainArgument(bound)]));
+  return { ...fields, ...(others as Omit<Plain<Field<unknown>>, keyof Of>) };
 }
 
-/** Of a record or of arguments. */
-export function plainOf(values: { [Name in PlainField]?: unknown }): Plain<unknown> {
-  return Object.fromEntries(plainFields.map((field) => [field, values[field]])) as Plain<unknown>;
+export function plainOf(given: Partial<Plain<unknown>>): Plain<unknown> {
+  return Object.fromEntries(bounds.map(({ field }) => [field, given[field]])) as Plain<unknown>;
 }
 
 /** What is to be kept of those that are changed. */
-export function checkPlain(changes: { [Name in PlainField]?: unknown }): [PlainField, unknown][] {
-  return bounds.flatMap(([field, bound]) =>
-    field in changes ? [[field, checkBound(bound, changes[field], field)]] : [],
-  );
+export function checkPlain(changes: Partial<Plain<unknown>>): Partial<Plain<unknown>> {
+  const changed = bounds.filter(({ field }) => field in changes);
+  return Object.fromEntries(changed.map(({ field, bound }) => [field, checkBound(bound, changes[field], field)]));
 }
 
 /** '' takes a text or a choice away. */
@@ -39,10 +38,11 @@ export function plainArgument(bound: Bound): Field<unknown> {
 
 /** What is empty, or no, is not kept. */
 export function checkBound(bound: Bound, value: unknown, label: string): string | true | undefined {
-  if (bound !== 'yes or no' && 'upTo' in bound) {
-    return checkBoundedText(value ?? '', label, bound.upTo).trim() || undefined;
+  if (bound === 'yes or no') {
+    if (typeof (value ?? false) !== 'boolean') rejectField(`Choose yes or no for ${label}.`, label);
+    return value === true || undefined;
   }
-  if (!isGiven(value) || value === (bound === 'yes or no' ? false : '')) return undefined;
-  if (bound === 'yes or no') return value === true || rejectField(`Choose yes or no for ${label}.`, label);
+  if ('upTo' in bound) return checkBoundedText(value ?? '', label, bound.upTo).trim() || undefined;
+  if (!isGiven(value) || value === '') return undefined;
   return bound.oneOf.find((word) => word === value) ?? rejectField(`Choose a valid ${label}.`, label);
 }

@@ -7,7 +7,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
 import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import { type Agent, type AgentVoice, homeMax } from '../../../../common/records/agent.ts';
-import { agentFields } from '../../../../common/records/agent-columns.ts';
+import { type AgentFieldWith, agentFields } from '../../../../common/records/agent-columns.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -215,9 +215,7 @@ function checkedChanges(
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
     avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, { ...avatar, shrunk })),
     modelPolicy: effort || pin ? changedPolicy(context, agent, effort, pin) : undefined,
-    // This tool pauses nobody.
-    status: undefined,
-  } satisfies EachField<Omit<AgentChanges, 'instructions'>>);
+  } satisfies EachField<Pick<AgentChanges, Exclude<AgentFieldWith<{ inTool: true }>, 'instructions'>>>);
 }
 
 function saveAgent(services: Services, { id, name }: Agent, changes: AgentChanges): Agent {
