@@ -86,7 +86,7 @@ type BoundOf<Value> = undefined extends Value
 const toColleagues = { ceo: 'all', member: 'all' } as const;
 const toCeo = { ceo: 'all', member: 'none' } as const;
 const inForm = { ceo: 'form', member: 'form' } as const;
-const kept = { agents: 'none', changedBy: 'nobody', inTool: false } as const;
+const fixed = { agents: 'none', changedBy: 'nobody', inTool: false } as const;
 
 /**
  * Who is told of each field, and who changes it. A member learns who the agent is, not how it is set up. Of a text, a choice or
@@ -112,12 +112,12 @@ export const agentFields = {
   // The tool pauses nobody.
   status: { ...toColleagues, agents: 'all', changedBy: 'each CEO', inTool: false },
   homes: { ...toCeo, agents: 'none', changedBy: 'nobody', inTool: true },
-  template: { ...toCeo, ...kept },
-  createdBy: { ...inForm, ...kept },
-  createdAt: { ...toColleagues, ...kept },
-  updatedAt: { ...toColleagues, ...kept },
-  archivedAt: { ...toColleagues, ...kept },
-  ofCompany: { ...toCeo, ...kept },
+  template: { ...toCeo, ...fixed },
+  createdBy: { ...inForm, ...fixed },
+  createdAt: { ...toColleagues, ...fixed },
+  updatedAt: { ...toColleagues, ...fixed },
+  archivedAt: { ...toColleagues, ...fixed },
+  ofCompany: { ...toCeo, ...fixed },
 } as const satisfies { [Name in keyof Required<Agent>]: AgentField & { plain?: BoundOf<Agent[Name]> } } & {
   instructions: AgentField;
 };
