@@ -51,7 +51,9 @@ test.each([
   ['keeps the page', ''],
   ['loads it anew and fills it in again', '<script>onunload = () => {}</script>'],
 ])('words that come back with the history count again where the browser %s', async (_, script) => {
-  const { tab, press, load, evaluate } = await openSideTab({ '/': `${script}<input autofocus>`, '/next': 'Next' });
+  // The browser may focus a field by itself only after the page has loaded.
+  const page = `${script}<input><script>document.querySelector('input').focus()</script>`;
+  const { tab, press, load, evaluate } = await openSideTab({ '/': page, '/next': 'Next' });
   await load('/');
   await press('x');
   await load('/next');

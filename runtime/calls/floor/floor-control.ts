@@ -35,7 +35,7 @@ export class FloorControl {
     const before = call.state.floor;
     if (!before) return;
     const event: FloorEvent = call.state.stop || this.needs.isHeld() ? { type: 'stopped' } : happened;
-    const { speaking } = call.mouths;
+    const { speaking } = call.speakingOrder;
     const taken = call.person.hasWord || speaking !== undefined;
     const floor = floorStep(before, event, { now: this.needs.clock.now(), taken, speaking });
     if (JSON.stringify(floor) !== JSON.stringify(before)) call.change({ floor });

@@ -43,19 +43,19 @@ export class AttachedVoice implements VoiceEvents {
 
   answerStarted(facts?: AnswerFacts): void {
     if (!this.#isLive()) return;
-    this.answering = this.call.mouths.began(this.key, facts) ? this.call.mouths.speaking : undefined;
+    this.answering = this.call.speakingOrder.began(this.key, facts) ? this.call.speakingOrder.speaking : undefined;
   }
 
   answerDelta(saying?: Saying): void {
     if (!this.#isLive()) return;
-    this.call.mouths.alive(this.key);
+    this.call.speakingOrder.alive(this.key);
     if (saying && this.answering) this.hub.saying(this.call, this.answering, saying);
   }
 
   answerDone(): void {
     // Of what nobody heard, no words follow.
     if (this.answering) this.hub.saying(this.call, this.answering);
-    const agentId = this.#isLive() ? this.call.mouths.done(this.key) : undefined;
+    const agentId = this.#isLive() ? this.call.speakingOrder.done(this.key) : undefined;
     if (agentId !== undefined) this.hub.answerDone(this.call, agentId);
   }
 

@@ -23,9 +23,9 @@ import { writtenCommand } from './commands/match-command.ts';
 import { VoiceCommands } from './commands/voice-commands.ts';
 import type { CallParts, HubNeeds } from './hub-needs.ts';
 import { LiveCall, mainVoice, type NewLine } from './live-call.ts';
-import { Mouths } from './mouths.ts';
 import { costOf, fromRecord, openState } from './open-state.ts';
 import { PersonTurn } from './person-turn.ts';
+import { SpeakingOrder } from './speaking-order.ts';
 
 const lastWordsMs = 2500;
 const whyChars = 200;
@@ -84,7 +84,7 @@ export class CallHub {
         if (!isIn) this.setRole(call, { agentId, role: 'in', by: 'gate', why: about || 'given the floor' });
         // Whom the person named has had their words already.
         if (why !== 'named') this.parts.addressed?.(call, [agentId], about);
-        call.mouths.grant(agentId);
+        call.speakingOrder.grant(agentId);
       },
     });
     this.#unfollow = [
@@ -142,7 +142,7 @@ export class CallHub {
       shown: (now, state) => fromRecord(team, now, state, clock.now()),
     });
     call.person = new PersonTurn(timers, () => this.#personChanged(call));
-    call.mouths = new Mouths(call, {
+    call.speakingOrder = new SpeakingOrder(call, {
       clock,
       timers,
       openVoice: (agentId) => this.needs.openVoice(callId, agentId),
@@ -195,13 +195,13 @@ export class CallHub {
     if (!this.#applyRole(call, change)) return;
     this.#rolesChanged(call);
     if (role === 'knocking') this.#askIn(call, agentId);
-    else if (hasKnocked) call.mouths.settled(agentId);
+    else if (hasKnocked) call.speakingOrder.settled(agentId);
   }
 
   /** Whoever is in a call looks at no screen: the voice asks whether they let the agent in. */
   #askIn(call: LiveCall, agentId: string): void {
     const { name = '', why } = call.agent(agentId) ?? {};
-    call.mouths.say(call.state.lead, knockText(name, why), agentId);
+    call.speakingOrder.say(call.state.lead, knockText(name, why), agentId);
   }
 
   setVoiceMode(call: LiveCall, mode: CallVoice['mode']): void {
@@ -232,7 +232,7 @@ export class CallHub {
     call.change(isShown ? { voice: { ...voice, ...costOf(call.record) }, media } : {}, true);
     if (agentId !== mainVoice && !call.state.stop) this.parts.roles?.(call);
     if (agentId === mainVoice) this.#greet(call, voice);
-    call.mouths.next();
+    call.speakingOrder.next();
     return new AttachedVoice(this, call, agentId, session, source);
   }
 
@@ -243,7 +243,7 @@ export class CallHub {
       call.ear = undefined;
       call.person.end();
     }
-    call.mouths.closed(key);
+    call.speakingOrder.closed(key);
     call.change({}, true);
     if (key !== mainVoice && !call.state.stop && !this.#closing.has(call)) this.parts.roles?.(call);
   }
@@ -312,7 +312,7 @@ export class CallHub {
     const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
     // The free voice reads the chat itself.
     if (call.agent(agentId)?.role !== 'in' || voice?.transport === 'device-speech') return;
-    call.mouths.say(agentId, toSay);
+    call.speakingOrder.say(agentId, toSay);
   }
 
   answerDone(call: LiveCall, agentId: string): void {
@@ -348,7 +348,7 @@ export class CallHub {
     call.change({ silencedAt: this.needs.clock.now() }, true);
     call.person.dropWords();
     this.floor.step(call, { type: 'stopped' });
-    call.mouths.stop();
+    call.speakingOrder.stop();
   }
 
   close(callId: string, ended: boolean): void {
@@ -370,7 +370,7 @@ export class CallHub {
 
   #end(call: LiveCall, ended: boolean): void {
     this.#closing.add(call);
-    call.mouths.close();
+    call.speakingOrder.close();
     // The last they say, and what they cost, still belongs to the call.
     const reason = ended ? undefined : callMovedReason;
     for (const voice of [...call.voices.values()].reverse()) voice.close(reason);
@@ -391,7 +391,7 @@ export class CallHub {
     this.#closing.delete(call);
     this.#commands.get(call)?.close();
     call.person.end();
-    call.mouths.close();
+    call.speakingOrder.close();
     this.floor.end(call);
     call.close();
   }
@@ -400,7 +400,7 @@ export class CallHub {
   #greet(call: LiveCall, { transport }: CallVoice): void {
     const { opening } = call;
     call.opening = undefined;
-    if (opening && transport !== 'device-speech') call.mouths.say(call.state.lead, opening);
+    if (opening && transport !== 'device-speech') call.speakingOrder.say(call.state.lead, opening);
   }
 
   #ear(call: LiveCall): VoiceSession | undefined {
@@ -412,8 +412,8 @@ export class CallHub {
     const { hasWord } = call.person;
     this.floor.step(call, { type: hasWord ? 'personBegan' : 'look' });
     call.stopWord = false;
-    if (hasWord) call.mouths.personBegan();
-    else call.mouths.next();
+    if (hasWord) call.speakingOrder.personBegan();
+    else call.speakingOrder.next();
   }
 
   #command(call: LiveCall, command: Command, by: Speaker): void {
@@ -440,13 +440,13 @@ export class CallHub {
       this.#tell('sentence', (heard) => heard(call, text));
     }
     this.floor.step(call, { type: 'personSpoke' });
-    call.mouths.awaitReply();
+    call.speakingOrder.awaitReply();
     call.person.words();
-    call.mouths.next();
+    call.speakingOrder.next();
   }
 
   #speakerChanged(call: LiveCall, began?: string): void {
-    const { speaking } = call.mouths;
+    const { speaking } = call.speakingOrder;
     const agents = call.state.agents.map((agent) => {
       const speaks = agent.agentId === speaking;
       return agent.speaking === speaks ? agent : { ...agent, speaking: speaks };
@@ -467,7 +467,7 @@ export class CallHub {
     call.change({ agents: before ? others : [...agents, agent], lead: role === 'in' && !lead ? agentId : lead });
     if (role !== 'in') {
       this.floor.step(call, { type: 'dismiss', agentId });
-      call.mouths.left(agentId);
+      call.speakingOrder.left(agentId);
     }
     return true;
   }

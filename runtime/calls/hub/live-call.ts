@@ -5,8 +5,8 @@ import type { SpeechSource } from '../../visibility/whose-voice.ts';
 import type { VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import { captionOf, withCaption } from './captions.ts';
-import type { Mouths } from './mouths.ts';
 import type { PersonTurn } from './person-turn.ts';
+import type { SpeakingOrder } from './speaking-order.ts';
 
 const linesKept = 2000;
 const publishEveryMs = 250;
@@ -43,7 +43,7 @@ export class LiveCall {
   ear?: string;
   /** Both are set by the hub as it opens the call. */
   person!: PersonTurn;
-  mouths!: Mouths;
+  speakingOrder!: SpeakingOrder;
   /** The oldest first. */
   readonly lines: LineInCall[] = [];
   /** The sentence that the person says now held a stop word. */

@@ -4,7 +4,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { behindAgain } from '../../turns/input/answered-line.ts';
-import { behindVoice } from '../words/behind-voice.ts';
+import { voiceLineAskers } from '../words/voice-line-askers.ts';
 
 interface TalkerLinePlace {
   chatId: string;
@@ -68,7 +68,7 @@ export class TalkerLine {
     const { chatId, callId, agentId } = this.place;
     const name = services.agents.get(agentId)?.name;
     const call: LineCall = { id: callId, participant: `agent:${agentId}`, name, voice: 'talker' };
-    const meta = { via: 'voice', call, ...behindVoice(services, this.place, body) } as const;
+    const meta = { via: 'voice', call, ...voiceLineAskers(services, this.place, body) } as const;
     const answer = { body, state: 'streaming', meta } as const;
     const post = () => services.chats.postAgentMessage(chatId, agentId, undefined, answer);
     const line = guarded(services.log, 'call voice line not stored', post, { chatId });

@@ -19,8 +19,9 @@ import { callVoiceText } from '../../turns/sessions/call-voice-text.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { lastingWords } from '../../visibility/whose-words.ts';
 import { isNearbyTurn } from '../../visibility/words-nearby.ts';
+import { callNow } from '../words/call-facts.ts';
 import { isForNearby } from '../words/nearby-words.ts';
-import { heardAloudText, momentText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
+import { heardAloudText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { workLinesFor } from '../words/work-lines.ts';
@@ -158,11 +159,8 @@ export class TalkerVoice {
     const { hub, digest } = this.services.calls.live;
     const lines = workLinesFor(this.services, needs.chatId, digest, speaker.bound.nearby);
     const present = hub.get(needs.callId)?.withRole('in') ?? [];
-    return momentText(
-      this.services,
-      speaker.agentId,
-      present.flatMap(({ agentId, name, held }) => (held ? [] : (lines.line(agentId, name) ?? []))),
-    );
+    const atWork = present.flatMap(({ agentId, name, held }) => (held ? [] : (lines.line(agentId, name) ?? [])));
+    return callNow('freeVoice', { services: this.services, agentId: speaker.agentId, atWork });
   }
 
   #model(chatId: string, { agentId, team, bound }: TalkerSpeaker): TextConversation {

@@ -58,7 +58,7 @@ export const sayTool = defineTool({
       const silent = how === 'know';
       services.chats.send({ conversationId, authorId: agent.id, body: spoken, silent, deliver: false });
     } else if (how === 'know') voice.inform(text);
-    else call.mouths.say(agent.id, spoken);
+    else call.speakingOrder.say(agent.id, spoken);
     const shown = how === 'know' ? `(for my voice to know) ${text}` : spoken;
     if (voice) call.addLine({ who: 'agent', whose: nobodysWords, agentId: agent.id, name: agent.name, text: shown });
     return { queued: true, voiceMode: call.state.voice?.mode ?? 'live' };

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { timeLine } from '../../org/agent-texts/time-line.ts';
 import { callOfWake } from '../../org/delivery/wake-keys.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import type { CallHub } from '../hub/call-hub.ts';
@@ -42,6 +43,14 @@ test('a device speaks straight with its voice; what both say stands in the call 
   say(chatId, 'Table for two.');
   const told = () => JSON.stringify(service.calls[0]?.messages);
   await vi.waitFor(() => expect(told()).toContain('(typed in the chat) Table for two.'));
+});
+
+test('a live voice knows the time, also after a long silence', async () => {
+  const { services, service, timers } = await liveCall();
+  const told = () => JSON.stringify(service.calls[0]?.messages);
+  await vi.waitFor(() => expect(told()).toContain(timeLine(services)));
+  await timers.pass(3 * minuteMs);
+  await vi.waitFor(() => expect(told()).toContain(timeLine(services)));
 });
 
 test('what a live voice hands over is known by the line in which it was asked for, each line for one thing', async () => {

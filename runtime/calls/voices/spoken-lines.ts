@@ -4,7 +4,7 @@ import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
 import type { SpeechSource } from '../../visibility/whose-voice.ts';
 import { isPersonSource, sourceName } from '../../visibility/whose-voice.ts';
-import { behindVoice } from '../words/behind-voice.ts';
+import { voiceLineAskers } from '../words/voice-line-askers.ts';
 import type { HeldVoice } from './held-voice.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 
@@ -43,7 +43,12 @@ export function spokenLines(
       if (!body || unasked) return;
       const name = services.agents.get(by)?.name ?? 'Agent';
       const call = { id, participant: `agent:${by}`, name, spoken: true, voice: 'realtime' } as const;
-      const meta = { via: 'voice', model: candidate.offer.model, call, ...behindVoice(services, plan, body) } as const;
+      const meta = {
+        via: 'voice',
+        model: candidate.offer.model,
+        call,
+        ...voiceLineAskers(services, plan, body),
+      } as const;
       post({ authorId: by, body, meta });
     },
   };

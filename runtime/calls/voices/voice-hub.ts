@@ -52,14 +52,19 @@ export class VoiceHub {
   ) {
     const voices = this.#voices;
     const { calls } = services;
-    this.#opener = new VoiceOpener(services, voices, {
-      dropped: (voice, reason) => this.#ends.dropped(voice, reason),
-      mute: (voice) => this.#watch.mute(voice),
-      closed: (voice, reason) => {
-        this.#ends.closed(voice, reason);
-        this.#tellOthers(voice.plan.callId);
+    this.#opener = new VoiceOpener(
+      services,
+      voices,
+      {
+        dropped: (voice, reason) => this.#ends.dropped(voice, reason),
+        mute: (voice) => this.#watch.mute(voice),
+        closed: (voice, reason) => {
+          this.#ends.closed(voice, reason);
+          this.#tellOthers(voice.plan.callId);
+        },
       },
-    });
+      timers,
+    );
     this.#ends = new VoiceEnds(services, {
       timers,
       voices,

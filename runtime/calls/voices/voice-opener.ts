@@ -5,10 +5,14 @@ import { heldStatus } from '../../../common/org/line-waits.ts';
 import { textPortion } from '../../../common/portion.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { VoiceCandidate } from '../../../common/records/voice-offer.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { isPersonSource } from '../../visibility/whose-voice.ts';
 import type { AttachedVoice } from '../hub/attached-voice.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
+import { callNow } from '../words/call-facts.ts';
 import { isForNearby } from '../words/nearby-words.ts';
 import { HeldVoice, type HeldVoiceNeeds } from './held-voice.ts';
 import type { HeldVoices } from './held-voices.ts';
@@ -50,6 +54,7 @@ export class VoiceOpener {
     private readonly services: Services,
     private readonly voices: HeldVoices,
     private readonly needs: Omit<HeldVoiceNeeds, 'log'>,
+    private readonly timers: Timers,
   ) {}
 
   /** A main voice for the call is on its way. */
@@ -112,7 +117,7 @@ export class VoiceOpener {
     }
     before?.close(callMovedReason);
     voices.add(voice);
-    joinCall(services, call, voice, listener);
+    joinCall(services, this.timers, call, voice, listener);
     const { id: engine, model } = candidate.offer;
     const chars = plan.config.instructions.length;
     const { key, source } = leg;
@@ -150,7 +155,13 @@ function voiceKey({ callId, ownOf = mainVoice }: Pick<Opening, 'callId' | 'ownOf
 const typedChars = 2000;
 
 /** From now on an open voice belongs to its call: what it hears and says goes there, into the chat and to `listener`. */
-function joinCall(services: Services, call: LiveCall, voice: HeldVoice, listener?: Partial<VoiceEvents>): void {
+function joinCall(
+  services: Services,
+  timers: Timers,
+  call: LiveCall,
+  voice: HeldVoice,
+  listener?: Partial<VoiceEvents>,
+): void {
   const { key, leg, candidate } = voice.plan;
   const { live } = services.calls;
   // The free voice writes its own lines, and reads the chat.
@@ -160,12 +171,25 @@ function joinCall(services: Services, call: LiveCall, voice: HeldVoice, listener
     voice.write = write;
     voice.listeners.push({ said });
   }
-  if (isLive && isPersonSource(leg.source)) voice.listeners.push({ closed: tellTyped(services, voice) });
+  if (isLive && isPersonSource(leg.source))
+    voice.listeners.push({ closed: tellNow(services, timers, voice) }, { closed: tellTyped(services, voice) });
   if (listener) voice.listeners.push(listener);
   const events: AttachedVoice = live.hub.attachVoice(call, voice, shownVoice(candidate), leg.source, key);
   voice.listeners.push(events);
   // Somebody came in, or the work was stopped, while it opened.
   if (isLive) voice.redirect(live.rules(call, key));
+}
+
+/** The voice knows how things stand, though nobody speaks with it for a while. */
+function tellNow(services: Services, timers: Timers, voice: HeldVoice): () => void {
+  let timer: unknown;
+  const tell = () => {
+    timer = timers.set(tell, minuteMs - (services.clock.now() % minuteMs));
+    const inform = () => voice.inform(callNow('liveVoice', { services }), 'now');
+    guarded(services.log, 'call voice not told how things stand', inform, { callId: voice.plan.callId });
+  };
+  tell();
+  return () => timers.clear(timer);
 }
 
 /** The voice reads what people type meanwhile, what they say to other devices, and why an agent cannot answer. */

@@ -10,6 +10,7 @@ import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
 import { noteAnswered } from '../../turns/input/answered-line.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { answersIn, colleaguesIn, lastingWords, type WhoseWords } from '../../visibility/whose-words.ts';
+import { callSection } from '../words/call-facts.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import { handedOver } from '../words/handed-over.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
@@ -22,7 +23,7 @@ import {
   withAnswers,
   wordsInCall,
 } from './call-speakers.ts';
-import { type CallMode, callSection, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
+import { type CallMode, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import { keepCallBlock } from './keep-call-block.ts';
 import type { UnseenLines } from './unseen-lines.ts';
@@ -72,7 +73,8 @@ export class CallToAgents {
     const unseenNow = unseen.of(agentId, call);
     const answers = unseenNow.lines.flatMap(({ whose }) => answersIn(whose));
     if (turn) noteAnswered(services, turn.runId, answers);
-    const text = callSection(call.state, agentId, unseenNow, callView(services, call, agentId), now);
+    const view = callView(services, call, agentId);
+    const text = callSection({ state: call.state, agentId, unseen: unseenNow, view }, now);
     seen.next = nextSeqOf(call);
     return text;
   }

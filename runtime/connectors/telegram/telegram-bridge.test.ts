@@ -211,7 +211,7 @@ test('lines that are met by a fault of Telegram or by a dead network arrive late
   await expect
     .poll(() => telegram.textsTo(dana.id).slice(2), { timeout: 10_000 })
     .toEqual(['CEO: Three', 'CEO: Five', 'Mara: Six']);
-  expect(services.kv.list('telegram-unsent')).toEqual([]);
+  await expect.poll(() => services.kv.list('telegram-unsent')).toEqual([]);
 });
 
 test('a bridge that is resumed reads on, posts nothing twice, and keeps out whom the person removed', async () => {

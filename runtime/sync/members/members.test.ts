@@ -11,10 +11,12 @@ import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { isUnclaimed } from '../../devices/company/ask-whose.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { unreadLines } from '../../org/agent-texts/unread-lines.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
@@ -1239,22 +1241,59 @@ test('an agent takes its instructions along to a member’s PC, and comes back h
   await company.settle();
   expect(anns.services.agents.instructions(mara, 'owner')).toContain('Be kind.');
 
+  // The office hears of the answer before it has the line.
+  home.cut(office);
   const [asked, closed] = [
     say(home, shared, 'Mara, where are you?'),
     home.services.chats.create({ title: 'Ours', agentIds, createdBy: humanId }).id,
   ];
-  say(home, closed, 'Not for Ann');
+  const secret = say(home, closed, 'Not for Ann');
   await company.settle();
+  anns.cut(home);
   const there = anns.services.chats;
   there.conversationStore.advanceRead(shared, mara, there.message(asked)?.seq ?? 0);
   there.send({ conversationId: shared, authorId: mara, body: 'At Ann’s.' });
   await company.settle();
+  await company.meet(home, office);
   for (const { services } of [home, office]) {
+    // A line of another chat is none that it answers.
+    services.chats.send({ conversationId: shared, authorId: mara, body: 'Read.', meta: { readThere: secret } });
     takeUpReading(services, mara);
-    const readBy = (chatId: string) =>
-      services.chats.members(chatId).find(({ memberId }) => memberId === mara)?.readSeq;
-    expect([shared, closed].map(readBy)).toEqual([services.chats.message(asked)!.seq + 1, 0]);
+    expect([shared, closed].map((chatId) => unreadLines(services, mara, chatId))).toEqual([[], [secret]]);
   }
+});
+
+test('on a member’s PC, an agent has read what it answered before it came, and still reads what it had left', async () => {
+  const { company, home, anns, ann, say } = await start();
+  const mara = home.services.agents.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  const stops = [home, anns].map(({ services }) => services.sync.moves.start());
+  const [ours, hers] = [say(home, shared, 'Mara, count the chairs'), say(anns, shared, 'Mara, count the tables')];
+  await company.settle();
+  home.services.chats.markRead(shared, mara, home.services.chats.message(hers)?.seq ?? 0);
+  const cutOff = say(home, shared, 'Mara, count the lamps');
+  const given = [
+    ['main', ours],
+    [`for:${ann}`, hers],
+    [`for:${ann}`, cutOff],
+  ] as const;
+  for (const [order, [thread, id]] of given.entries()) {
+    const run = home.services.runs.start({ agentId: mara, conversationId: shared, trigger: 'message' });
+    home.services.runs.end(run.id, { status: id === cutOff ? 'interrupted' : 'done' });
+    const item = { agent_id: mara, conversation_id: thread, item_id: `m${order}`, kind: 'message', order };
+    insertRows(home.services.db, 'context_items', { ...item, run_id: run.id, ref: `msg:${id}` });
+  }
+  // Her PC is given nothing of the record as long as the agent works elsewhere.
+  await company.settle();
+  const { db, dispatcher } = anns.services;
+  const known: unknown[] = [];
+  dispatcher.takeUp = () => void known.push(...db.all('SELECT ref FROM context_items ORDER BY item_id'));
+  home.services.agents.update(mara, { deviceId: anns.id });
+  await company.settle();
+  expect(known).toEqual([hers, cutOff].map((id) => ({ ref: `msg:${id}` })));
+  expect(unreadLines(anns.services, mara, shared)).toEqual([cutOff]);
+  for (const stop of stops) stop();
 });
 
 test('no member’s PC keeps the company’s own records coming, or fills its lists', async () => {

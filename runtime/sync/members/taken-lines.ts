@@ -113,7 +113,7 @@ export function takenLine(
         ? personMeta(given, call)
         : ({
             behind: [personId],
-            readThere: lineHere(given.meta.readThere),
+            readThere: readThereOf(services, access, given),
             pc: reader.deviceId,
           } satisfies TakenMeta<'agent'>),
     ),
@@ -175,6 +175,15 @@ function visibleLine(
 ): string | undefined {
   const line = id === undefined ? undefined : chats.message(id);
   return line?.conversationId === access.chat.id && readsTime(access, line.createdAt) ? line.id : undefined;
+}
+
+/** Another PC of the company may have the line already, of which this one has yet to hear. */
+function readThereOf(
+  services: Pick<Services, 'chats'>,
+  access: ChatAccess,
+  { meta: { readThere: id } }: Message,
+): string | undefined {
+  return isId(id, 'msg') && !services.chats.message(id) ? id : visibleLine(services, access, id);
 }
 
 /** The call of this company in which the member said it, on a device of that PC. */

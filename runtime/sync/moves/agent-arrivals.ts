@@ -2,7 +2,7 @@ import { asObject, type JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { stillLeft } from './left-lines.ts';
+import { type ToldLines, toldLines } from './left-lines.ts';
 import { keepRepairNotes } from './move-lines.ts';
 
 /** So long a turn may take to come to the end of its step, and its PC to send all out. */
@@ -12,12 +12,12 @@ const handOverMs = 60 * secondMs;
 export class AgentArrivals {
   /** By agent: what others are being asked at the moment. */
   readonly #asking = new Map<string, Promise<unknown>[]>();
-  /** By agent and PC: the lines that it has left there, as that PC says. */
-  readonly #left = new Map<string, Map<string, JsonObject>>();
+  /** By agent and PC: the lines that it has read or left there, as that PC says. */
+  readonly #told = new Map<string, Map<string, JsonObject>>();
 
   constructor(
     private readonly services: Services,
-    private readonly onArrived: (agentId: string, leftLines: readonly string[]) => void,
+    private readonly onArrived: (agentId: string, told: ToldLines) => void,
   ) {}
 
   has(agentId: string): boolean {
@@ -40,13 +40,13 @@ export class AgentArrivals {
     if (others.length > 0) this.#asking.set(agentId, others);
     else this.#asking.delete(agentId);
     // The runtime may have ended meanwhile; the next start asks anew.
-    if (others.length === 0 && this.services.db.isOpen) this.onArrived(agentId, this.#takeLeft(agentId));
+    if (others.length === 0 && this.services.db.isOpen) this.onArrived(agentId, this.#takeTold(agentId));
   }
 
-  #takeLeft(agentId: string): string[] {
-    const told = this.#left.get(agentId) ?? new Map();
-    this.#left.delete(agentId);
-    return stillLeft(this.services, agentId, told);
+  #takeTold(agentId: string): ToldLines {
+    const told = this.#told.get(agentId) ?? new Map();
+    this.#told.delete(agentId);
+    return toldLines(this.services, agentId, told);
   }
 
   async #askOne(agentId: string, pcId: string, timeoutMs: number): Promise<void> {
@@ -54,7 +54,9 @@ export class AgentArrivals {
     const ask = async () => {
       const answer = asObject(await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs }));
       keepRepairNotes(this.services, agentId, answer.notes, pcId);
-      if (pcs.isOwnPc(pcId)) this.#left.set(agentId, (this.#left.get(agentId) ?? new Map()).set(pcId, answer));
+      // No member's PC says what the company's agent has read.
+      if (pcs.isOwnPc(pcId) || pcs.ofCompany().some(({ id }) => id === pcId))
+        this.#told.set(agentId, (this.#told.get(agentId) ?? new Map()).set(pcId, answer));
     };
     // It may well have gone meanwhile.
     const quiet = { ...log, warn: log.info.bind(log) };

@@ -17,12 +17,14 @@ import type { Turn } from '../../turns/run/turn.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
 import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
 import { flushAgentFiles } from '../files/pieces/file-piece-servers.ts';
+import { bringRecord } from '../members/bring-agent-home.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
 import { answerHandover } from './answer-handover.ts';
 import { noteApart } from './came-apart.ts';
 import { CarriedAlong } from './carried-along.ts';
 import { handOverTarget, homePcs } from './home-pcs.ts';
+import type { ToldLines } from './left-lines.ts';
 import { LinkHolds, linkUpMs } from './link-holds.ts';
 import { arrivalLine, keepMoveLine, leftNote } from './move-lines.ts';
 import { SleptWork } from './slept-work.ts';
@@ -74,7 +76,7 @@ export class AgentMoves {
     this.#relay = new WakesRelay(services, (agentId) => this.#leaving.has(agentId));
     this.#along = new CarriedAlong(services);
     this.#leases = new AgentLeases(services, { takeBack: (pcId) => this.#takeBack(pcId) }, timers, hasNetwork);
-    this.#arrivals = new AgentArrivals(services, (agentId, left) => this.#arrived(agentId, left));
+    this.#arrivals = new AgentArrivals(services, (agentId, told) => this.#arrived(agentId, told));
     this.#slept = new SleptWork(services);
     this.#links = new LinkHolds(services, timers, (pcId) => this.#slept.unheard(pcId));
   }
@@ -312,7 +314,7 @@ export class AgentMoves {
     log.info('agent moved here', { agentId: agent.id, from });
   }
 
-  #arrived(agentId: string, left: readonly string[]): void {
+  #arrived(agentId: string, told: ToldLines): void {
     const { pcs, sync, dispatcher, delivery, log, kv, agents, devices } = this.services;
     const hasRecord = kv.get<boolean>(comingNamespace, agentId);
     const hasMoved = kv.delete(comingNamespace, agentId);
@@ -323,7 +325,7 @@ export class AgentMoves {
     const away = hasRecord === false ? this.#otherHomes(agents.get(agentId)).filter((id) => !devices.isOnline(id)) : [];
     const read = () => {
       const cutRuns = away.flatMap((id) => cutTurns(this.services, agentId, id).map(({ runId }) => runId));
-      takeUpReading(this.services, agentId, { cutRuns, left });
+      takeUpReading(this.services, agentId, { cutRuns, ...told });
     };
     guarded(log, 'an agent that moved reads lines anew', read, { agentId });
     takeUpFarStops(this.services, agentId);
@@ -380,7 +382,12 @@ async function leavePc(services: Services, agent: Agent, to: string): Promise<vo
   // What its parts did is none of a member's business, and the firm takes no notes from a member's PC.
   if (pcs.isOwnPc(to)) guarded(log, 'split results not sent along', () => splits.leave(agentId));
   guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
-  const flush = () => sync.links.flush();
+  const flush = async () => {
+    await sync.links.flush();
+    // A member's PC was given nothing of the agent's record before.
+    const peer = pcs.isOwnPc(to) ? undefined : sync.records.peer(to);
+    if (peer) await bringRecord(services, peer);
+  };
   await waitAtMost(flushMs, guardedAsync(log, 'record not flushed', flush, { agentId }));
   await flushAgentFiles(services, agentId);
   log.info('agent moved away', { agentId, to, stopped: isStopped });

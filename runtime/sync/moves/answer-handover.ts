@@ -3,7 +3,7 @@ import { asObject, asText } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
-import { type LeftLines, leftLines } from './left-lines.ts';
+import { type LeftLines, leftLines, linesForMember } from './left-lines.ts';
 import { takeRepairNotes } from './move-lines.ts';
 
 const hearMs = 50 * secondMs;
@@ -15,7 +15,7 @@ export async function answerHandover(
   params: unknown,
   caller: string,
   leaving: (agentId: string) => Promise<void> | undefined,
-): Promise<{ ok: boolean; notes?: string[] } & Partial<LeftLines>> {
+): Promise<{ ok: boolean; notes?: string[]; read?: string[] } & Partial<LeftLines>> {
   const { agents, pcs, sync } = services;
   const agentId = asText(asObject(params).agentId);
   const agent = agents.get(agentId);
@@ -31,7 +31,8 @@ export async function answerHandover(
     flushMs,
     sync.links.flush().catch(() => {}),
   );
-  if (isHere() || isMembers) return { ok: true };
+  if (isHere()) return { ok: true };
+  if (isMembers) return { ok: true, ...(pc?.personId && linesForMember(services, agentId, pc.personId)) };
   const notes = takeRepairNotes(services, agentId);
   const lines = leftLines(services, agentId);
   return { ok: true, ...(notes.length > 0 && { notes }), ...(lines.left.length > 0 && lines) };

@@ -5,11 +5,15 @@ import { parseJsonOr, toJson } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import { noticedLine } from '../../storage/chats/line-conditions.ts';
 import { sentBy } from '../../turns/ledger/context-item.ts';
+import { readsAt } from '../../visibility/chat-access.ts';
 
 /** Older ones wait for nothing. */
 const linesLookedAt = 5000;
 const mostLeft = 200;
+/** Of more lines in one chat, an agent reads the newest alone. */
+export const linesInChat = 200;
 
 const newest = `c.ref GLOB 'msg:*' ORDER BY c.rowid DESC LIMIT ${linesLookedAt}`;
 const named = "c.ref IN (SELECT 'msg:' || value FROM json_each(:among))";
@@ -47,6 +51,24 @@ export function leftLines(services: Services, agentId: string, among?: readonly 
   return { left: unread.map(({ id }) => id), leftBy: [...new Set(runs)] };
 }
 
+const readSql = `SELECT m.id, m.seq, m.conversation_id AS chatId FROM people p, members b
+  JOIN conversations c ON c.id = b.conversation_id
+  JOIN messages m ON m.conversation_id = c.id AND m.seq > c.last_seq - ${linesInChat}
+  WHERE p.id = :personId AND b.member_id = :agentId AND b.left_at IS NULL AND m.author_id <> :agentId
+    AND ${noticedLine} AND ${readsAt('m.created_at')} ORDER BY m.rowid DESC LIMIT ${linesLookedAt}`;
+
+/**
+ * For a member's PC, which gets of the agent's record only what was done for that member: what the agent has read here of
+ * their chats. Else it would answer there once more what it has answered others here.
+ */
+export function linesForMember(services: Services, agentId: string, personId: string): LeftLines & { read: string[] } {
+  const lines = services.db.all<{ id: string; seq: number; chatId: string }>(readSql, { agentId, personId });
+  const tests = new Map(lines.map(({ chatId }) => [chatId, unreadTest(services, agentId, chatId)]));
+  const read = lines.filter((line) => !tests.get(line.chatId)?.(line));
+  const theirs = lines.map(({ id }) => id);
+  return { read: read.map(({ id }) => id), ...leftLines(services, agentId, theirs) };
+}
+
 /** `told`: by PC, what it says that its turns have left. */
 export function stillLeft(services: Services, agentId: string, told: ReadonlyMap<string, JsonObject>): string[] {
   const leftOn = new Map([...told].map(([pcId, { left }]) => [pcId, textsIn(left).slice(0, mostLeft)]));
@@ -68,6 +90,18 @@ interface Reader extends Record<string, string | null> {
   id: string;
   run: string | null;
   pcId: string | null;
+}
+
+/** Of an agent's lines, by what the PCs say on which it worked. */
+export interface ToldLines {
+  /** They wait. */
+  left: readonly string[];
+  read: readonly string[];
+}
+
+export function toldLines(services: Services, agentId: string, told: ReadonlyMap<string, JsonObject>): ToldLines {
+  const read = [...told.values()].flatMap((answer) => textsIn(answer.read).slice(0, linesLookedAt));
+  return { left: stillLeft(services, agentId, told), read };
 }
 
 function textsIn(value: unknown): string[] {

@@ -82,7 +82,7 @@ export class CallRules {
 
   began(key: string, lines: readonly string[], isReply: boolean): void {
     const posts = this.#postsOf(lines);
-    const { speaking } = this.call.mouths;
+    const { speaking } = this.call.speakingOrder;
     this.say(`${key || 'main'} voice speaks for ${speaking}: ${isReply ? 'a reply' : lines}`);
     if (this.personSpeaks) this.broken('begins while the person speaks');
     if (this.#speaking.size > 0) this.broken('two speak at a time');

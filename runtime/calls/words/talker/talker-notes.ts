@@ -1,14 +1,12 @@
 import { humanId } from '../../../../common/ids.ts';
-import { pauseOf } from '../../../../common/org/agent-pause.ts';
 import type { CallRole, LiveCallState } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
-import { timeLine } from '../../../org/agent-texts/time-line.ts';
 import type { Services } from '../../../services.ts';
-import { knownMemberName, nameHere } from '../../../visibility/member-names.ts';
+import { knownMemberName } from '../../../visibility/member-names.ts';
 import { handedOver } from '../handed-over.ts';
 
 const noteChars = 1200;
@@ -47,18 +45,6 @@ export const notStopped = 'No work was stopped: I only say that I am listening, 
 export function answerNowNote(hasTeam: boolean): string {
   const opening = hasTeam ? ', opening with <as name="…">' : '';
   return `I gave nothing for this and they heard nothing from me. I answer it now in a sentence or two, or say that I am looking and pass it on${opening}. Only what is plainly said to another person in their room stays <silent/>.`;
-}
-
-/** What changes during a call. `atWork`: a line for each of its agents that works. */
-export function momentText(services: Services, agentId: string, atWork: readonly string[]): string {
-  const person = nameHere(services);
-  return asLines([
-    timeLine(services),
-    services.workStop.stopped &&
-      `All agent work on this PC is stopped right now, until ${person} presses Resume: when they ask for work, I tell them so.`,
-    lookUp(services, () => pauseOf(services.agents.require(agentId))?.ownVoice(person)),
-    ...(atWork.length > 0 ? atWork : ['Nobody of us is working on anything.']),
-  ]);
 }
 
 /** What was said since the last answer, each colleague's words under their own name. */

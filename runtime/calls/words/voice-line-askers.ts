@@ -3,10 +3,11 @@ import type { Services } from '../../services.ts';
 import { behindAgain, behindNext } from '../../turns/input/answered-line.ts';
 
 /**
- * For whom a voice speaks in its next line, which no turn writes: it goes on with what was said last, and tells what agents
- * gave it since, or asks again what it had asked for others before. So a "yes" to it is known for what it answers.
+ * Who asked, besides the owner, for what a voice says in its next line. No turn writes that: it goes on with what was said
+ * last, and tells what agents gave it since, or asks again what it had asked for others before. So a "yes" to it is known for
+ * what it answers.
  */
-export function behindVoice(
+export function voiceLineAskers(
   services: Services,
   { chatId, callId }: { chatId: string; callId: string },
   text: string,

@@ -30,7 +30,7 @@ interface Answer {
   aliveAt: number;
 }
 
-interface MouthsNeeds {
+interface SpeakingOrderNeeds {
   clock: Clock;
   timers: Timers;
   /** Asks the device that holds the call for a voice of the agent's own. */
@@ -44,7 +44,7 @@ interface MouthsNeeds {
  * Lets one voice of a call speak at a time, and none while the person does. What agents write waits here for its turn. A
  * line is told to one voice when all are silent, and goes back in front when that voice could not say it.
  */
-export class Mouths {
+export class SpeakingOrder {
   #waiting: Line[] = [];
   #told?: { key: string; line: Line; at: number };
   #answer?: Answer;
@@ -54,7 +54,7 @@ export class Mouths {
 
   constructor(
     private readonly call: LiveCall,
-    private readonly needs: MouthsNeeds,
+    private readonly needs: SpeakingOrderNeeds,
   ) {}
 
   get speaking(): string | undefined {
