@@ -5,11 +5,11 @@ import type { AgentNode } from '../org/reporting-chain.ts';
 import type { LiveActivity } from '../records/activity.ts';
 import type { Agent } from '../records/agent.ts';
 import { homeMax } from '../records/agent.ts';
+import { agentFieldsWith } from '../records/agent-columns.ts';
 import type { AgentTemplate } from '../records/agent-template.ts';
 import type { Run, RunItem } from '../records/run.ts';
 import type { Space } from '../records/space.ts';
 import { spaceKinds } from '../records/space.ts';
-import { wordsWhere } from '../word-rules.ts';
 import { maxAgentName, maxAgentRole } from '../written-limits.ts';
 import { method, skip } from './method.ts';
 
@@ -17,26 +17,8 @@ const maxSort = 1_000_000;
 
 const instructionsField = is.text(instructionsMax, { multiline: true, allowEmpty: true });
 
-/** What may be changed of an agent, and by whom where it works for the owner personally. Of any other, a CEO changes all. */
-const patchFields = {
-  name: 'each CEO',
-  role: 'each CEO',
-  avatar: 'each CEO',
-  instructions: 'the owner',
-  mode: 'the owner',
-  skills: 'the owner',
-  modelPolicy: 'each CEO',
-  managerId: 'the owner',
-  spaceId: 'the owner',
-  team: 'each CEO',
-  deviceId: 'the owner',
-  voice: 'each CEO',
-  look: 'each CEO',
-  status: 'each CEO',
-} as const;
-
-export const agentPatchKeys = wordsWhere(patchFields, () => true);
-export const fixedInPersonalAgents = wordsWhere(patchFields, (by) => by === 'the owner');
+export const agentPatchKeys = agentFieldsWith('changedBy', 'each CEO', 'the owner');
+export const fixedInPersonalAgents = agentFieldsWith('changedBy', 'the owner');
 
 /** The organisation checks the values; null removes one. */
 export type AgentPatch = { [Key in (typeof agentPatchKeys)[number]]?: (Agent & { instructions: string })[Key] | null };

@@ -1,4 +1,5 @@
 import type { Agent } from '../../common/records/agent.ts';
+import { agentFields } from '../../common/records/agent-columns.ts';
 import type { Person } from '../../common/records/person.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import type { Database } from '../storage/database.ts';
@@ -23,41 +24,12 @@ export function agentsVisibleTo(db: Database, colleague: Person): (agent: Agent)
     hasSpace(spaceId) || chatMates.has(id) || id === colleague.managerId || managerId === colleague.id;
 }
 
-const toBoth = { ceo: 'all', member: 'all' } as const;
-const inForm = { ceo: 'form', member: 'form' } as const;
-const toCeo = { ceo: 'all', member: 'none' } as const;
-
-/** A member learns who the agent is, not how it is set up. */
-const agentTells = {
-  id: toBoth,
-  name: toBoth,
-  role: toBoth,
-  avatar: toBoth,
-  look: toCeo,
-  spaceId: toBoth,
-  managerId: inForm,
-  team: toBoth,
-  mode: toBoth,
-  skills: { ceo: 'all', member: 'form' },
-  modelPolicy: { ceo: 'all', member: 'form' },
-  deviceId: toCeo,
-  homes: toCeo,
-  status: toBoth,
-  template: toCeo,
-  createdBy: inForm,
-  createdAt: toBoth,
-  updatedAt: toBoth,
-  archivedAt: toBoth,
-  voice: toCeo,
-  ofCompany: toCeo,
-} as const satisfies Record<keyof Agent, object>;
-
 export function agentForColleague(personId: string, agent: Agent, toLeader: boolean): Agent {
   const forms = {
     managerId: agent.managerId && idForColleague(personId, agent.managerId),
     createdBy: idForColleague(personId, agent.createdBy),
   };
   return toLeader
-    ? toldTo('ceo', agent, agentTells, forms)
-    : toldTo('member', agent, agentTells, { ...forms, skills: [], modelPolicy: {} });
+    ? toldTo('ceo', agent, agentFields, forms)
+    : toldTo('member', agent, agentFields, { ...forms, skills: [], modelPolicy: {} });
 }

@@ -7,7 +7,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import type { Chat } from '../data/chats/chat-store.ts';
 import { byId } from '../data/record-lists.ts';
 import { withoutPrivate, withPrivate } from './people/person-permissions.tsx';
-import { agentPatch, type EditorForm, editorForm } from './profile/editor/agent-patch.ts';
+import { agentPatch, type EditorForm, editorForm } from './profile/editor/editor-form.ts';
 import { firstEmoji } from './profile/editor/first-emoji.ts';
 import { voiceOptions } from './profile/editor/voice-options.ts';
 import { type AgentEntry, agentActivity, agentEntries } from './tree/agent-entries.ts';

@@ -1,5 +1,12 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import {
+  type AgentField,
+  type AgentFieldWith,
+  agentFields,
+  agentFieldsWith,
+  type PlainField,
+} from '../../../common/records/agent-columns.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { displayNameOf } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -16,64 +23,53 @@ interface Listing {
 /** Under its name in `agents.list`. */
 type Fact = (agent: Agent, listing: Listing) => Record<string, unknown>;
 
-interface Told {
-  /** Who reads it in `agents.list`: whoever may see the agent, the agent alone, or turns for the owner. */
-  to: 'all' | 'itself' | 'owner' | 'nobody';
-  fact: Fact;
-  besideName: (agent: Agent) => string;
-}
+/** Those that some agent is told of. Who that is stands in `agentFields`. */
+type ToldField = AgentFieldWith<{ agents: Exclude<AgentField['agents'], 'none'> }>;
 
-const notBeside = () => '';
-/** It stands beside the agent's name, too, where others are introduced to it: in calls, and to whoever gives out work. */
-const toAllAndBesideName = (fact: Fact, besideName: Told['besideName']): Told => ({ to: 'all', fact, besideName });
-const toAll = (fact: Fact): Told => ({ to: 'all', fact, besideName: notBeside });
-const toItself = (fact: Fact): Told => ({ to: 'itself', fact, besideName: notBeside });
-const toOwner = (fact: Fact): Told => ({ to: 'owner', fact, besideName: notBeside });
-const toNobody: Told = { to: 'nobody', fact: () => ({}), besideName: notBeside };
-
-/** What agents learn of each other by what is kept of each. Prompts name them only, with how they get on (`teamNowSection`). */
-const told: { [Field in keyof Required<Agent>]: Told } = {
-  id: toAll(({ id }) => ({ id })),
-  name: toAll(({ name }) => ({ name })),
-  role: toAllAndBesideName(
-    ({ role }) => ({ role }),
-    ({ role }) => role,
-  ),
-  mode: toAll(({ mode }) => ({ mode })),
-  team: toAll(({ team }) => ({ team })),
-  managerId: toAll(manager),
-  spaceId: toAll(space),
-  status: toAll(({ archivedAt, status }, { working }) => ({
+/**
+ * How agents read what is kept of each other, in this order. A plain field may be left out here: it reads as it is kept. Prompts
+ * name agents only, with how they get on (`teamNowSection`).
+ */
+const facts: Record<Exclude<ToldField, PlainField>, Fact> & { [Field in keyof Agent]?: Fact } = {
+  id: ({ id }) => ({ id }),
+  name: ({ name }) => ({ name }),
+  role: ({ role }) => ({ role }),
+  mode: ({ mode }) => ({ mode }),
+  team: ({ team }) => ({ team }),
+  managerId: manager,
+  spaceId: space,
+  status: ({ archivedAt, status }, { working }) => ({
     status: archivedAt !== undefined ? 'archived' : working ? 'working' : status,
-  })),
-  // How it looks and sounds matters to an agent only of itself.
-  avatar: toItself(({ avatar }) => ({ me: true, avatar: avatar.kind })),
-  look: toItself(({ look }) => ({ look })),
-  voice: toItself(({ voice }) => ({ voice })),
-  modelPolicy: toOwner(({ modelPolicy: { pin, effort } }) => ({ model: pin, effort })),
-  deviceId: toOwner(({ deviceId }, { context }) => ({
+  }),
+  avatar: ({ avatar }) => ({ me: true, avatar: avatar.kind }),
+  look: ({ look }) => ({ look }),
+  voice: ({ voice }) => ({ voice }),
+  modelPolicy: ({ modelPolicy: { pin, effort } }) => ({ model: pin, effort }),
+  deviceId: ({ deviceId }, { context }) => ({
     worksOn: deviceId && agentPcName(context.services, deviceId),
-  })),
-  archivedAt: toNobody,
-  homes: toNobody,
-  skills: toNobody,
-  template: toNobody,
-  ofCompany: toNobody,
-  createdBy: toNobody,
-  createdAt: toNobody,
-  updatedAt: toNobody,
+  }),
 };
+const fields = Object.keys({ ...facts, ...agentFields }) as (keyof Agent)[];
 
 export function listedAgent(agent: Agent, listing: Listing): Record<string, unknown> {
   const { context, reader } = listing;
-  const isFor = { all: true, itself: agent.id === context.agent.id, owner: reader.isOwner, nobody: false };
-  return Object.assign({}, ...Object.values(told).map(({ to, fact }) => isFor[to] && fact(agent, listing)));
+  const isFor = {
+    all: true,
+    introduced: true,
+    itself: agent.id === context.agent.id,
+    owner: reader.isOwner,
+    none: false,
+  } satisfies Record<AgentField['agents'], boolean>;
+  const told = fields.filter((field) => isFor[agentFields[field].agents]);
+  return Object.assign({}, ...told.map((field) => facts[field]?.(agent, listing) ?? { [field]: agent[field] }));
 }
+
+const introduced = agentFieldsWith('agents', 'introduced');
 
 /** What stands beside an agent's name where others are introduced to it. */
 export function besideName(agent: Agent | undefined): string {
-  const texts = agent ? Object.values(told).map((one) => one.besideName(agent)) : [];
-  return joined(', ', texts);
+  const words = agent ? introduced.map((field) => agent[field]) : [];
+  return joined(', ', words);
 }
 
 function manager({ managerId = humanId }: Agent, { context, reader }: Listing) {

@@ -4,7 +4,7 @@ import { isGiven } from '../../../common/json.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent, AgentVoice } from '../../../common/records/agent.ts';
-import type { agentColumns } from '../../../common/records/agent-columns.ts';
+import type { AgentFieldWith, agentColumns, PlainField } from '../../../common/records/agent-columns.ts';
 import { isModeKey } from '../../../common/records/mode.ts';
 import type { Companions } from '../../../common/records/record-of.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
@@ -14,27 +14,27 @@ import { checkAvatarValue, readAvatar } from '../fields/avatar-checks.ts';
 import { checkBoundedText, checkName, checkSettingsObject, rejectField } from '../fields/field-checks.ts';
 import { checkManager } from '../reporting-lines.ts';
 import { stripStandardComment } from './compose-instructions.ts';
+import { checkPlain } from './plain-fields.ts';
 
 const maxSkills = 100;
 const maxHomes = 32;
 
-type FixedField = 'id' | 'template' | 'createdBy' | 'createdAt' | 'updatedAt' | 'archivedAt' | 'ofCompany';
-type EditedField = Exclude<keyof Agent, FixedField>;
+type EditedField = Exclude<AgentFieldWith<{ changedBy: 'each CEO' | 'the owner' } | { inTool: true }>, 'instructions'>;
 
 /** Values as the caller sent them. Only the keys present are touched; null clears an optional field. */
 export type AgentChanges = { [Field in EditedField | 'instructions']?: unknown };
 
-const checks: { [Field in EditedField]: (value: unknown, services: Services, agent: Agent) => Agent[Field] } = {
+const checks: {
+  [Field in Exclude<EditedField, PlainField>]: (value: unknown, services: Services, agent: Agent) => Agent[Field];
+} = {
   name: (name, services, agent) => checkNewName(services, agent, name),
   role: checkRole,
   avatar: (avatar) => checkAvatarValue(readAvatar(avatar)),
   mode: checkModeKey,
   skills: (skills) => checkSkills(skills ?? []),
   modelPolicy: (policy) => checkSettingsObject(policy ?? {}, 'model policy'),
-  team: (team) => checkBoundedText(team ?? '', 'team', 80).trim() || undefined,
   deviceId: (device) => checkBoundedText(device ?? '', 'device', 80) || undefined,
   homes: checkHomes,
-  look: (look) => checkBoundedText(look ?? '', 'look', 240).trim() || undefined,
   voice: (voice) => checkVoice(voice ?? {}),
   status: checkStatus,
   spaceId: (space, { agents }) => ifSet(space, (id) => agents.spaces.require(id).id),
@@ -55,7 +55,7 @@ export function applyAgentEdit(services: Services, agent: Agent, changes: AgentC
     field in changes ? [[field, check(changes[field as EditedField], services, agent)]] : [],
   );
   const belonging = Object.entries(alongside).map(([field, after]) => (field in changes ? after(agent) : {}));
-  const next: Agent = Object.assign({ ...agent }, ...belonging, Object.fromEntries(edited));
+  const next: Agent = Object.assign({ ...agent }, ...belonging, Object.fromEntries(edited), checkPlain(changes));
   if ('name' in changes && !('avatar' in changes)) next.avatar = avatarAfterRename(agent, next.name);
   return dropUndefined(next);
 }

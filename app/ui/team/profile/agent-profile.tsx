@@ -37,8 +37,7 @@ import { Identity } from '../identity.tsx';
 import { MemberLink, MemberLinks } from '../member-link.tsx';
 import { leaderOf } from '../team-lists.ts';
 import { AgentEditor } from './editor/agent-editor.tsx';
-import { editorForm } from './editor/agent-patch.ts';
-import { openForms } from './editor/open-forms.ts';
+import { editorForm, openForms } from './editor/editor-form.ts';
 
 const tones: Record<AgentStatus['key'], Tone> = {
   working: 'ok',

@@ -7,6 +7,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { avatarColorCount } from '../../../../common/org/avatars.ts';
 import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import { type Agent, type AgentVoice, homeMax } from '../../../../common/records/agent.ts';
+import { type AgentFieldWith, agentFields } from '../../../../common/records/agent-columns.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { voiceEngineIds, voiceEngineLabels } from '../../../../common/records/voice-offer.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -28,6 +29,7 @@ import { checkManager } from '../../reporting-lines.ts';
 import { requireActiveSpace } from '../../spaces/tools/active-space.ts';
 import type { AgentChanges } from '../agent-edit.ts';
 import { homeProjectText } from '../home-project-text.ts';
+import { plainOf, withPlainArguments } from '../plain-fields.ts';
 import { addedHomes, agentPcName, movingNeeds, pcLabel, readDevice, readHomes } from './agent-pcs.ts';
 import { announcePortrait, avatarFrom, shrunkPortrait } from './avatar-from.ts';
 import { changedPolicy, type PinWish, pinModel } from './pin-model.ts';
@@ -44,7 +46,7 @@ const voiceFields = {
   speed: is.number(0.25, 4).maybe(),
 } satisfies Record<keyof AgentVoice, unknown>;
 
-const agentUpdateFields = {
+const agentUpdateFields = withPlainArguments({
   agentId: is.text().maybe().about('Default me.'),
   name: filledText(60).maybe(),
   role: is.text(120).maybe(),
@@ -91,7 +93,10 @@ const agentUpdateFields = {
     .about(
       "Emoji ('' gives initials), color, or the file id of a portrait my run made; a photo the person chose stays.",
     ),
-  look: is.text(240).maybe().about("Its look line: at least two things visible at thumbnail size; '' clears it."),
+  look: is
+    .text(agentFields.look.plain.upTo)
+    .maybe()
+    .about("Its look line: at least two things visible at thumbnail size; '' clears it."),
   voice: is
     .record(voiceFields)
     .maybe()
@@ -103,7 +108,7 @@ const agentUpdateFields = {
     .maybe()
     .about("The project folder its turns start in, whose skills it then sees; '' means none."),
   reason: is.text(300).maybe(),
-};
+});
 
 const maxAdvised = 3;
 
@@ -194,16 +199,15 @@ function checkedChanges(
   pin: PinWish | undefined,
   shrunk: Uint8Array | undefined,
 ): AgentChanges {
-  const { name, role, mode, team, look, voice, device, homes, managerId, spaceId, avatar, effort } = args;
+  const { name, role, mode, voice, device, homes, managerId, spaceId, avatar, effort } = args;
   const deviceId = device === undefined ? undefined : readDevice(context, agent, device);
   const worksOn = deviceId === undefined ? agent.deviceId : (deviceId ?? undefined);
   return dropUndefined({
+    ...plainOf(args),
     name,
     role,
     mode,
     skills: changedList(agent.skills, args.skills, args.dropSkills),
-    team,
-    look,
     voice,
     deviceId,
     homes: homes && readHomes(context, agent, homes, worksOn),
@@ -211,9 +215,7 @@ function checkedChanges(
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
     avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, { ...avatar, shrunk })),
     modelPolicy: effort || pin ? changedPolicy(context, agent, effort, pin) : undefined,
-    // This tool pauses nobody.
-    status: undefined,
-  } satisfies EachField<Omit<AgentChanges, 'instructions'>>);
+  } satisfies EachField<Pick<AgentChanges, Exclude<AgentFieldWith<{ inTool: true }>, 'instructions'>>>);
 }
 
 function saveAgent(services: Services, { id, name }: Agent, changes: AgentChanges): Agent {

@@ -10,11 +10,8 @@ import { Fold } from '../../../controls/layout/fold.tsx';
 import { closestTo } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { putAgent } from '../../menus/change-agent.ts';
-import type { EditorForm } from './agent-patch.ts';
-import { agentPatch } from './agent-patch.ts';
 import { AvatarPicker } from './avatar-picker.tsx';
-import type { OpenForm } from './open-forms.ts';
-import { openForms } from './open-forms.ts';
+import { agentPatch, type EditorForm, type OpenForm, openForms } from './editor-form.ts';
 import { VoicePicker } from './voice-picker.tsx';
 import './agent-editor.css';
 

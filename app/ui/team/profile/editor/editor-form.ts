@@ -1,8 +1,10 @@
 import { dropUndefined, eachField } from '../../../../../common/columns.ts';
+import { isPlainObject } from '../../../../../common/json.ts';
 import type { AgentPatch } from '../../../../../common/methods/agents.ts';
 import { nameInitials, sameAvatar } from '../../../../../common/org/avatars.ts';
 import type { Agent, Avatar } from '../../../../../common/records/agent.ts';
 import { oneLine } from '../../../../../common/text/cut-text.ts';
+import { typedMap } from '../../../data/storage/typed-map.ts';
 
 /** What people change of an agent outside the form; the last ones only agents do, or `ot`. */
 type ChangedElsewhere =
@@ -31,6 +33,32 @@ export interface EditorForm {
 
 export function editorForm({ name, role, avatar, voice }: Agent, instructions: string): EditorForm {
   return { name, role, instructions, avatar, voice: voice?.name ?? '' };
+}
+
+export interface OpenForm {
+  /** As it was opened. */
+  opened: EditorForm;
+  form: EditorForm;
+}
+
+const isText = (value: unknown) => typeof value === 'string';
+/** A form that an earlier version of the page has kept may lack a field. */
+const fields: Record<keyof EditorForm, (value: unknown) => boolean> = {
+  name: isText,
+  role: isText,
+  instructions: isText,
+  avatar: isPlainObject,
+  voice: isText,
+};
+
+/** By agent. */
+export const openForms = typedMap(
+  'agent',
+  (value): value is OpenForm => isPlainObject(value) && isForm(value.opened) && isForm(value.form),
+);
+
+function isForm(value: unknown): value is EditorForm {
+  return isPlainObject(value) && Object.entries(fields).every(([name, isField]) => isField(value[name]));
 }
 
 /**
