@@ -23,7 +23,6 @@ import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import type { Stop } from '../../turns/journal/why-ended.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
-import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { agentsFor, spacesFor } from '../../visibility/company-lists.ts';
 import { agentForColleague } from '../../visibility/visible-agents.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
@@ -84,7 +83,6 @@ const archiveAgent: Handler<'agents.archive'> = (params, context) => {
   const { services, scope } = context;
   const colleague = colleagueCallerOf(context);
   const { id, successorId } = params;
-  refuseOnCompanyAgent(services, id);
 
   // A successor from elsewhere in the organisation changes the place of both.
   if (colleague && successorId && !lineReaches(services, id, successorId)) {
@@ -189,7 +187,6 @@ const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
   const { id } = params;
-  refuseOnCompanyAgent(services, id);
   const patch = { ...params.patch };
   if (caller.colleague && fixedInPersonalAgents.some((field) => field in patch))
     guardPersonalAgent(services, caller.id, id);
