@@ -2,7 +2,6 @@ import { throwNotFound } from '../../../../common/errors.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
-import type { Stay } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { maxPage } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
@@ -30,9 +29,9 @@ const listMessages: Handler<'messages.list'> = (params, context) => {
     params.afterSeq === undefined
       ? messagePage(services, access, readUpperBound(params, services, access), limit, settledOnly)
       : services.chats
-          .messages(access.chat.id, { afterSeq: params.afterSeq, limit, times: timesOf(access) })
+          .messages(access.chat.id, { afterSeq: params.afterSeq, limit, times: access.times })
           .filter(isShown);
-  return page.filter(({ createdAt }) => readsTime(access, createdAt)).map((line) => caller.message(line));
+  return page.map((line) => caller.message(line));
 };
 
 export const registerMessagesRpc = registrar(messageMethods, {
@@ -50,11 +49,6 @@ export const registerMessagesRpc = registrar(messageMethods, {
   'messages.retry': { agent: 'open', run: retryMessage },
   'messages.schedule': { agent: 'open', script: true, words: ['body'], run: scheduleMessage },
 });
-
-/** What was said while they were away fills no page, or its reader would take the next for the first. */
-function timesOf({ from, stays }: ChatAccess): Stay[] | undefined {
-  return stays && [...stays, [from, Number.MAX_SAFE_INTEGER]];
-}
 
 function readUpperBound(
   { before, beforeSeq }: ParamsOf<'messages.list'>,
@@ -77,7 +71,7 @@ function messagePage(
   settledOnly: boolean,
 ): Message[] {
   for (let asked = limit; ; ) {
-    const page = chats.messages(access.chat.id, { beforeSeq, limit: asked, times: timesOf(access) });
+    const page = chats.messages(access.chat.id, { beforeSeq, limit: asked, times: access.times });
     const kept = settledOnly ? page.filter(({ state }) => state !== 'streaming') : page;
     if (kept.length >= limit || page.length < asked || asked >= maxPage) return kept.slice(-limit);
     asked = limit + page.length - kept.length;
