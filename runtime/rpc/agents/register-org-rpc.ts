@@ -30,7 +30,6 @@ import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { colleagueCallerOf, personOfCall, readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { checkAvatarImage } from './check-avatar-image.ts';
-import { guardPersonalAgent } from './guard-personal-agent.ts';
 
 const listAgents: Handler<'agents.list'> = (params, context) => {
   const caller = chatCallerOf(context);
@@ -303,4 +302,15 @@ function placesToTry(services: Services, runId: string, target?: Target): { runI
 
 function agentForCaller({ colleague }: ChatCallerView, agent: Agent): Agent {
   return colleague ? agentForColleague(colleague.id, agent, colleague.role === 'ceo') : agent;
+}
+
+/** Before a colleague changes an agent's instructions, mode, skills or place. */
+function guardPersonalAgent(services: Services, personId: string, agentId: string): void {
+  const agent = services.agents.get(agentId);
+  if (!agent || !worksForOwnerPersonally(services, personId, agent)) return;
+  throw new OstrelError(
+    'forbidden',
+    'This agent works for the owner personally – its instructions, mode, skills and place stay as he set them.',
+    { details: { agentId } },
+  );
 }
