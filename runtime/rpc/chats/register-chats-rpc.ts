@@ -10,6 +10,7 @@ import { chatNotesMethods } from '../../../common/methods/chat-notes.ts';
 import { chatMethods } from '../../../common/methods/chats.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
+import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId, isAgentOrScript, isScript } from '../../../common/rpc.ts';
 import { changeChatNotes, chatNotes } from '../../org/chats/chat-notes.ts';
@@ -23,17 +24,17 @@ import type { AgentNeed } from '../../security/agent-need.ts';
 import type { Services } from '../../services.ts';
 import { lineReceipts } from '../../sync/line-receipts.ts';
 import { openCompanyRoom } from '../../sync/members/open-company-room.ts';
-import { type ChatAccess, readsTime } from '../../visibility/chat-access.ts';
+import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
+import { type ChatAccess, colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
+import { chatSummaryForColleague } from '../../visibility/chats-for-others.ts';
 import { classifyMembers, requireAgentInSpaces, requireStartChats } from '../../visibility/colleague-chat-rights.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { seenPart } from '../../visibility/seen-part.ts';
-import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
+import { type ChatCallerView, chatCallerOf, colleagueChatView } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import { personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { changeMembersAsColleague } from './colleagues/change-members.ts';
-import { listColleagueChats } from './colleagues/list-colleague-chats.ts';
 import { postAgentLine } from './messages/agent-line.ts';
 
 const createChat: Handler<'chats.create'> = (params, context) => {
@@ -266,4 +267,41 @@ function colleaguesChatMembers(services: Services, colleague: Person, ids: strin
   const { agentIds, people, owner } = classifyMembers(services, colleague, ids);
   if (agentIds.length === 0 && people.length === 0 && !owner) rejectParam('agentIds', 'at least one agent or person');
   return { agentIds, people: [colleague.id, ...people], humans: owner };
+}
+
+const lastActivity = (chat: ChatSummary) => chat.lastMessageAt ?? chat.createdAt;
+
+/** Archived chats too, and by recency alone: what the owner has pinned or hidden is the owner's matter. */
+function listColleagueChats(services: Services, { id, role }: Person): ChatSummary[] {
+  return services.chats
+    .list({ includeHidden: true, forMember: role === 'ceo' ? undefined : id })
+    .flatMap((chat) => {
+      const access = chat.settings.system ? undefined : colleagueChatAccess(services.db, id, chat.id);
+      return access ? chatSummaryForColleague(services, id, chat, access) : [];
+    })
+    .sort((a, b) => lastActivity(b) - lastActivity(a));
+}
+
+function changeMembersAsColleague(services: Services, colleague: Person, params: ParamsOf<'chats.members'>): Member[] {
+  const caller = colleagueChatView(services, colleague);
+  const { chat } = caller.reads(params.id);
+  const { add = [], remove: named = [], lead } = params;
+  const remove = named.map(caller.real);
+
+  const onlyLeaves = remove.length === 1 && remove[0] === colleague.id && add.length === 0 && lead === undefined;
+  if (!onlyLeaves) checkMayChange(services, colleague, chat, remove);
+  const { agentIds, people, owner } = classifyMembers(services, colleague, add);
+  if (lead) requireAgentInSpaces(services, colleague, lead);
+
+  const changes = { add: [...agentIds, ...people, ...(owner ? [humanId] : [])], remove, lead: lead ?? undefined };
+  return services.chats.setMembers(chat.id, changes, colleague.id).map(caller.member);
+}
+
+function checkMayChange({ db, chats }: Services, colleague: Person, chat: Conversation, remove: string[]): void {
+  if (chat.createdBy === colleague.id) return;
+  if (colleague.role === 'ceo' && ceoSeesChat(db, chat.id)) {
+    if (remove.includes(humanId)) throw new OstrelError('forbidden', 'The owner leaves chats only by himself.');
+  } else if (!isPersonId(chat.createdBy) || chats.isMember(chat.id, chat.createdBy)) {
+    throw new OstrelError('forbidden', 'Only the one who started this chat changes its members. You can leave it.');
+  }
 }

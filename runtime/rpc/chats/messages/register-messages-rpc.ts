@@ -3,20 +3,21 @@ import type { SentMessage } from '../../../../common/chats/method-answers.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
-import { sentOf } from '../../../../common/fields/fields.ts';
+import { sentOf, withSent } from '../../../../common/fields/fields.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
 import { humanId, isHumanId } from '../../../../common/ids.ts';
-import { isPlainObject } from '../../../../common/json.ts';
+import { asObject, isPlainObject } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { LineCall, Message, MessageMeta } from '../../../../common/records/message.ts';
-import { callingAgentId, isOwnWindowOrDevice, isScript } from '../../../../common/rpc.ts';
+import { callingAgentId, isOwnWindowOrDevice, isScript, writesAsOwner } from '../../../../common/rpc.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { refuseUnheard } from '../../../calls/log/heard-call.ts';
 import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { type NewLine, refuseNonMember } from '../../../org/chats/lines/send-line.ts';
 import { maxPage } from '../../../org/chats/stores/message-store.ts';
+import { captureWords } from '../../../security/secrets/capture/capture-words.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import { tryAccountOfTurn } from '../../../sync/far/agent-models.ts';
@@ -44,7 +45,6 @@ import { emptySentDraft } from '../../system/drafts.ts';
 import { postColleagueLine } from '../colleagues/post-colleague-line.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
 import { postAgentLine, refusePersonsOnly } from './agent-line.ts';
-import { captureSecretsOnPost } from './capture-secrets-on-post.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
 
 const stopMessages: Handler<'messages.stop'> = async (params, context) => {
@@ -309,4 +309,28 @@ function checkRetryable(services: Services, line: Message): void {
 function outcomeOf({ state, meta: { error } }: Message): string {
   if (state === 'stopped') return 'was stopped';
   return error ? `failed (${cutText(error, 160)})` : 'failed';
+}
+
+/**
+ * Puts the keys that the person types into the vault before the handler sees the line, so that it is stored with
+ * their handles from the start; a value that the vault holds already becomes its handle whoever writes it.
+ * `chatOf` gives the line's chat, or nothing when the line is not the person's.
+ */
+function captureSecretsOnPost<Name extends 'messages.send' | 'messages.edit'>(
+  chatOf: (params: ParamsOf<Name>, services: Services) => string | undefined,
+  handler: Handler<Name>,
+): Handler<Name> {
+  return (params, context) => {
+    const { scope, services } = context;
+    const { body, marks } = sentOf(params);
+    if (typeof body !== 'string') return handler(params, context);
+    // Dictation marks point into the old text, and what was pasted is looked for in the new one.
+    const { pasted } = asObject(marks);
+    const post = (masked: string) =>
+      handler(masked === body ? params : withSent(params, { body: masked, marks: pasted && { pasted } }), context);
+    const chatId = writesAsOwner(scope) ? chatOf(params, services) : undefined;
+    const byPerson = chatId !== undefined && services.chats.get(chatId) !== undefined;
+    const taken = captureWords(services, body, { byPerson, chatId });
+    return taken instanceof Promise ? taken.then(post) : post(taken);
+  };
 }
